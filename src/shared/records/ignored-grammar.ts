@@ -1,0 +1,24 @@
+import { z } from 'zod';
+
+const id = z.string().min(1);
+
+/** Where an ignored finding stands: its rule, its text and the text just around it. */
+export const IgnoredGrammarOccurrenceInput = z.object({
+  novelId: id,
+  sceneId: id,
+  surface: z.enum(['default', 'summary']),
+  ruleId: id,
+  matchedText: z.string(),
+  prefix: z.string(),
+  suffix: z.string(),
+});
+export type IgnoredGrammarOccurrenceInput = z.infer<typeof IgnoredGrammarOccurrenceInput>;
+
+export const IgnoredGrammarOccurrence = z.object({
+  ...IgnoredGrammarOccurrenceInput.shape,
+  id: z.string(),
+  sceneTitle: z.string().nullish(),
+  createdAt: z.string().optional(),
+  updatedAt: z.string().optional(),
+});
+export type IgnoredGrammarOccurrence = z.infer<typeof IgnoredGrammarOccurrence>;

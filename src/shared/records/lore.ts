@@ -1,0 +1,159 @@
+import { z } from 'zod';
+import { DateTime } from './common';
+
+const owner = { novelId: z.string().nullish(), seriesId: z.string().nullish() };
+const undoGroup = { __undoGroupId: z.string().nullish() };
+const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
+const name = z.string().min(1, 'Name is required');
+const texts = z.array(z.string());
+
+// Groups
+
+const groupFields = { name, color: z.string().nullish(), tags: texts, ...owner };
+
+export const LoreGroupInput = z.object({ ...groupFields, tags: texts.default([]) });
+export type LoreGroupInput = z.input<typeof LoreGroupInput>;
+
+export const LoreGroupPatch = z.object(groupFields).partial();
+export type LoreGroupPatch = z.infer<typeof LoreGroupPatch>;
+
+export const LoreGroup = z.object({ ...LoreGroupInput.shape, ...stored });
+export type LoreGroup = z.infer<typeof LoreGroup>;
+
+// Custom details
+
+export type LoreEntryType = 'character' | 'location' | 'object' | 'lore' | 'subplot' | 'other';
+export type LoreFieldType = 'text' | 'line' | 'dropdown' | 'lore_reference';
+
+export const LoreAiContextMode = z.enum(['always', 'nsfw', 'never']);
+export type LoreAiContextMode = z.infer<typeof LoreAiContextMode>;
+
+const optionFields = {
+  label: z.string().min(1, 'Label is required').optional(),
+  color: z.string().nullish(),
+  position: z.int().optional(),
+};
+
+export const LoreFieldSelectOptionInput = z.object({ ...optionFields, loreFieldId: z.string() });
+export type LoreFieldSelectOptionInput = z.infer<typeof LoreFieldSelectOptionInput>;
+
+export const LoreFieldSelectOptionPatch = z.object({ ...optionFields, ...undoGroup });
+export type LoreFieldSelectOptionPatch = z.infer<typeof LoreFieldSelectOptionPatch>;
+
+export const LoreFieldSelectOption = z.object({
+  id: z.string(),
+  label: z.string().min(1),
+  color: z.string().nullish(),
+  position: z.int(),
+  state: z.string(),
+  loreFieldId: z.string(),
+  createdAt: z.string().optional(),
+  updatedAt: z.string().optional(),
+});
+export type LoreFieldSelectOption = z.infer<typeof LoreFieldSelectOption>;
+
+const fieldFields = {
+  name,
+  type: z.string(),
+  aiContext: LoreAiContextMode,
+  showInList: z.boolean(),
+  /** The entry types that carry this field. */
+  collects: texts,
+  ...owner,
+};
+
+export const LoreFieldInput = z.object({
+  ...fieldFields,
+  aiContext: fieldFields.aiContext.default('always'),
+  showInList: fieldFields.showInList.default(false),
+  collects: texts.default([]),
+});
+export type LoreFieldInput = z.input<typeof LoreFieldInput>;
+
+export const LoreFieldPatch = z.object({ ...z.object(fieldFields).partial().shape, ...undoGroup });
+export type LoreFieldPatch = z.infer<typeof LoreFieldPatch>;
+
+export const LoreField = z.object({
+  ...LoreFieldInput.shape,
+  ...stored,
+  showInList: z
+    .boolean()
+    .nullish()
+    .transform((shown) => shown ?? false),
+  selectOptions: z.array(LoreFieldSelectOption).optional(),
+});
+export type LoreField = z.infer<typeof LoreField>;
+
+/** The stored value of one custom detail of one entry. */
+export type LoreFieldValueContent =
+  | { textarea: { contents: string } }
+  | { select: { values: string[] } }
+  | { reference: { entryIds: string[] } }
+  | null;
+
+// Entries
+
+/** Whether the AI hears of an entry: when it is named, always, never, or only when attached by hand. */
+export const LoreAiVisibility = z.enum(['visible', 'always', 'hidden', 'manual']);
+export type LoreAiVisibility = z.infer<typeof LoreAiVisibility>;
+
+const entryFields = {
+  name: z.string().optional(),
+  type: z.string().nullish(),
+  color: z.string().nullish(),
+  /** Rich text: a document's JSON text, or older simple HTML or plain text. */
+  description: z.string().nullish(),
+  notes: z.string().nullish(),
+  aiVisibility: LoreAiVisibility,
+  promptInclusions: texts,
+  aliases: texts,
+  tags: texts,
+  ...owner,
+  fields: z.record(z.string(), z.unknown()).optional(),
+};
+
+export const LoreEntryInput = z.object({
+  ...entryFields,
+  aiVisibility: LoreAiVisibility.default('visible'),
+  promptInclusions: texts.default([]),
+  aliases: texts.default([]),
+  tags: texts.default([]),
+});
+export type LoreEntryInput = z.input<typeof LoreEntryInput>;
+
+export const LoreEntryPatch = z.object({
+  ...z.object(entryFields).partial().shape,
+  state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
+  ...undoGroup,
+});
+export type LoreEntryPatch = z.infer<typeof LoreEntryPatch>;
+
+export const LoreEntryFieldValue = z.object({
+  id: z.string(),
+  content: z.unknown(),
+  loreFieldId: z.string(),
+  loreField: z.object({ id: z.string(), name: z.string(), type: z.string() }),
+});
+export type LoreEntryFieldValue = z.infer<typeof LoreEntryFieldValue>;
+
+export const LoreEntry = z.object({
+  ...LoreEntryInput.shape,
+  ...stored,
+  loreEntriesToLoreFields: z.array(LoreEntryFieldValue).optional(),
+});
+export type LoreEntry = z.infer<typeof LoreEntry>;
+
+// Mentions
+
+export const LoreMatchSourceType = z.enum(['manuscript', 'summary', 'lore_description', 'note']);
+export type LoreMatchSourceType = z.infer<typeof LoreMatchSourceType>;
+
+export const LoreMentionSyncInput = z.object({
+  sourceType: LoreMatchSourceType,
+  sourceId: z.string(),
+  /** Without a text the source's matches are cleared. */
+  text: z.string().nullish(),
+  novelId: z.string(),
+  sceneId: z.string().nullish(),
+});
+export type LoreMentionSyncInput = z.infer<typeof LoreMentionSyncInput>;

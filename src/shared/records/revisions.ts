@@ -1,0 +1,78 @@
+import { z } from 'zod';
+import { DateTime } from './common';
+import { StructureMode } from './novels';
+
+export const SceneRevisionSource = z.enum(['manual', 'auto', 'ai', 'import']);
+export type SceneRevisionSource = z.infer<typeof SceneRevisionSource>;
+
+export const SceneRevisionCreateInput = z.object({
+  sceneId: z.string(),
+  content: z.unknown().optional(),
+  source: SceneRevisionSource.optional(),
+  __undoGroupId: z.string().nullish(),
+});
+export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
+
+export const SceneRevision = z.object({
+  id: z.string(),
+  sceneId: z.string(),
+  novelId: z.string().nullish(),
+  source: SceneRevisionSource,
+  contentJson: z.unknown().optional(),
+  /** The document's plain text without beats. */
+  contentText: z.string(),
+  /** SHA-256 of the document's JSON text, in hexadecimal. */
+  contentHash: z.string(),
+  createdAt: DateTime,
+  updatedAt: DateTime,
+});
+export type SceneRevision = z.infer<typeof SceneRevision>;
+
+const heading = {
+  id: z.string(),
+  title: z.string().nullish(),
+  numerate: z.boolean().nullish(),
+  position: z.number().optional(),
+};
+
+/** A novel's structure at one moment: no contents, summaries or links. */
+export const NovelStructureSnapshot = z.object({
+  structureMode: StructureMode,
+  acts: z.array(
+    z.object({
+      ...heading,
+      chapters: z.array(
+        z.object({
+          ...heading,
+          scenes: z.array(
+            z.object({ id: z.string(), subtitle: z.string().nullish(), position: z.number().optional() }),
+          ),
+        }),
+      ),
+    }),
+  ),
+});
+export type NovelStructureSnapshot = z.infer<typeof NovelStructureSnapshot>;
+
+export const NovelRevisionSource = z.enum(['manual', 'auto', 'import']);
+export type NovelRevisionSource = z.infer<typeof NovelRevisionSource>;
+
+export const NovelRevisionCreateInput = z.object({
+  novelId: z.string(),
+  source: NovelRevisionSource.optional(),
+  label: z.string().nullish(),
+});
+export type NovelRevisionCreateInput = z.infer<typeof NovelRevisionCreateInput>;
+
+export const NovelRevision = z.object({
+  id: z.string(),
+  novelId: z.string(),
+  source: NovelRevisionSource,
+  label: z.string().nullable(),
+  structure: NovelStructureSnapshot,
+  /** The scene revision that held each scene's text at that moment. */
+  sceneRevisionMap: z.record(z.string(), z.string()),
+  createdAt: DateTime,
+  updatedAt: DateTime,
+});
+export type NovelRevision = z.infer<typeof NovelRevision>;

@@ -1,0 +1,18 @@
+import { z } from 'zod';
+import { DateTime } from './common';
+
+const title = z.string().min(1, 'Title is required');
+
+export const SeriesInput = z.object({ title, description: z.string().optional() });
+export type SeriesInput = z.input<typeof SeriesInput>;
+
+export const SeriesPatch = SeriesInput.partial();
+export type SeriesPatch = z.input<typeof SeriesPatch>;
+
+export const Series = z.object({
+  ...SeriesInput.shape,
+  id: z.string(),
+  createdAt: DateTime,
+  updatedAt: DateTime,
+});
+export type Series = z.infer<typeof Series>;

@@ -1,0 +1,97 @@
+import { z } from 'zod';
+import { DateTime } from './common';
+import { Label } from './labels';
+import { LoreEntry } from './lore';
+
+const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
+const undoGroup = { __undoGroupId: z.string().nullish() };
+
+// Links of a scene
+
+export const SceneLabelLink = z.object({
+  sceneId: z.string(),
+  labelId: z.string(),
+  state: z.string().optional(),
+  label: Label.optional(),
+});
+export type SceneLabelLink = z.infer<typeof SceneLabelLink>;
+
+export const SceneLoreLink = z.object({
+  sceneId: z.string(),
+  loreEntryId: z.string(),
+  state: z.string().optional(),
+  loreEntry: LoreEntry.optional(),
+});
+export type SceneLoreLink = z.infer<typeof SceneLoreLink>;
+
+// Scenes
+
+const sceneFields = {
+  subtitle: z.string().nullish(),
+  /** Plain text. */
+  summary: z.string().nullish(),
+  /** An `EditorDocument`. */
+  content: z.unknown().optional(),
+  includeInContext: z.boolean().nullish(),
+  pov: z.object({ type: z.string(), characterId: z.string().nullish() }).nullish(),
+  position: z.int().optional(),
+  chapterId: z.string(),
+};
+
+export const SceneInput = z.object(sceneFields);
+export type SceneInput = z.infer<typeof SceneInput>;
+
+export const ScenePatch = z.object({ ...SceneInput.partial().shape, ...undoGroup });
+export type ScenePatch = z.infer<typeof ScenePatch>;
+
+export const Scene = z.object({
+  ...sceneFields,
+  ...stored,
+  scenesLabels: z.array(SceneLabelLink).optional(),
+  scenesToLoreEntries: z.array(SceneLoreLink).optional(),
+});
+export type Scene = z.infer<typeof Scene>;
+
+// Chapters and acts
+
+const headingFields = {
+  title: z.string().optional(),
+  /** Whether the heading counts in the numbering. */
+  numerate: z.boolean(),
+  position: z.int(),
+};
+const headingInput = {
+  ...headingFields,
+  numerate: headingFields.numerate.default(true),
+  position: headingFields.position.default(0),
+};
+
+export const ChapterInput = z.object({ ...headingInput, actId: z.string() });
+export type ChapterInput = z.input<typeof ChapterInput>;
+
+export const ChapterPatch = z.object({
+  ...z.object({ ...headingFields, actId: z.string() }).partial().shape,
+  ...undoGroup,
+});
+export type ChapterPatch = z.infer<typeof ChapterPatch>;
+
+export const Chapter = z.object({
+  ...ChapterInput.shape,
+  ...stored,
+  title: z.string(),
+  scenes: z.array(Scene).optional(),
+});
+export type Chapter = z.infer<typeof Chapter>;
+
+export const ActInput = z.object({ ...headingInput, novelId: z.string() });
+export type ActInput = z.input<typeof ActInput>;
+
+export const ActPatch = z.object({
+  title: headingFields.title,
+  numerate: headingFields.numerate.optional(),
+  ...undoGroup,
+});
+export type ActPatch = z.infer<typeof ActPatch>;
+
+export const Act = z.object({ ...ActInput.shape, ...stored, chapters: z.array(Chapter).optional() });
+export type Act = z.infer<typeof Act>;
