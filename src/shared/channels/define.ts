@@ -1,3 +1,5 @@
+import type { ListParams, ListResult } from '../records/common';
+
 /**
  * The line between a page and the program, in four shapes. Every area declares its members once, with these
  * functions; the bridge object that a page calls and the handler that the program registers are both typed
@@ -120,3 +122,21 @@ export type PayloadOf<M> =
       ? Payload
       : never;
 export type ReplyOf<M> = M extends Ask<infer _Args, infer _Payload, infer Reply> ? Reply : never;
+
+export interface One<Row> {
+  data: Row;
+}
+export interface Done {
+  success: boolean;
+}
+
+/** The five members of an area that keeps records. */
+export function records<Row, Create, Patch>() {
+  return {
+    getList: askFor<ListParams | undefined, ListResult<Row>>(),
+    getOne: askFor<string, One<Row | null>>(),
+    create: askFor<Create, One<Row>>(),
+    update: askToChange<Patch, One<Row>>(),
+    delete: askFor<string, One<Row>>(),
+  };
+}

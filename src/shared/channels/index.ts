@@ -1,0 +1,22 @@
+/** Every area that a page can reach, under the name of its bridge object. */
+
+import type { PageArea } from './define';
+
+export * from './ai';
+export * from './chat';
+export * from './labels';
+export * from './lore';
+export * from './models';
+export * from './novels';
+export * from './prompts';
+export * from './scripted';
+export * from './search';
+export * from './structure';
+export * from './text-check';
+export * from './undo';
+export * from './windows';
+
+import type * as everything from './index';
+
+export type Channels = typeof everything;
+export type Bridge = { [Name in keyof Channels]: PageArea<Channels[Name]> };

@@ -1,0 +1,42 @@
+import type { LoreMatch, LoreMatchSyncRequest } from '../records/chat';
+import type { ListParams, ListResult } from '../records/common';
+import type { LoreChangedEvent, NoteChangedEvent } from '../records/events';
+import type {
+  LoreEntry,
+  LoreEntryInput,
+  LoreEntryPatch,
+  LoreField,
+  LoreFieldInput,
+  LoreFieldPatch,
+  LoreFieldSelectOption,
+  LoreFieldSelectOptionInput,
+  LoreFieldSelectOptionPatch,
+  LoreGroup,
+  LoreGroupInput,
+  LoreGroupPatch,
+} from '../records/lore';
+import type { Note, NoteInput, NotePatch } from '../records/notes';
+import { area, askFor, type Done, type One, push, records } from './define';
+
+export const loreGroups = area('lore-groups', records<LoreGroup, LoreGroupInput, LoreGroupPatch>());
+export const loreEntries = area('lore-entries', records<LoreEntry, LoreEntryInput, LoreEntryPatch>());
+
+export const loreFields = area('lore-fields', {
+  ...records<LoreField, LoreFieldInput, LoreFieldPatch>(),
+  reorderOptions: askFor<{ loreFieldId: string; optionIds: string[] }, Done>(),
+});
+
+export const loreFieldSelectOptions = area(
+  'lore-field-select-options',
+  records<LoreFieldSelectOption, LoreFieldSelectOptionInput, LoreFieldSelectOptionPatch>(),
+);
+
+export const loreMatches = area('lore-matches', {
+  getList: askFor<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
+  sync: askFor<LoreMatchSyncRequest, One<LoreMatch[]>>(),
+});
+
+export const loreEvents = { onChange: push<LoreChangedEvent>('lore:changed') };
+
+export const notes = area('notes', records<Note, NoteInput, NotePatch>());
+export const noteEvents = { onChange: push<NoteChangedEvent>('notes:changed') };

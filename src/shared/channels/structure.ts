@@ -1,0 +1,77 @@
+import type { ListParams, ListResult } from '../records/common';
+import type { NovelStructureChangedEvent } from '../records/events';
+import type {
+  NovelRevision,
+  NovelRevisionCreateInput,
+  SceneRevision,
+  SceneRevisionCreateInput,
+} from '../records/revisions';
+import type {
+  Act,
+  ActInput,
+  ActPatch,
+  Chapter,
+  ChapterInput,
+  ChapterPatch,
+  Scene,
+  SceneInput,
+  SceneLabelLink,
+  SceneLoreLink,
+  ScenePatch,
+} from '../records/structure';
+import { area, askFor, type Done, type One, push, records } from './define';
+
+/** A move names both parents' whole order as it shall be. */
+interface Move {
+  fromOrder: string[];
+  toOrder: string[];
+}
+export type ChapterMove = Move & { chapterId: string; fromActId: string; toActId: string };
+export type SceneMove = Move & { sceneId: string; fromChapterId: string; toChapterId: string };
+
+/** `sceneId:otherId`, under which a link is answered and removed. */
+export type SceneLinkId = string;
+
+export const acts = area('acts', {
+  ...records<Act, ActInput, ActPatch>(),
+  reorder: askFor<{ novelId: string; actOrder: string[] }, Done>(),
+});
+
+export const chapters = area('chapters', {
+  ...records<Chapter, ChapterInput, ChapterPatch>(),
+  reorder: askFor<{ actId: string; chapterOrder: string[] }, Done>(),
+  move: askFor<ChapterMove, Done>(),
+});
+
+export const scenes = area('scenes', {
+  ...records<Scene, SceneInput, ScenePatch>(),
+  reorder: askFor<{ chapterId: string; sceneOrder: string[] }, Done>(),
+  move: askFor<SceneMove, Done>(),
+});
+
+export const sceneRevisions = area('scene-revisions', {
+  getList: askFor<ListParams | undefined, ListResult<SceneRevision>>(),
+  getOne: askFor<string, One<SceneRevision | null>>(),
+  getMany: askFor<string[], One<SceneRevision[]>>(),
+  create: askFor<SceneRevisionCreateInput, One<SceneRevision>>(),
+});
+
+export const novelRevisions = area('novel-revisions', {
+  getList: askFor<ListParams | undefined, ListResult<NovelRevision>>(),
+  getOne: askFor<string, One<NovelRevision | null>>(),
+  create: askFor<NovelRevisionCreateInput, One<NovelRevision>>(),
+});
+
+export const scenesToLabels = area('scenes-to-labels', {
+  create: askFor<SceneLabelLink, One<SceneLabelLink & { id: SceneLinkId }>>(),
+  delete: askFor<SceneLinkId, One<(SceneLabelLink & { id: SceneLinkId }) | null>>(),
+});
+
+export const scenesToLoreEntries = area('scenes-to-lore-entries', {
+  create: askFor<SceneLoreLink, One<SceneLoreLink & { id: SceneLinkId }>>(),
+  delete: askFor<SceneLinkId, One<(SceneLoreLink & { id: SceneLinkId }) | null>>(),
+});
+
+export const novelStructureEvents = {
+  onChange: push<NovelStructureChangedEvent>('novel-structure:changed'),
+};

@@ -1,0 +1,21 @@
+import type {
+  SceneRevisionSyncRequest,
+  UndoHistoryEntry,
+  UndoHistoryListEntry,
+  UndoHistoryListParams,
+  UndoRedoRequest,
+} from '../records/undo';
+import { area, askFor, askWith, type One } from './define';
+
+const orEmpty = (request: UndoRedoRequest = {}) => request;
+
+export const undoHistory = area('undo-history', {
+  list: askFor<UndoHistoryListParams, One<UndoHistoryListEntry[]>>(),
+  undo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
+  redo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
+  syncSceneRevision: askWith<
+    [request?: SceneRevisionSyncRequest],
+    Partial<SceneRevisionSyncRequest>,
+    One<UndoHistoryEntry | null>
+  >((request = { sceneId: '', content: null }) => request, 'sync-scene-revision'),
+});

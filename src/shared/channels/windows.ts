@@ -1,0 +1,50 @@
+import type {
+  AppInfo,
+  FloaterDialogueState,
+  FloaterHitTarget,
+  FloaterHover,
+  FloaterOverlayState,
+  FloaterSpawn,
+  UpdateStatus,
+  WindowState,
+} from '../records/windows';
+import { area, ask, askFor, type Done, push } from './define';
+
+export const appInfo = area('app', { getInfo: ask<AppInfo>() });
+
+export const updates = area('updates', {
+  getStatus: ask<UpdateStatus>(),
+  download: ask<Done & { error?: string }>(),
+  cancel: ask<Done>(),
+  quitAndInstall: ask<Done>(),
+  onStatus: push<UpdateStatus>('updates:status'),
+});
+
+export const windowControls = area('window', {
+  minimize: ask<void>(),
+  toggleMaximize: ask<WindowState>(),
+  close: ask<void>(),
+  confirmClose: ask<void>('confirm-close'),
+  getState: ask<WindowState>(),
+  onMaximizeChange: push<boolean>('window:maximize-changed'),
+  onCloseRequest: push<void>('window:close-request'),
+});
+
+export const floaterOverlay = area('floater-overlay', {
+  getState: ask<FloaterOverlayState>(),
+  getDialogueState: ask<FloaterDialogueState>(),
+  getPinnedSources: ask<{ sourceIds: string[] }>(),
+  updateState: askFor<Partial<FloaterOverlayState>, Done>(),
+  updateDialogueState: askFor<Partial<FloaterDialogueState>, Done>(),
+  requestDialogueLine: askFor<{ sourceId: string }, Done>(),
+  setPinnedSource: askFor<Partial<FloaterSpawn> & { pinned: boolean }, Done & { pinned: boolean }>(),
+  setMousePassthrough: askFor<{ ignore: boolean; lock: boolean }, Done>(),
+  updateHitTargets: askFor<{ safeTop: number; floaters: FloaterHitTarget[] }, Done>(),
+  syncPinnedSources: askFor<{ sourceIds: string[] }, Done>(),
+  onState: push<FloaterOverlayState>('floater-overlay:state'),
+  onSpawn: push<FloaterSpawn>('floater-overlay:spawn'),
+  onHover: push<FloaterHover>('floater-overlay:hover'),
+  onPinnedSources: push<{ sourceIds: string[] }>('floater-overlay:pinned-sources'),
+  onDialogueState: push<FloaterDialogueState>('floater-overlay:dialogue-state'),
+  onDialogueRequest: push<{ sourceId: string }>('floater-overlay:dialogue-request'),
+});

@@ -1,0 +1,117 @@
+import type { FloaterSettings } from './preferences';
+
+export interface AppInfo {
+  version: string;
+  platform: string;
+  arch: string;
+}
+
+export interface WindowState {
+  isMaximized: boolean;
+}
+
+// Detached chats
+
+export interface ChatWindowState {
+  detachedConversationIds: string[];
+}
+
+export interface ChatMergeRequest {
+  conversationId: string;
+  novelId: string | null;
+}
+
+// Updates
+
+export type UpdatePhase =
+  'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'not-available' | 'error';
+
+export interface UpdateProgress {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+}
+
+export interface UpdateStatus {
+  phase: UpdatePhase;
+  currentVersion: string;
+  latestVersion: string | null;
+  notes: string | null;
+  downloadUrl: string | null;
+  error: string | null;
+  progress: UpdateProgress | null;
+}
+
+// Floaters over the manuscript
+
+export interface FloaterOverlayState {
+  enabled: boolean;
+  suspended: boolean;
+  /** The height in pixels that floaters leave free at the top of the window. */
+  safeTop: number;
+  novelId: string | null;
+  floaterSettings: FloaterSettings | null;
+}
+
+export interface FloaterDialogueState {
+  manuscriptTargetAvailable: boolean;
+  hasDialogueLinePrompt: boolean;
+  activeSourceId: string | null;
+  errorSourceId: string | null;
+}
+
+export interface FloaterHover {
+  closeFloaterId: string | null;
+  collapseFloaterId: string | null;
+  toggleFloaterId: string | null;
+  dialogueFloaterId: string | null;
+  chatFloaterId: string | null;
+}
+
+export interface FloaterSpawn {
+  initials: string;
+  sourceId: string;
+  label: string | null;
+}
+
+export type FloaterResizeHandle = 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
+
+/**
+ * Where one floater takes the mouse, in overlay pixels below `safeTop`: the round bubble, and the rectangles of
+ * its body, its card and each of its buttons that is shown.
+ */
+export interface FloaterHitTarget {
+  id: string;
+  x: number;
+  y: number;
+  size: number;
+  hitX?: number;
+  hitY?: number;
+  hitWidth?: number;
+  hitHeight?: number;
+  closeX?: number;
+  closeY?: number;
+  closeSize?: number;
+  collapseX?: number;
+  collapseY?: number;
+  collapseWidth?: number;
+  collapseHeight?: number;
+  toggleX?: number;
+  toggleY?: number;
+  toggleWidth?: number;
+  toggleHeight?: number;
+  dialogueX?: number;
+  dialogueY?: number;
+  dialogueWidth?: number;
+  dialogueHeight?: number;
+  chatX?: number;
+  chatY?: number;
+  chatWidth?: number;
+  chatHeight?: number;
+  cardX?: number;
+  cardY?: number;
+  cardWidth?: number;
+  cardHeight?: number;
+  resizeHandles?: { id: FloaterResizeHandle; x: number; y: number; width: number; height: number }[];
+}
