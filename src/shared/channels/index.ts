@@ -16,7 +16,6 @@ export * from './text-check';
 export * from './undo';
 export * from './windows';
 
-import type * as everything from './index';
-
-export type Channels = typeof everything;
+/** The map itself: `import * as channels from '#shared/channels/index'`. */
+export type Channels = typeof import('./index');
 export type Bridge = { [Name in keyof Channels]: PageArea<Channels[Name]> };

@@ -1,7 +1,7 @@
 import type { ListResult } from '../records/common';
 import type { IgnoredGrammarOccurrence, IgnoredGrammarOccurrenceInput } from '../records/ignored-grammar';
 import type {
-  DraftCheckRequest,
+  DraftTextCheckRequest,
   LanguageAssetInfo,
   LanguageAssetInstallPlan,
   LanguageAssetInstallStatus,
@@ -15,7 +15,7 @@ type ForLanguage = { language: string };
 export const textCheck = area('text-check', {
   getScene: askFor<string, One<SceneTextCheckResult>>(),
   getScenes: askFor<string[], One<SceneTextCheckResult[]>>(),
-  checkDraft: askFor<DraftCheckRequest, One<SceneTextCheckResult>>(),
+  checkDraft: askFor<DraftTextCheckRequest, One<SceneTextCheckResult>>(),
   getNgramStatus: askFor<{ novelId?: string | null } | undefined, One<NgramStatus>>(),
   getLanguageAssetInfo: askFor<ForLanguage, One<LanguageAssetInfo>>(),
   prepareLanguageAssetInstall: askFor<ForLanguage, One<LanguageAssetInstallPlan>>(),
