@@ -1,0 +1,79 @@
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { config as loadVariables } from 'dotenv';
+
+export type RunMode = 'production' | 'development' | 'test';
+
+export interface Environment {
+  mode: RunMode;
+  /** The environment file that was read. */
+  path?: string;
+}
+
+const ENV_FILE_NAMES: Record<RunMode, string> = {
+  production: '.env',
+  development: '.env.dev',
+  test: '.env.test',
+};
+const DEFAULT_APP_DATA_DIR_NAME = 'tamberlyn_app';
+const TRUTHY_WORDS = ['1', 'true', 'yes', 'on'];
+const FALSY_WORDS = ['0', 'false', 'no', 'off'];
+
+/** Where released builds are published. Empty while there is no such place: the program then looks for no updates. */
+const DEFAULT_UPDATES_BASE_URL = '';
+
+let environment: Environment | undefined;
+
+export function resolveRunMode(): RunMode {
+  const { TAMBERLYN_ENV_MODE: forced, E2E, VITEST, NODE_ENV } = process.env;
+  if (forced === 'test' || forced === 'development') return forced;
+  if (E2E === '1' || VITEST || NODE_ENV === 'test') return 'test';
+  return NODE_ENV === 'development' ? 'development' : 'production';
+}
+
+/** Reads the environment file, once in the life of the process. Variables that are already set keep their values. */
+export function loadEnvironment(): Environment {
+  environment ??= readEnvironmentFile(resolveRunMode());
+  return environment;
+}
+
+function readEnvironmentFile(mode: RunMode): Environment {
+  if (mode === 'production') return { mode };
+  const path = searchDirectories()
+    .flatMap((directory) => [ENV_FILE_NAMES[mode], '.env'].map((name) => join(directory, name)))
+    .find(existsSync);
+  if (!path) return { mode };
+  loadVariables({ path, quiet: true });
+  return { mode, path };
+}
+
+function searchDirectories(): string[] {
+  const here = process.cwd();
+  const program = import.meta.dirname ?? here;
+  return [here, dirname(here), dirname(dirname(here)), dirname(program), dirname(dirname(program))];
+}
+
+export function resolveAppDataDirName(): string {
+  const name = process.env.TAMBERLYN_APP_DATA_DIR_NAME?.trim();
+  return !name || /[/\\]/.test(name) ? DEFAULT_APP_DATA_DIR_NAME : name;
+}
+
+export function shouldShowWindows(): boolean {
+  const wish = process.env.TAMBERLYN_WINDOW_VISIBLE?.trim().toLowerCase() ?? '';
+  if (TRUTHY_WORDS.includes(wish)) return true;
+  if (FALSY_WORDS.includes(wish)) return false;
+  return process.env.E2E !== '1';
+}
+
+export function resolveUpdateFeed(): { baseUrl: string | null } {
+  const base = process.env.TAMBERLYN_UPDATES_BASE_URL ?? DEFAULT_UPDATES_BASE_URL;
+  return { baseUrl: base.trim() ? base.replace(/\/+$/, '') : null };
+}
+
+export function isE2ETestBuild(): boolean {
+  return process.env.E2E_TEST_BUILD === '1';
+}
+
+export function isProductionBuild(): boolean {
+  return process.env.NODE_ENV === 'production' && !isE2ETestBuild();
+}

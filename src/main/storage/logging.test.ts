@@ -1,0 +1,94 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { flushLog, initLogging, logger } from './logging';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'log-'));
+  for (const method of ['debug', 'info', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => {});
+  }
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function records(path = join(folder, 'Tamberlyn', 'tamberlyn-browser.log')) {
+  return readFileSync(path, 'utf8')
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+}
+
+test('records made before and after the set-up reach the file in order, in the form of their metadata', async () => {
+  const log = logger.child('DB');
+  log.info('early');
+  await initLogging({ logsDirectory: folder, processKind: 'browser' });
+  const cause = new Error('disk full');
+  log.warn('Save failed', Object.assign(new Error('write', { cause }), { code: 'E1' }));
+  log.info('Opened', { file: 'app.db' });
+  log.error('Odd', ['a', 1]);
+  log.debug('below the lowest level');
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+  log.info('Loop', circular);
+  flushLog();
+
+  const [start, early, failed, opened, odd, loop, ...rest] = records();
+  expect(rest).toEqual([]);
+  expect(start.properties).toEqual({
+    sinks: ['console', 'file'],
+    logFile: join(folder, 'Tamberlyn', 'tamberlyn-browser.log'),
+  });
+  expect(early).toEqual({
+    '@timestamp': expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:]{8}\.\d{3}Z$/),
+    level: 'INFO',
+    message: 'early',
+    logger: 'tamberlyn.DB',
+    properties: {},
+  });
+  expect(failed.level).toBe('WARN');
+  expect(failed.properties.error).toMatchObject({
+    message: 'write',
+    code: 'E1',
+    cause: { message: 'disk full' },
+  });
+  expect(failed.message).toBe(`Save failed ${JSON.stringify(failed.properties.error)}`);
+  expect(opened).toMatchObject({ message: 'Opened {"file":"app.db"} ', properties: { file: 'app.db' } });
+  expect(odd).toMatchObject({ message: 'Odd ["a",1]', properties: { meta: ['a', 1] } });
+  expect(loop.properties).toEqual({ self: '[Circular]' });
+});
+
+test('a fatal record is in the file as soon as it is logged, with everything before it', async () => {
+  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
+  vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
+  vi.stubEnv('LOG_LEVEL', 'Warning');
+  await initLogging({ logsDirectory: '/nowhere' });
+  const log = logger.child('MAIN');
+  log.info('not logged');
+  log.warn('one'.repeat(100));
+  log.warn('two'.repeat(100));
+  log.fatal('The database cannot be opened', new Error('no database'));
+  expect(records(join(folder, 'own.log')).map((record) => record.level)).toEqual([
+    'WARN',
+    'WARN',
+    'WARN',
+    'FATAL',
+  ]);
+});
+
+test('without a place for the file the console goes on alone', async () => {
+  writeFileSync(join(folder, 'taken'), '');
+  await initLogging({ logsDirectory: join(folder, 'taken') });
+  expect(console.warn).toHaveBeenCalledWith(
+    '[logger] Failed to initialise file sink; continuing with console sink only.',
+    expect.any(Error),
+  );
+  logger.child('DB').error('still heard');
+  expect(vi.mocked(console.error).mock.calls.flat().join()).toContain('still heard');
+});

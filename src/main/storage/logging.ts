@@ -1,0 +1,277 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { getFileSink } from '@logtape/file';
+import {
+  configureSync,
+  getConsoleSink,
+  getJsonLinesFormatter,
+  getLogger,
+  getTextFormatter,
+  type LogLevel,
+  type LogRecord,
+  type Sink,
+} from '@logtape/logtape';
+
+const ROOT = 'tamberlyn';
+
+const LEVELS: Record<string, LogLevel> = {
+  trace: 'trace',
+  debug: 'debug',
+  info: 'info',
+  warn: 'warning',
+  warning: 'warning',
+  error: 'error',
+  fatal: 'fatal',
+  critical: 'fatal',
+};
+
+/** What the host knows of the place for a program's logs. */
+export interface LogPlace {
+  /** The host's directory for application logs. */
+  logsDirectory?: string;
+  /** The host's name for this kind of process. */
+  processKind?: string;
+}
+
+type LogMethod = (message: string, metadata?: unknown) => void;
+
+interface LogMethods {
+  trace: LogMethod;
+  debug: LogMethod;
+  info: LogMethod;
+  warn: LogMethod;
+  error: LogMethod;
+  fatal: LogMethod;
+}
+
+/** Logs to one category. */
+export class AppLogger implements LogMethods {
+  readonly #category: string[];
+
+  constructor(category: string[]) {
+    this.#category = category;
+  }
+
+  child(name: string | string[]): AppLogger {
+    return new AppLogger(this.#category.concat(name));
+  }
+
+  trace(message: string, metadata?: unknown) {
+    this.log('trace', message, metadata);
+  }
+  debug(message: string, metadata?: unknown) {
+    this.log('debug', message, metadata);
+  }
+  info(message: string, metadata?: unknown) {
+    this.log('info', message, metadata);
+  }
+  warn(message: string, metadata?: unknown) {
+    this.log('warning', message, metadata);
+  }
+  error(message: string, metadata?: unknown) {
+    this.log('error', message, metadata);
+  }
+  fatal(message: string, metadata?: unknown) {
+    this.log('fatal', message, metadata);
+  }
+
+  log(level: LogLevel, message: string, metadata?: unknown) {
+    const write = (text: string, properties: Record<string, unknown>) =>
+      getLogger(this.#category)[level](text, properties);
+    if (metadata === undefined) write(message, {});
+    else if (metadata instanceof Error) write(`${message} {error}`, { error: serializeError(metadata) });
+    else if (isPlainObject(metadata))
+      write(`${message} {*} `, serializeLogValue(metadata) as Record<string, unknown>);
+    else write(`${message} {meta}`, { meta: serializeLogValue(metadata) });
+  }
+}
+
+/** What is logged before the log is set up waits here, in the order of the calls. */
+class LogStart {
+  readonly done: Promise<void>;
+  #announce!: () => void;
+  #held: (() => void)[] | undefined = [];
+
+  constructor() {
+    this.done = new Promise((resolve) => {
+      this.#announce = resolve;
+    });
+  }
+
+  deliver(call: () => void) {
+    if (this.#held) this.#held.push(call);
+    else call();
+  }
+
+  release() {
+    const held = this.#held ?? [];
+    this.#held = undefined;
+    for (const call of held) call();
+    this.#announce();
+  }
+}
+
+/** The logger that a module can take while it loads. Once the log is set up a record is written before the call returns. */
+export class DeferredLogger implements LogMethods {
+  readonly #start: LogStart;
+  readonly #target: AppLogger;
+
+  constructor(start: LogStart, target: AppLogger) {
+    this.#start = start;
+    this.#target = target;
+  }
+
+  get ready(): Promise<AppLogger> {
+    return this.#start.done.then(() => this.#target);
+  }
+
+  child(name: string | string[]): DeferredLogger {
+    return new DeferredLogger(this.#start, this.#target.child(name));
+  }
+
+  trace(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.trace(message, metadata));
+  }
+  debug(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.debug(message, metadata));
+  }
+  info(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.info(message, metadata));
+  }
+  warn(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.warn(message, metadata));
+  }
+  error(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.error(message, metadata));
+  }
+  fatal(message: string, metadata?: unknown) {
+    this.#start.deliver(() => this.#target.fatal(message, metadata));
+  }
+}
+
+const start = new LogStart();
+
+/** The program's root logger; a module takes its own with `logger.child('NAME')`. */
+export const logger = new DeferredLogger(start, new AppLogger([ROOT]));
+
+let openLog: LogFile | undefined;
+
+/** Sets up the console and the log file. A second call, as tests make it, moves the log to its new place. */
+export async function initLogging(place: LogPlace = {}): Promise<AppLogger> {
+  const lowestLevel = resolveLowestLevel();
+  openLog = openLogFile(place);
+  const sinks: Record<string, Sink> = { console: consoleSink() };
+  if (openLog) sinks.file = openLog.sink;
+  const names = Object.keys(sinks);
+  configureSync({
+    reset: true,
+    sinks,
+    loggers: [
+      { category: [], sinks: names, lowestLevel },
+      { category: ['logtape', 'meta'], sinks: names, lowestLevel: 'warning', parentSinks: 'override' },
+    ],
+  });
+  const root = new AppLogger([ROOT]);
+  root.log(lowestLevel, 'Logging started', { sinks: names, logFile: openLog?.path ?? null });
+  start.release();
+  return root;
+}
+
+/** Writes out what the log file still holds in memory. Fatal records are written out by themselves. */
+export function flushLog() {
+  openLog?.flush();
+}
+
+function resolveLowestLevel(): LogLevel {
+  return LEVELS[process.env.LOG_LEVEL?.trim().toLowerCase() ?? ''] ?? 'info';
+}
+
+function consoleSink(): Sink {
+  const formatter = getTextFormatter({
+    timestamp: 'rfc3339',
+    level: 'FULL',
+    category: '.',
+    value: (value) => inspect(value, { breakLength: Number.POSITIVE_INFINITY, compact: true }),
+    sanitize: { newlines: 'escape' },
+  });
+  return getConsoleSink({ formatter: (record) => formatter(record).trimEnd() });
+}
+
+interface LogFile {
+  path: string;
+  sink: Sink & Disposable;
+  flush: () => void;
+}
+
+function openLogFile(place: LogPlace): LogFile | undefined {
+  try {
+    const directory =
+      process.env.TAMBERLYN_LOG_DIR ||
+      (place.logsDirectory ? join(place.logsDirectory, 'Tamberlyn') : join(process.cwd(), 'logs'));
+    mkdirSync(directory, { recursive: true });
+    const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
+    return logFile(join(directory, name));
+  } catch (error) {
+    console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
+    return undefined;
+  }
+}
+
+const FLUSH_INTERVAL = 5000;
+
+function logFile(path: string): LogFile {
+  const open = () =>
+    getFileSink(path, { lazy: true, formatter: getJsonLinesFormatter({ categorySeparator: '.' }) });
+  let file = open();
+  let timer: NodeJS.Timeout | undefined;
+  // The sink writes out all that it holds only when it is closed; it opens again with the next record.
+  const flush = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    file[Symbol.dispose]();
+    file = open();
+  };
+  const write = (record: LogRecord) => {
+    file(record);
+    if (record.level === 'fatal') flush();
+    else timer ??= setTimeout(flush, FLUSH_INTERVAL).unref();
+  };
+  return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
+}
+
+export function serializeError(error: Error): Record<string, unknown> {
+  return errorFields(error, []);
+}
+
+/** Plain data of a value; an object that holds itself ends there. */
+export function serializeLogValue(value: unknown): unknown {
+  return plainData(value, []);
+}
+
+function plainData(value: unknown, holders: unknown[]): unknown {
+  if (holders.includes(value)) return '[Circular]';
+  if (value instanceof Error) return errorFields(value, holders);
+  if (Array.isArray(value)) return value.map((element) => plainData(element, [...holders, value]));
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, entry]) => [key, plainData(entry, [...holders, value])]),
+  );
+}
+
+function errorFields(error: Error, holders: unknown[]): Record<string, unknown> {
+  const fields: Record<string, unknown> = { name: error.name, message: error.message };
+  if (error.stack) fields.stack = error.stack;
+  for (const key of Object.getOwnPropertyNames(error)) {
+    const value = (error as unknown as Record<string, unknown>)[key];
+    if (value !== undefined && value !== null && !(key in fields)) fields[key] = value;
+  }
+  if (error.cause instanceof Error) fields.cause = plainData(error.cause, [...holders, error]);
+  return fields;
+}
+
+function isPlainObject(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === null || prototype === Object.prototype;
+}
