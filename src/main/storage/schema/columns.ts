@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import { sql } from 'drizzle-orm';
+import { customType, integer, text } from 'drizzle-orm/sqlite-core';
+import type { EntityState } from '#shared/records/common';
+
+export function generateUniqueString(): string {
+  return randomUUID();
+}
+
+export const idColumn = () => text('id').primaryKey().$defaultFn(generateUniqueString);
+
+export const stateColumn = () => text('state').$type<EntityState>().notNull().default('active');
+
+export const positionColumn = () => integer('position').notNull().default(0);
+
+export const flagColumn = (name: string) => integer(name, { mode: 'boolean' });
+
+export const timeColumn = (name: string) => text(name).notNull().default(sql`current_timestamp`);
+
+export const timestamps = () => ({
+  createdAt: timeColumn('created_at'),
+  updatedAt: timeColumn('updated_at'),
+});
+
+// Stored JSON is read leniently: one damaged value must not spoil the list that its row stands in.
+
+/** Reads damaged or empty JSON as an empty object. */
+export const jsonObjectColumn = <Value extends object>(name: string) =>
+  jsonColumn<Value>(name, { empty: () => ({}), accepts: () => true });
+
+/** Reads damaged or empty JSON, and anything that is no list, as an empty list. */
+export const jsonArrayColumn = <Item>(name: string) =>
+  jsonColumn<Item[]>(name, { empty: () => [], accepts: Array.isArray });
+
+/** Reads damaged or empty JSON as null. */
+export const jsonOrNullColumn = <Value>(name: string) =>
+  jsonColumn<Value>(name, { empty: () => null, accepts: () => true });
+
+interface JsonKind {
+  empty(): unknown;
+  accepts(value: unknown): boolean;
+}
+
+function jsonColumn<Value>(name: string, kind: JsonKind) {
+  const accepted = (value: unknown) => (kind.accepts(value) ? value : kind.empty());
+
+  function read(stored: unknown): unknown {
+    if (typeof stored !== 'string') return accepted(stored);
+    const json = stored.trim();
+    // Older versions stored the text "undefined" for a missing value.
+    if (json === '' || json === 'undefined') return kind.empty();
+    try {
+      return accepted(JSON.parse(json));
+    } catch {
+      return kind.empty();
+    }
+  }
+
+  function write(value: unknown): string | null {
+    try {
+      const json = JSON.stringify(accepted(value));
+      if (json !== undefined) return json;
+    } catch {
+      // A value that cannot be encoded is stored as an empty one.
+    }
+    const empty = kind.empty();
+    return empty === null ? null : JSON.stringify(empty);
+  }
+
+  return customType<{ data: Value; driverData: string | null }>({
+    dataType: () => 'text',
+    fromDriver: (stored) => read(stored) as Value,
+    toDriver: write,
+  })(name);
+}

@@ -1,0 +1,94 @@
+import { sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
+import type { EditorDocument } from '#shared/documents/index';
+import type { UndoSource } from '#shared/records/common';
+import type { ViewPositionEntryType } from '#shared/records/novels';
+import type {
+  NovelRevisionSource,
+  NovelStructureSnapshot,
+  SceneRevisionSource,
+} from '#shared/records/revisions';
+import type { UndoActionType, UndoEntityType } from '#shared/records/undo';
+import { flagColumn, idColumn, jsonObjectColumn, jsonOrNullColumn, timeColumn, timestamps } from './columns';
+import { novelsTable, scenesTable } from './story';
+
+export const sceneRevisionsTable = sqliteTable('scene_revisions', {
+  id: idColumn(),
+  sceneId: text('scene_id')
+    .notNull()
+    .references(() => scenesTable.id, { onDelete: 'cascade' }),
+  novelId: text('novel_id').references(() => novelsTable.id, { onDelete: 'cascade' }),
+  source: text('source').$type<SceneRevisionSource>().notNull().default('auto'),
+  contentJson: jsonOrNullColumn<EditorDocument>('content_json'),
+  contentText: text('content_text').notNull(),
+  contentHash: text('content_hash').notNull(),
+  ...timestamps(),
+});
+
+export const novelRevisionsTable = sqliteTable('novel_revisions', {
+  id: idColumn(),
+  novelId: text('novel_id')
+    .notNull()
+    .references(() => novelsTable.id, { onDelete: 'cascade' }),
+  source: text('source').$type<NovelRevisionSource>().notNull().default('manual'),
+  label: text('label'),
+  structureJson: jsonOrNullColumn<NovelStructureSnapshot>('structure_json').notNull(),
+  sceneRevisionMap: jsonObjectColumn<Record<string, string>>('scene_revision_map').notNull(),
+  ...timestamps(),
+});
+
+/** The settings columns hold JSON text that the preferences service writes and reads itself. */
+export const novelPreferencesTable = sqliteTable('novel_preferences', {
+  novelId: text('novel_id')
+    .primaryKey()
+    .references(() => novelsTable.id, { onDelete: 'cascade' }),
+  rememberViewPosition: flagColumn('remember_view_position').notNull().default(true),
+  outlineSidebarOpen: flagColumn('outline_sidebar_open').notNull().default(true),
+  formatSettings: text('format_settings'),
+  autoSummarySettings: text('auto_summary_settings'),
+  spellcheckSettings: text('spellcheck_settings'),
+  exportSettings: text('export_settings'),
+  dialogueLineSettings: text('dialogue_line_settings'),
+  floaterSettings: text('floater_settings'),
+  ...timestamps(),
+});
+
+export const novelViewPositionsTable = sqliteTable(
+  'novel_view_positions',
+  {
+    id: idColumn(),
+    novelId: text('novel_id')
+      .notNull()
+      .references(() => novelsTable.id, { onDelete: 'cascade' }),
+    entryType: text('entry_type').$type<ViewPositionEntryType>().notNull(),
+    entryId: text('entry_id').notNull(),
+    sceneId: text('scene_id').references(() => scenesTable.id, { onDelete: 'set null' }),
+  },
+  (table) => [unique('novelUnique').on(table.novelId)],
+);
+
+/** No references: an entry outlives the row that it can bring back. */
+export const undoHistoryTable = sqliteTable('undo_history', {
+  id: idColumn(),
+  entityType: text('entity_type').$type<UndoEntityType>().notNull(),
+  entityId: text('entity_id').notNull(),
+  novelId: text('novel_id'),
+  actionType: text('action_type').$type<UndoActionType>().notNull(),
+  beforeJson: jsonOrNullColumn<unknown>('before_json'),
+  afterJson: jsonOrNullColumn<unknown>('after_json'),
+  description: text('description'),
+  source: text('source').$type<UndoSource>().notNull().default('ui'),
+  groupId: text('group_id'),
+  undoneAt: text('undone_at'),
+  invalidatedAt: text('invalidated_at'),
+  ...timestamps(),
+});
+
+export const revisionsTable = sqliteTable('revisions', {
+  id: idColumn(),
+  entityId: text('entity_id').notNull(),
+  entityType: text('entity_type').notNull(),
+  fieldName: text('fieldName').notNull(),
+  content: jsonOrNullColumn<unknown>('content'),
+  date: timeColumn('date'),
+  label: text('label'),
+});

@@ -1,0 +1,65 @@
+import { integer, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
+import type {
+  EntitySearchDocumentKind,
+  EntitySearchScope,
+  NovelSearchScope,
+  SearchIndexMetaStatus,
+} from '#shared/records/search';
+import { chatBranchesTable, chatConversationsTable, chatMessagesTable } from './chat';
+import { timeColumn } from './columns';
+import { loreFieldsTable } from './lore';
+import { novelsTable, scenesTable } from './story';
+
+/** An index has one state row, with the id 1. */
+const indexState = () => ({
+  id: integer('id').primaryKey(),
+  version: integer('version').notNull(),
+  status: text('status').$type<SearchIndexMetaStatus>().notNull(),
+  lastCompletedAt: text('last_completed_at'),
+  updatedAt: timeColumn('updated_at'),
+});
+
+export const novelSearchDocumentsTable = sqliteTable(
+  'novel_search_documents',
+  {
+    id: integer('id').primaryKey({ autoIncrement: true }),
+    novelId: text('novel_id')
+      .notNull()
+      .references(() => novelsTable.id, { onDelete: 'cascade' }),
+    sceneId: text('scene_id')
+      .notNull()
+      .references(() => scenesTable.id, { onDelete: 'cascade' }),
+    scope: text('scope').$type<NovelSearchScope>().notNull(),
+    text: text('text').notNull(),
+    contentHash: text('content_hash').notNull(),
+    updatedAt: timeColumn('updated_at'),
+  },
+  (table) => [unique('sceneScopeUnique').on(table.sceneId, table.scope)],
+);
+
+export const novelSearchIndexMetaTable = sqliteTable('novel_search_index_meta', indexState());
+
+/** Triggers keep the full-text table `entity_search_documents_fts` in step with this one. */
+export const entitySearchDocumentsTable = sqliteTable(
+  'entity_search_documents',
+  {
+    id: integer('id').primaryKey({ autoIncrement: true }),
+    documentKey: text('document_key').notNull(),
+    kind: text('kind').$type<EntitySearchDocumentKind>().notNull(),
+    scope: text('scope').$type<EntitySearchScope>().notNull(),
+    entityId: text('entity_id').notNull(),
+    novelId: text('novel_id').references(() => novelsTable.id, { onDelete: 'cascade' }),
+    conversationId: text('conversation_id').references(() => chatConversationsTable.id, {
+      onDelete: 'cascade',
+    }),
+    messageId: text('message_id').references(() => chatMessagesTable.id, { onDelete: 'cascade' }),
+    branchId: text('branch_id').references(() => chatBranchesTable.id, { onDelete: 'cascade' }),
+    loreFieldId: text('lore_field_id').references(() => loreFieldsTable.id, { onDelete: 'cascade' }),
+    text: text('text').notNull(),
+    contentHash: text('content_hash').notNull(),
+    updatedAt: timeColumn('updated_at'),
+  },
+  (table) => [unique('documentKeyUnique').on(table.documentKey)],
+);
+
+export const entitySearchIndexMetaTable = sqliteTable('entity_search_index_meta', indexState());

@@ -1,0 +1,10 @@
+import { resolve } from 'node:path';
+import { type DatabaseHandles, openDatabase } from '../../src/main/storage/database';
+import { applyMigrations } from '../../src/main/storage/migrations';
+
+/** An empty database in memory with every table. */
+export function createTestDatabase(): DatabaseHandles {
+  const handles = openDatabase(':memory:');
+  applyMigrations(handles.sqlite, resolve(import.meta.dirname, '../../resources/migrations'));
+  return handles;
+}
