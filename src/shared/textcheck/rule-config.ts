@@ -1,0 +1,115 @@
+import type { SpellcheckSettings, TextCheckSurface } from '../records/textcheck';
+import { isEnglishLocale } from './locales';
+import { DASH_RULE_IDS, HYPHENATION_RULE_IDS, METRIC_UNIT_RULE_IDS, punctuationRuleIds } from './rules';
+
+/** What a rule is told: a pair of quotation marks, a word limit, an orthography year. */
+export type RuleOption = string | number | readonly string[];
+
+/** The rule switches of one check. No switches at all are `undefined`, never an empty record. */
+export interface RuleConfig {
+  enabledRules: string[];
+  disabledRules: string[];
+  ruleOptions?: Record<string, RuleOption>;
+}
+
+interface Part {
+  enable?: readonly string[];
+  disable?: readonly string[];
+  options?: Record<string, RuleOption>;
+}
+
+export function mergeRuleConfigs(...configs: (RuleConfig | undefined)[]): RuleConfig | undefined {
+  const enabledRules = [...new Set(configs.flatMap((config) => config?.enabledRules ?? []))];
+  const disabledRules = [...new Set(configs.flatMap((config) => config?.disabledRules ?? []))];
+  const ruleOptions = Object.assign({}, ...configs.map((config) => config?.ruleOptions));
+  const hasOptions = Object.keys(ruleOptions).length > 0;
+  if (enabledRules.length === 0 && disabledRules.length === 0 && !hasOptions) return undefined;
+  return { enabledRules, disabledRules, ...(hasOptions && { ruleOptions }) };
+}
+
+/** The rule switches for a text of that surface and locale. Without a locale the text counts as English. */
+export function buildRuleConfig(
+  settings: SpellcheckSettings,
+  surface: TextCheckSurface,
+  locale?: string | null,
+): RuleConfig | undefined {
+  const english = !locale || isEnglishLocale(locale);
+  const relaxed = surface === 'chat' || surface === 'notes';
+  const parts: Part[] = relaxed
+    ? [{ disable: punctuationRuleIds }, ...(english ? switches(settings) : []), orthography(settings, locale)]
+    : [
+        quotes(settings),
+        orthography(settings, locale),
+        ...(english
+          ? [
+              apostrophes(settings),
+              hyphensAndDashes(settings),
+              ...switches(settings),
+              { disable: METRIC_UNIT_RULE_IDS },
+            ]
+          : []),
+      ];
+  return mergeRuleConfigs(...[...parts, sentenceLength(settings)].map(toConfig));
+}
+
+function toConfig({ enable = [], disable = [], options }: Part): RuleConfig {
+  return { enabledRules: [...enable], disabledRules: [...disable], ruleOptions: options };
+}
+
+function quotes({ quoteStyle }: SpellcheckSettings): Part {
+  const [rule, pair] = {
+    typographic: ['TAMBER_TYPOGRAPHIC_QUOTES', ['“', '”']],
+    german: ['TAMBER_TYPOGRAPHIC_QUOTES', ['„', '“']],
+    straight: ['TAMBER_STRAIGHT_QUOTES', undefined],
+    angular: ['TAMBER_ANGULAR_QUOTES', undefined],
+  }[quoteStyle] as [string, string[] | undefined];
+  const own = ['TAMBER_ANGULAR_QUOTES', 'TAMBER_STRAIGHT_QUOTES', 'TAMBER_TYPOGRAPHIC_QUOTES'];
+  return {
+    enable: [rule],
+    disable: ['GERMAN_QUOTES', 'EN_QUOTES', ...own.filter((id) => id !== rule)],
+    options: pair && { [rule]: pair },
+  };
+}
+
+function orthography({ ukrainianOrthographyMode }: SpellcheckSettings, locale?: string | null): Part {
+  return locale === 'uk-UA' ? { options: { UK_ORTHOGRAPHY_STANDARD: ukrainianOrthographyMode } } : {};
+}
+
+function apostrophes({ apostrophePolicy }: SpellcheckSettings): Part {
+  const rules = {
+    typographic: 'TYPOGRAPHICAL_APOSTROPHE',
+    typewriter: 'TYPEWRITER_APOSTROPHE',
+    consistent: 'EN_CONSISTENT_APOS',
+  };
+  const wanted = apostrophePolicy === 'off' ? undefined : rules[apostrophePolicy];
+  return {
+    enable: wanted ? [wanted] : [],
+    disable: Object.values(rules).filter((id) => id !== wanted),
+  };
+}
+
+function hyphensAndDashes(settings: SpellcheckSettings): Part {
+  return {
+    disable: [
+      ...(settings.compoundHyphenationPolicy === 'off' ? HYPHENATION_RULE_IDS : []),
+      ...(settings.dashPunctuationPolicy === 'off' ? DASH_RULE_IDS : []),
+      ...(settings.doubleHyphenRuleEnabled ? [] : ['TWO_HYPHENS']),
+    ],
+  };
+}
+
+/** The English rules with a switch of their own. */
+function switches(settings: SpellcheckSettings): Part[] {
+  const off = (enabled: boolean, rule: string): Part => (enabled ? {} : { disable: [rule] });
+  return [
+    off(settings.englishWordRepeatBeginningRuleEnabled, 'ENGLISH_WORD_REPEAT_BEGINNING_RULE'),
+    off(settings.commaBeforeAndRuleEnabled, 'COMMA_BEFORE_AND'),
+    off(settings.plainEnglishReplaceRuleEnabled, 'EN_PLAIN_ENGLISH_REPLACE'),
+  ];
+}
+
+function sentenceLength({ tooLongSentence }: SpellcheckSettings): Part {
+  return tooLongSentence.enabled
+    ? { options: { TOO_LONG_SENTENCE: tooLongSentence.maxWords } }
+    : { disable: ['TOO_LONG_SENTENCE'] };
+}

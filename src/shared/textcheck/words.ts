@@ -1,0 +1,55 @@
+import { cleanTexts } from './settings';
+
+export interface WordToken {
+  word: string;
+  /** In lower case. */
+  normalized: string;
+  from: number;
+  to: number;
+}
+
+const segmenters = new Map<string, Intl.Segmenter | null>();
+
+function segmenterFor(locale: string): Intl.Segmenter | null {
+  let segmenter = segmenters.get(locale);
+  if (segmenter === undefined) {
+    try {
+      segmenter = new Intl.Segmenter(locale, { granularity: 'word' });
+    } catch {
+      segmenter = null;
+    }
+    segmenters.set(locale, segmenter);
+  }
+  return segmenter;
+}
+
+/** The words of a text, in text order. Offsets count UTF-16 code units. */
+export function tokenizeWords(text: string, locale = 'en-US'): WordToken[] {
+  if (!text) return [];
+  const segmenter = segmenterFor(locale);
+  if (!segmenter) return wordsWithin(text, 0);
+  const tokens: WordToken[] = [];
+  for (const { segment, index, isWordLike } of segmenter.segment(text)) {
+    if (isWordLike) tokens.push(...wordsWithin(segment, index));
+  }
+  return tokens;
+}
+
+function wordsWithin(text: string, offset: number): WordToken[] {
+  if (!/\p{L}/u.test(text)) return [];
+  return Array.from(text.matchAll(/[\p{L}\p{M}]+(?:['’-][\p{L}\p{M}]+)*/gu), ({ 0: word, index }) => ({
+    word,
+    normalized: word.toLowerCase(),
+    from: offset + index,
+    to: offset + index + word.length,
+  }));
+}
+
+/** What one check takes for correctly spelt beside the dictionary. */
+export function mergeAdditionalWords(
+  customWords: readonly string[],
+  loreWords: readonly string[],
+  extraWords: readonly string[] = [],
+): string[] {
+  return cleanTexts([...customWords, ...loreWords, ...extraWords]);
+}
