@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Autosave, type AutosaveOptions } from './autosave';
+import { SavingRegister } from './saving-register';
+
+let register: SavingRegister;
+let program: { title: string; undoGroups: string[]; fails?: string };
+
+function editTitle(options: Partial<AutosaveOptions<string>> = {}) {
+  const autosave = new Autosave<string>(register, {
+    statusKey: 'title',
+    stored: program.title,
+    save: async (title, undoGroupId) => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      if (program.fails) throw new Error(program.fails);
+      program.title = title;
+      program.undoGroups.push(undoGroupId);
+    },
+    ...options,
+  });
+  return { autosave, leave: autosave.attach() };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  register = new SavingRegister();
+  program = { title: 'Fog', undoGroups: [] };
+});
+afterEach(() => vi.useRealTimers());
+
+test('a burst of edits is one save, and an edit during that save gets its own', async () => {
+  const { autosave } = editTitle();
+  autosave.change('Fog b');
+  await vi.advanceTimersByTimeAsync(400);
+  autosave.change('Fog ba');
+  await vi.advanceTimersByTimeAsync(550);
+  expect(register.globalStatus).toBe('saving');
+  autosave.change('Fog bank');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(program.title).toBe('Fog ba');
+  expect(register.globalStatus).toBe('dirty');
+  await vi.advanceTimersByTimeAsync(600);
+  expect(program.title).toBe('Fog bank');
+  expect(register.globalStatus).toBe('saved');
+  expect(new Set(program.undoGroups).size).toBe(1);
+  expect(program.undoGroups).toHaveLength(2);
+});
+
+test('one stay in a field is one undo step, the next stay another', async () => {
+  const { autosave } = editTitle();
+  for (const [first, second] of [
+    ['a', 'b'],
+    ['c', 'd'],
+  ]) {
+    autosave.visit.onFocus();
+    autosave.change(first!);
+    await allSaved();
+    autosave.change(second!);
+    autosave.visit.onBlur();
+    await allSaved();
+  }
+  const [a, b, c, d] = program.undoGroups;
+  expect([a, c]).toEqual([b, d]);
+  expect(a).not.toBe(c);
+});
+
+const allSaved = () => vi.advanceTimersByTimeAsync(1000);
+
+test('a record that arrives does not overwrite what is unsaved, and is shown once nothing is', async () => {
+  const { autosave } = editTitle();
+  autosave.change('Mine');
+  autosave.take('Theirs');
+  expect(autosave.value).toBe('Mine');
+  await allSaved();
+  autosave.take('Theirs');
+  expect(autosave.value).toBe('Theirs');
+});
+
+test('a failed save tells the writer, keeps the text and is tried again by the next flush', async () => {
+  const onFailure = vi.fn();
+  const { autosave } = editTitle({ onFailure });
+  program.fails = "Error invoking remote method 'acts:update': Error: The disk is full";
+  autosave.change('Mist');
+  await allSaved();
+  expect(onFailure).toHaveBeenCalledWith('The disk is full');
+  expect(register.globalStatus).toBe('error');
+  expect(autosave.value).toBe('Mist');
+  program.fails = undefined;
+  const saved = register.ensureSaved();
+  await allSaved();
+  await expect(saved).resolves.toBe('saved');
+  expect(program.title).toBe('Mist');
+});
+
+test('an edit that could not be saved outlives its component and still holds the page', async () => {
+  const { autosave, leave } = editTitle();
+  program.fails = 'The disk is full';
+  autosave.change('Mist');
+  leave();
+  await allSaved();
+  expect(register.globalStatus).toBe('error');
+  program.fails = undefined;
+  const saved = register.ensureSaved();
+  await allSaved();
+  await saved;
+  expect(program.title).toBe('Mist');
+});
+
+test('what was deleted while it was edited does not hold the page for ever', async () => {
+  const { autosave, leave } = editTitle();
+  program.fails = 'Act to update not found';
+  autosave.change('Mist');
+  leave();
+  await allSaved();
+  expect(register.globalStatus).toBe('saved');
+});
+
+test('discarding drops the waiting save and shows the stored value, also while a save runs', async () => {
+  const { autosave } = editTitle();
+  autosave.change('Mist');
+  autosave.discard();
+  await allSaved();
+  expect(program.title).toBe('Fog');
+  autosave.change('Rain');
+  await vi.advanceTimersByTimeAsync(550);
+  autosave.discard();
+  await allSaved();
+  expect(autosave.value).toBe('Fog');
+  expect(register.globalStatus).toBe('saved');
+});
+
+test('a value that is dear to build is read once, when it is saved', async () => {
+  const { autosave } = editTitle();
+  const read = vi.fn(() => 'Long text');
+  for (let key = 0; key < 20; key += 1) autosave.changeLater(read);
+  await allSaved();
+  expect(program.title).toBe('Long text');
+  expect(read).toHaveBeenCalledOnce();
+});

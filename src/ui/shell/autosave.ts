@@ -1,0 +1,242 @@
+import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
+import { messageOf } from './errors';
+import { useSavingRegister } from './SavingStatusProvider';
+import type { SavingRegister } from './saving-register';
+
+export interface AutosaveOptions<Value> {
+  /** Names the edited thing on this page, for example `chapter-title-${id}`. */
+  statusKey: string;
+  /** The value as last read from the program. */
+  stored: Value;
+  /** Stores the value. `undoGroupId` goes along as `__undoGroupId`, so that one stay in a field is one undo step. */
+  save: (value: Value, undoGroupId: string) => Promise<unknown>;
+  /** Milliseconds without a change after which the value is saved; 500 unless given. */
+  delay?: number;
+  isSame?: (one: Value, other: Value) => boolean;
+  /** Tells the writer. The text stays, and the next flush or change tries again. */
+  onFailure?: (message: string) => void;
+}
+
+/**
+ * Saves one thing while the writer works on it. Everything that saves as the writer types uses this:
+ *
+ *     const title = useAutosave({
+ *       statusKey: `act-title-${act.id}`,
+ *       stored: act.title,
+ *       save: (title, __undoGroupId) => bridge.acts.update(act.id, { title, __undoGroupId }),
+ *       onFailure: (message) => notify(message, { type: 'warning' }),
+ *     });
+ *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.visit} />
+ *
+ * - Unsaved edits win over a record that arrives; a record that arrives later is shown.
+ * - Saves run one after another. Leaving the field, closing the component, leaving the page and closing the window
+ *   save at once; an edit that could not be saved outlives its component and is there when it comes back.
+ * - After an undo that changed the stored value, `discard()` drops what was waiting and shows the stored value. Call
+ *   it also before deleting the thing.
+ * - For a whole form let `Value` be the working copy: `form.change((copy) => ({ ...copy, name }))`.
+ */
+export function useAutosave<Value>(options: AutosaveOptions<Value>) {
+  const autosave = useAutosaver(options);
+  const value = useSyncExternalStore(autosave.subscribe, () => autosave.value);
+  const { change, flush, discard, visit } = autosave;
+  return { value, change, flush, discard, visit };
+}
+
+/**
+ * The same without rendering on every edit, for an editor that holds its text itself:
+ * `autosaver.changeLater(() => editor.getJSON())` reads the value only when it is saved.
+ */
+export function useAutosaver<Value>(options: AutosaveOptions<Value>): Autosave<Value> {
+  const register = useSavingRegister();
+  const { statusKey, stored } = options;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
+  const autosave = useMemo(() => takeUp(register, options), [register, statusKey]);
+  useLayoutEffect(() => {
+    autosave.options = options;
+  });
+  useLayoutEffect(() => autosave.take(stored), [autosave, stored]);
+  useEffect(() => autosave.attach(), [autosave]);
+  return autosave;
+}
+
+/** Edits whose component went away before they were saved, by status key. */
+const leftBehind = new Map<string, Autosave<unknown>>();
+
+function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): Autosave<Value> {
+  const waiting = leftBehind.get(options.statusKey) as Autosave<Value> | undefined;
+  return waiting ?? new Autosave(register, options);
+}
+
+export class Autosave<Value> {
+  value: Value;
+  private stored: Value;
+  private read: () => Value = () => this.value;
+  private edits = 0;
+  private savedEdits = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private running: Promise<void> | undefined;
+  private undoGroupId: string | undefined;
+  private isVisited = false;
+  private isAttached = false;
+  private unregister: (() => void) | undefined;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(
+    private readonly register: SavingRegister,
+    public options: AutosaveOptions<Value>,
+  ) {
+    this.value = options.stored;
+    this.stored = options.stored;
+  }
+
+  readonly subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  get isUnsaved() {
+    return this.edits !== this.savedEdits;
+  }
+
+  readonly change = (next: Value | ((current: Value) => Value)) => {
+    this.show(next instanceof Function ? next(this.value) : next);
+    this.edited();
+  };
+
+  readonly changeLater = (read: () => Value) => {
+    this.read = read;
+    this.edited();
+  };
+
+  /** Saves now what is unsaved, and fails when that fails. */
+  readonly flush = async (): Promise<void> => {
+    clearTimeout(this.timer);
+    await this.running?.catch(() => undefined);
+    while (this.isUnsaved) await this.saveOnce();
+  };
+
+  readonly discard = () => {
+    clearTimeout(this.timer);
+    this.edits += 1;
+    this.settle();
+    this.stored = this.options.stored;
+    this.show(this.stored);
+  };
+
+  /** For the field itself: one stay in it is one undo step, and leaving it saves. */
+  readonly visit = {
+    onFocus: () => {
+      this.isVisited = true;
+      this.undoGroupId ??= crypto.randomUUID();
+    },
+    onBlur: () => {
+      this.isVisited = false;
+      this.flush().then(
+        () => this.endUndoGroup(),
+        () => undefined,
+      );
+    },
+  };
+
+  take(stored: Value) {
+    if (this.isUnsaved || this.running) return;
+    this.stored = stored;
+    this.show(stored);
+  }
+
+  attach() {
+    this.isAttached = true;
+    leftBehind.delete(this.options.statusKey);
+    this.unregister ??= this.register.registerSaveHandler(this.options.statusKey, this.flush);
+    return () => {
+      this.isAttached = false;
+      leftBehind.set(this.options.statusKey, this as Autosave<unknown>);
+      this.flush().then(
+        () => this.release(),
+        () => undefined,
+      );
+    };
+  }
+
+  private edited() {
+    this.edits += 1;
+    this.undoGroupId ??= crypto.randomUUID();
+    this.report('dirty');
+    this.schedule();
+  }
+
+  private schedule() {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      if (this.running) this.schedule();
+      else this.saveOnce().catch(() => undefined);
+    }, this.options.delay ?? 500);
+  }
+
+  private saveOnce(): Promise<void> {
+    this.running ??= this.store().finally(() => {
+      this.running = undefined;
+    });
+    return this.running;
+  }
+
+  private async store() {
+    const edit = this.edits;
+    const value = this.read();
+    const { isSame = Object.is, save } = this.options;
+    if (!isSame(value, this.stored)) {
+      this.report('saving');
+      try {
+        await save(value, this.undoGroupId ?? crypto.randomUUID());
+      } catch (error) {
+        if (this.isUnsaved) this.fail(error);
+      }
+      if (!this.isUnsaved) return this.discard();
+      this.stored = value;
+    }
+    if (edit !== this.edits) return this.report('dirty');
+    this.value = value;
+    this.settle();
+  }
+
+  private fail(error: unknown): never {
+    const message = messageOf(error);
+    this.report('error');
+    this.options.onFailure?.(message);
+    // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
+    if (!this.isAttached && /not found|not active/i.test(message)) this.release();
+    throw error;
+  }
+
+  private settle() {
+    this.savedEdits = this.edits;
+    this.read = () => this.value;
+    this.report('saved');
+    this.endUndoGroup();
+    this.release();
+  }
+
+  private endUndoGroup() {
+    if (!this.isVisited && !this.isUnsaved) this.undoGroupId = undefined;
+  }
+
+  private release() {
+    const { statusKey } = this.options;
+    if (this.isAttached || leftBehind.get(statusKey) !== this) return;
+    leftBehind.delete(statusKey);
+    this.unregister?.();
+    this.unregister = undefined;
+  }
+
+  private report(status: 'dirty' | 'saving' | 'saved' | 'error') {
+    this.register.reportStatus(this.options.statusKey, status);
+  }
+
+  private show(value: Value) {
+    if (Object.is(value, this.value)) return;
+    this.value = value;
+    for (const listener of this.listeners) listener();
+  }
+}

@@ -1,0 +1,7 @@
+import type { Bridge } from '#shared/channels/index';
+
+/**
+ * The program, as every page reaches it: `await bridge.scenes.update(id, { subtitle })`. The objects are globals
+ * of the page; a frame that the program did not open has none of them.
+ */
+export const bridge = globalThis as unknown as Bridge;

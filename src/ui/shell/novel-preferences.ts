@@ -1,0 +1,55 @@
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback } from 'react';
+import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
+import { bridge } from './bridge';
+
+/** What changes; members left out keep their stored values. */
+export type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
+type Change = PreferencesChange | ((current: NovelPreferences | null) => PreferencesChange);
+
+const queryKey = (novelId: string | null | undefined) => ['novelPreferences', 'getOne', { id: novelId }];
+
+async function read(novelId: string): Promise<NovelPreferences | null> {
+  return (await bridge.novelPreferences.get(novelId)).data;
+}
+
+let lastSave: Promise<unknown> = Promise.resolve();
+
+/**
+ * Reads the newest preferences, lets `change` build on them, and saves. One save follows the other, so that two
+ * screens changing members of the same settings never undo each other's work.
+ */
+export function saveNovelPreferences(
+  client: QueryClient,
+  novelId: string,
+  change: Change,
+): Promise<NovelPreferences> {
+  const save = lastSave.then(async () => {
+    const changes = change instanceof Function ? change(await read(novelId)) : change;
+    const { data } = await bridge.novelPreferences.save({ ...changes, novelId });
+    client.setQueryData(queryKey(novelId), data);
+    return data;
+  });
+  lastSave = save.catch(() => undefined);
+  return save;
+}
+
+/**
+ * A novel's preferences, the same for every screen that reads them:
+ *
+ *     const { preferences, save } = useNovelPreferences(novelId);
+ *     await save((current) => ({ formatSettings: { ...current?.formatSettings, textSize: 'lg' } }));
+ */
+export function useNovelPreferences(novelId: string | null | undefined) {
+  const client = useQueryClient();
+  const query = useQuery({
+    queryKey: queryKey(novelId),
+    queryFn: () => read(novelId!),
+    enabled: Boolean(novelId),
+  });
+  const save = useCallback(
+    (change: Change) => saveNovelPreferences(client, novelId!, change),
+    [client, novelId],
+  );
+  return { preferences: query.data ?? null, isLoading: query.isLoading, error: query.error, save };
+}

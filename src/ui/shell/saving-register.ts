@@ -1,0 +1,83 @@
+export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
+/** `idle` and `saved` both mean that nothing is pending under the key. */
+export type ReportedStatus = SavingStatus | 'idle';
+type Flush = () => unknown;
+
+const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
+const timeoutMessage = 'Timed out while waiting for changes to save.';
+
+/** Everything on the page that is not saved yet, by key, and how to save it now. */
+export class SavingRegister {
+  globalStatus: SavingStatus = 'saved';
+  private readonly statuses = new Map<string, SavingStatus>();
+  private readonly handlers = new Map<string, Flush>();
+  private readonly listeners = new Set<() => void>();
+  private waiters: { resolve: () => void; reject: (error: Error) => void }[] = [];
+
+  readonly subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  readonly reportStatus = (key: string, status: ReportedStatus) => {
+    if (status === 'idle' || status === 'saved') this.statuses.delete(key);
+    else this.statuses.set(key, status);
+    this.update();
+  };
+
+  /** Returns what unregisters the handler and drops the key's status. */
+  readonly registerSaveHandler = (key: string, flush: Flush) => {
+    this.handlers.set(key, flush);
+    return () => {
+      if (this.handlers.get(key) === flush) this.handlers.delete(key);
+      this.reportStatus(key, 'saved');
+    };
+  };
+
+  /** Saves all pending work; fails when some of it could not be saved, or not in time (milliseconds, 0: no limit). */
+  readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
+    if (timeout <= 0) return this.saveAll();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const limit = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(new Error(timeoutMessage)), timeout);
+    });
+    return Promise.race([this.saveAll(), limit]).finally(() => clearTimeout(timer));
+  };
+
+  /** Forgets what was reported. Components on screen keep their save handlers. */
+  readonly resetStatuses = () => {
+    this.statuses.clear();
+    this.update();
+  };
+
+  private async saveAll(): Promise<'saved'> {
+    const flushes = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
+    const failures = flushes.filter((flush) => flush.status === 'rejected');
+    for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
+    if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);
+    if (this.globalStatus !== 'saved') {
+      await new Promise<void>((resolve, reject) => this.waiters.push({ resolve, reject }));
+    }
+    return 'saved';
+  }
+
+  private update() {
+    const present = new Set(this.statuses.values());
+    const next = (['saving', 'error', 'dirty'] as const).find((status) => present.has(status)) ?? 'saved';
+    if (next === this.globalStatus) return;
+    this.globalStatus = next;
+    if (next === 'saved' || next === 'error') this.settleWaiters(next);
+    for (const listener of this.listeners) listener();
+  }
+
+  private settleWaiters(outcome: 'saved' | 'error') {
+    const waiters = this.waiters;
+    this.waiters = [];
+    for (const { resolve, reject } of waiters) {
+      if (outcome === 'saved') resolve();
+      else reject(new Error(failureMessage));
+    }
+  }
+}

@@ -1,0 +1,67 @@
+import { useEffect, useRef } from 'react';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+
+export type RewriteTarget =
+  | { type: 'scene' | 'note'; id: string }
+  | {
+      type: 'loreEntry';
+      id: string;
+      fieldKind: 'description' | 'custom_text';
+      fieldId?: string;
+      fieldLabel?: string;
+    };
+
+export interface RewriteRequest {
+  target: RewriteTarget;
+  scope: 'selection' | 'scene';
+  mode: 'make_longer' | 'make_shorter' | 'custom' | 'prompt';
+  selection?: { from: number; to: number };
+}
+
+/** What parts of one page tell each other, with what goes along. Other windows do not hear it. */
+export interface PageEvents {
+  /** Acts, chapters or scenes changed elsewhere: load them again. */
+  'tamberlyn:novelStructureChanged': undefined;
+  /**
+   * An undo or redo has stored another state of this thing. An editor that shows it drops the save that was
+   * waiting and takes the stored text, focused or not.
+   */
+  'tamberlyn:storyRestored': UndoHistoryEntry;
+  /** An editor is about to undo or redo a step of its own history. */
+  'tamberlyn:sceneLocalHistory': { sceneId: string };
+  'tamberlyn:sceneAiApplied': {
+    sceneId: string;
+    undoGroupId: string;
+    appliedProse: string;
+    source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
+  };
+  'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
+  'tamberlyn:textEnhancementRequested': RewriteRequest;
+  'tamberlyn:open-llm-providers-dialog': undefined;
+  'chat:pending-merge': undefined;
+}
+
+type Name = keyof PageEvents;
+type Listener<N extends Name> = (detail: PageEvents[N]) => void;
+
+/** `announce('tamberlyn:sceneLocalHistory', { sceneId })` */
+export function announce<N extends Name>(
+  name: N,
+  ...[detail]: PageEvents[N] extends undefined ? [] : [PageEvents[N]]
+) {
+  window.dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+/** Returns what ends the listening. */
+export function listen<N extends Name>(name: N, listener: Listener<N>): () => void {
+  const hear = (event: Event) => listener((event as CustomEvent<PageEvents[N]>).detail);
+  window.addEventListener(name, hear);
+  return () => window.removeEventListener(name, hear);
+}
+
+/** Listens while the component is mounted; the listener may be a new function on every render. */
+export function usePageEvent<N extends Name>(name: N, listener: Listener<N>) {
+  const latest = useRef(listener);
+  latest.current = listener;
+  useEffect(() => listen(name, (detail) => latest.current(detail)), [name]);
+}
