@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { findLoreMentions } from './lore-mentions';
+
+const entry = (id: string, name: string, aliases: string[] = [], aiVisibility = 'visible' as const) => ({
+  id,
+  name,
+  aliases,
+  aiVisibility,
+});
+
+test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
+  [
+    'whole words in any case',
+    [entry('a', 'Ann')],
+    "Ann's, ANN2 Jo-Ann Ann-Marie Annabel",
+    ['a:Ann', 'a:ANN'],
+  ],
+  ['the first listed of two that fit', [entry('a', 'Ann'), entry('m', 'Ann Marie')], 'Ann Marie', ['a:Ann']],
+  [
+    'the longer one where it is listed first',
+    [entry('m', 'Ann Marie'), entry('a', 'Ann')],
+    'Ann Marie, Ann M.',
+    ['m:Ann Marie', 'a:Ann'],
+  ],
+  [
+    'a longer name where the shorter does not fit',
+    [entry('a', 'Ann'), entry('b', 'Annabel')],
+    'Annabel',
+    ['b:Annabel'],
+  ],
+  [
+    'names that share a beginning',
+    [entry('a', 'Anton', ['Anya']), entry('b', 'Andrew')],
+    'Anya Andrew',
+    ['a:Anya', 'b:Andrew'],
+  ],
+  ['special characters as they are', [entry('d', 'Dr. (Who?)')], 'Dr. (Who?) DrX (Who', ['d:Dr. (Who?)']],
+  ['the later entry of one name', [entry('a', 'Fox'), entry('b', 'fox')], 'The Fox', ['b:Fox']],
+  ['Cyrillic names', [entry('o', 'Олена')], 'олена, Оленакс', ['o:олена']],
+  [
+    'neighbours with one space between',
+    [entry('a', 'Ann'), entry('b', 'Bo')],
+    'Ann Bo Ann',
+    ['a:Ann', 'b:Bo', 'a:Ann'],
+  ],
+])('finds %s', (_, entries, text, expected) => {
+  const mentions = findLoreMentions(text, entries);
+  expect(mentions.map(({ loreEntryId, matchedText }) => `${loreEntryId}:${matchedText}`)).toEqual(expected);
+  for (const { startIndex, endIndex, matchedText } of mentions) {
+    expect(text.slice(startIndex, endIndex)).toBe(matchedText);
+  }
+});
+
+test('leaves out entries that are attached by hand only, and entries without a name', () => {
+  const byHand = { ...entry('a', 'Ann', ['Nan']), aiVisibility: 'manual' as const };
+  expect(findLoreMentions('Ann and Nan', [byHand, entry('b', '')])).toEqual([]);
+});
