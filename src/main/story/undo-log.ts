@@ -1,0 +1,293 @@
+import { and, desc, eq, gte, inArray, isNotNull, isNull, lte, notInArray, type SQL, sql } from 'drizzle-orm';
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { UndoSource } from '#shared/records/common';
+import type {
+  UndoActionType,
+  UndoEntityType,
+  UndoHistoryEntry,
+  UndoHistoryListParams,
+  UndoState,
+} from '#shared/records/undo';
+import type { Connection, Database } from '../storage/database';
+import {
+  actsTable,
+  chaptersTable,
+  labelsTable,
+  undoHistoryTable as log,
+  loreEntriesTable,
+  loreFieldSelectOptionsTable,
+  loreFieldsTable,
+  notesTable,
+  novelsTable,
+  promptsTable,
+  scenesTable,
+} from '../storage/schema/index';
+
+export interface UndoDraft {
+  entityType: UndoEntityType;
+  entityId: string;
+  novelId?: string | null;
+  actionType: UndoActionType;
+  before?: object | null;
+  after?: object | null;
+  description?: string | null;
+  source?: UndoSource;
+  groupId?: string | null;
+}
+
+export interface UndoRecordOptions {
+  /** Let an earlier standing entry of the same action on the same thing absorb this one. */
+  allowMerge?: boolean;
+  /** How long after its last change an entry without a group still absorbs the next. */
+  mergeWindowMs?: number;
+  /** A new change makes what was undone of the same action on the same thing impossible to redo. */
+  invalidateRedo?: boolean;
+}
+
+type Row = typeof log.$inferSelect;
+type Scope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
+
+/** Entries of these kinds, which nothing records any more, are never offered. */
+const ignoredActionTypes = ['scene.content'];
+
+const live = isNull(log.undoneAt);
+const redoable = and(isNotNull(log.undoneAt), isNull(log.invalidatedAt))!;
+const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
+
+/** Writes of one millisecond keep the order in which they were made. */
+const rowid = sql`${log}.rowid`;
+const newestFirst = [desc(log.createdAt), desc(rowid)];
+const latestUndoneFirst = [desc(log.undoneAt), rowid];
+
+/**
+ * The lasting record of every change to the story that can be taken back. A service records its change in the
+ * transaction that makes it; what to undo and redo is decided elsewhere.
+ *
+ * Undo puts the writes of several services into one transaction. So the write methods of a service are plain
+ * functions, not `async` ones: they have written, or have thrown, when they return. Work that takes longer and
+ * may follow the commit is what they answer a promise for.
+ */
+export class UndoHistoryModel {
+  constructor(private readonly db: Database) {}
+
+  record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
+    const now = new Date();
+    const at = now.toISOString();
+    if (options.invalidateRedo !== false) {
+      connection
+        .update(log)
+        .set({ invalidatedAt: at, updatedAt: at })
+        .where(and(inScope(draft), redoable))
+        .run();
+    }
+    const earlier = options.allowMerge
+      ? this.mergeable(connection, draft, now, options.mergeWindowMs)
+      : undefined;
+    const change = {
+      afterJson: draft.after ?? null,
+      description: draft.description ?? null,
+      source: draft.source ?? 'ui',
+      createdAt: at,
+      updatedAt: at,
+    };
+    if (!earlier) {
+      const { entityType, entityId, actionType, novelId, before, groupId } = draft;
+      const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
+      return this.toEntry(connection.insert(log).values(row).returning().get());
+    }
+    const merged = connection
+      .update(log)
+      .set({ ...change, groupId: draft.groupId ?? earlier.groupId })
+      .where(eq(log.id, earlier.id))
+      .returning()
+      .get();
+    moveToTop(connection, earlier.id);
+    return this.toEntry(merged);
+  }
+
+  /** The entry that may absorb the draft: of its group however old it is, without a group only a recent one. */
+  private mergeable(connection: Connection, draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
+    const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
+    const near = draft.groupId
+      ? eq(log.groupId, draft.groupId)
+      : and(gte(log.createdAt, since), lte(log.createdAt, now.toISOString()));
+    return connection
+      .select({ id: log.id, groupId: log.groupId })
+      .from(log)
+      .where(and(inScope(draft), live, near))
+      .orderBy(...newestFirst)
+      .limit(1)
+      .get();
+  }
+
+  toEntry(row: Row): UndoHistoryEntry {
+    const source = row.source ?? 'ui';
+    return {
+      id: row.id,
+      entityType: row.entityType as UndoEntityType,
+      entityId: row.entityId,
+      novelId: row.novelId,
+      actionType: row.actionType as UndoActionType,
+      before: row.beforeJson as UndoState,
+      after: row.afterJson as UndoState,
+      description: row.description,
+      source,
+      groupId: row.groupId,
+      performedByChatTool: source === 'chat_tool',
+      createdAt: row.createdAt,
+      undoneAt: row.undoneAt,
+      invalidatedAt: row.invalidatedAt,
+      entityLabel: null,
+      novelLabel: null,
+    };
+  }
+
+  list({ novelId, status, limit = 50 }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [live, newestFirst];
+    const count = Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 1));
+    return this.find(and(state, offered, ofNovel(novelId)), order, count);
+  }
+
+  /** The list with the present names of the things and of their novels, hidden ones included. */
+  listWithLabels(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    const entries = this.list(params);
+    const novels = this.labels(
+      novelTitles,
+      entries.map((entry) => entry.novelId),
+    );
+    const byType = new Map(
+      [...new Set(entries.map((entry) => entry.entityType))].map((type) => {
+        const ids = entries.filter((entry) => entry.entityType === type).map((entry) => entry.entityId);
+        return [type, this.labels(entityLabels[type], ids)];
+      }),
+    );
+    return entries.map((entry) => ({
+      ...entry,
+      entityLabel: byType.get(entry.entityType)?.get(entry.entityId) ?? null,
+      novelLabel: novels.get(entry.novelId) ?? null,
+    }));
+  }
+
+  private labels(kind: Labelled | null, ids: (string | null)[]): Map<string | null, string | null> {
+    const known = [...new Set(ids)].filter((id) => id !== null);
+    if (!kind || known.length === 0) return new Map();
+    const { table, label } = kind;
+    const rows = this.db.select({ id: table.id, label }).from(table).where(inArray(table.id, known)).all();
+    return new Map(rows.map((row) => [row.id as string, row.label as string | null]));
+  }
+
+  getById(id: string): UndoHistoryEntry | null {
+    return this.first(eq(log.id, id));
+  }
+
+  getLatestUndoable(novelId?: string | null): UndoHistoryEntry | null {
+    return this.first(and(live, offered, ofNovel(novelId)));
+  }
+
+  getLatestRedoable(novelId?: string | null): UndoHistoryEntry | null {
+    return this.first(and(redoable, offered, ofNovel(novelId)), latestUndoneFirst);
+  }
+
+  /** The newest entry of one action on one thing, in whatever state. */
+  getLatestForEntityAction(
+    entityType: UndoEntityType,
+    entityId: string,
+    actionType: UndoActionType,
+  ): UndoHistoryEntry | null {
+    return this.first(inScope({ entityType, entityId, actionType }));
+  }
+
+  /** The entry and every newer standing one of its action on its thing. */
+  listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const own = this.db.select({ rowid }).from(log).where(eq(log.id, entry.id));
+    const sinceEntry = sql`(${log.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
+    return this.find(and(inScope(entry), live, sinceEntry));
+  }
+
+  listUndoableGroupRange(groupId: string): UndoHistoryEntry[] {
+    return this.find(and(eq(log.groupId, groupId), live));
+  }
+
+  /** The entry and those of its action on its thing that were undone before it, thus made after it. */
+  listRedoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const undoneByThen = lte(log.undoneAt, entry.undoneAt ?? entry.createdAt);
+    return this.find(and(inScope(entry), redoable, undoneByThen), latestUndoneFirst);
+  }
+
+  listRedoableGroupRange(groupId: string): UndoHistoryEntry[] {
+    return this.find(and(eq(log.groupId, groupId), redoable), latestUndoneFirst);
+  }
+
+  hasInvalidatedGroupRedo(groupId: string): boolean {
+    return this.first(and(eq(log.groupId, groupId), isNotNull(log.invalidatedAt))) !== null;
+  }
+
+  invalidateRedoGroup(groupId: string): void {
+    const now = new Date().toISOString();
+    this.db
+      .update(log)
+      .set({ invalidatedAt: now, updatedAt: now })
+      .where(and(eq(log.groupId, groupId), redoable))
+      .run();
+  }
+
+  markUndone(id: string, at?: string): void {
+    const now = new Date().toISOString();
+    this.db
+      .update(log)
+      .set({ undoneAt: at ?? now, updatedAt: now })
+      .where(eq(log.id, id))
+      .run();
+  }
+
+  markRedone(id: string): void {
+    const updatedAt = new Date().toISOString();
+    this.db.update(log).set({ undoneAt: null, invalidatedAt: null, updatedAt }).where(eq(log.id, id)).run();
+  }
+
+  private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
+    const rows = this.db
+      .select()
+      .from(log)
+      .where(condition)
+      .orderBy(...order)
+      .limit(limit)
+      .all();
+    return rows.map((row) => this.toEntry(row));
+  }
+
+  private first(condition: SQL | undefined, order?: SQL[]): UndoHistoryEntry | null {
+    return this.find(condition, order, 1)[0] ?? null;
+  }
+}
+
+type Labelled = { table: SQLiteTable & { id: SQLiteColumn }; label: SQLiteColumn };
+
+const novelTitles: Labelled = { table: novelsTable, label: novelsTable.title };
+
+const entityLabels: Record<UndoEntityType, Labelled | null> = {
+  novel: null,
+  act: { table: actsTable, label: actsTable.title },
+  chapter: { table: chaptersTable, label: chaptersTable.title },
+  scene: { table: scenesTable, label: scenesTable.subtitle },
+  note: { table: notesTable, label: notesTable.name },
+  lore_entry: { table: loreEntriesTable, label: loreEntriesTable.name },
+  lore_field: { table: loreFieldsTable, label: loreFieldsTable.name },
+  lore_field_option: { table: loreFieldSelectOptionsTable, label: loreFieldSelectOptionsTable.label },
+  prompt: { table: promptsTable, label: promptsTable.name },
+  label: { table: labelsTable, label: labelsTable.label },
+  labels: null,
+};
+
+function inScope({ entityType, entityId, actionType }: Scope): SQL {
+  return and(eq(log.entityType, entityType), eq(log.entityId, entityId), eq(log.actionType, actionType))!;
+}
+
+function ofNovel(novelId: string | null | undefined): SQL | undefined {
+  return novelId ? eq(log.novelId, novelId) : undefined;
+}
+
+/** An entry that absorbed a change counts as made now, also beside one made in the same millisecond. */
+function moveToTop(connection: Connection, id: string): void {
+  connection.run(sql`update ${log} set rowid = (select max(rowid) + 1 from ${log}) where id = ${id}`);
+}
