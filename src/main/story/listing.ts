@@ -1,0 +1,66 @@
+import { asc, count, desc, type SQL } from 'drizzle-orm';
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { z } from 'zod';
+import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
+import type { Connection } from '../storage/database';
+
+/** How one kind of record is listed when the request does not say, and how far it may go. */
+export interface ListRules {
+  sortable: Record<string, SQLiteColumn>;
+  sort: { field: string; order: SortOrder };
+  perPage: number;
+  maxPerPage: number;
+}
+
+/** The part of a query that a list request decides; it fits `findMany` as it is. */
+export interface PageQuery {
+  where: SQL | undefined;
+  orderBy: SQL;
+  limit: number;
+  offset: number;
+}
+
+export function listPage<Row>(
+  connection: Connection,
+  table: SQLiteTable,
+  rules: ListRules,
+  params: ListParams<unknown>,
+  where: SQL | undefined,
+  read: (page: PageQuery) => Row[],
+): ListResult<Row> {
+  const page = Math.max(1, whole(params.page ?? params.pagination?.page, 1));
+  const wanted = whole(params.perPage ?? params.pagination?.perPage, rules.perPage);
+  const limit = Math.min(rules.maxPerPage, Math.max(1, wanted));
+  const data = read({ where, orderBy: ordering(rules, params), limit, offset: (page - 1) * limit });
+  const total = connection.select({ rows: count() }).from(table).where(where).get()!.rows;
+  return { data, total };
+}
+
+function ordering({ sortable, sort }: ListRules, params: ListParams<unknown>): SQL {
+  const field = params.sort?.field ?? sort.field;
+  const column = Object.hasOwn(sortable, field) ? sortable[field]! : sortable[sort.field]!;
+  const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
+  const order = params.sort?.order === other ? other : sort.order;
+  return order === 'ASC' ? asc(column) : desc(column);
+}
+
+function whole(value: unknown, absent: number): number {
+  const number = Math.trunc(Number(value ?? absent));
+  return Number.isFinite(number) ? number : absent;
+}
+
+/**
+ * Checks a stored row before it leaves the program. A damaged one is described on the error console, and the
+ * request fails: a list without it would look complete.
+ */
+export function readRow<Schema extends z.ZodType>(
+  schema: Schema,
+  entity: string,
+  row: unknown,
+): z.output<Schema> {
+  const result = schema.safeParse(row);
+  if (result.success) return result.data;
+  const message = `Invalid ${entity} row from DB`;
+  console.error(`${message}:`, JSON.stringify(z.treeifyError(result.error)));
+  throw new Error(message);
+}
