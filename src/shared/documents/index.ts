@@ -1,0 +1,30 @@
+export {
+  addMarkToNodes,
+  childNodes,
+  type DocumentMark,
+  type DocumentNode,
+  type EditorDocument,
+  type FilledDocument,
+  findNodes,
+  type MarkdownOptions,
+  type PlainTextOptions,
+  parseEditorDocument,
+  sectionColor,
+} from './document';
+export { markdownTextToDoc, parseInlineMarkdown, parseMarkdownLines } from './markdown-reader';
+export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
+export { hasTextContent, type InsertionKind, markdownToNodes, textToMarkedContent } from './marked-content';
+export { docToPlainText, plainTextToDoc, plainTextToDocJson } from './plain-text';
+export { richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
+export {
+  buildSimpleHtmlTree,
+  decodeHtmlEntities,
+  htmlNodeToMarkdown,
+  looksLikeSimpleHtml,
+  parseSimpleHtml,
+  type SimpleHtmlNode,
+  type SimpleHtmlToken,
+  simpleHtmlToMarkdown,
+  simpleHtmlToPlainText,
+} from './simple-html';
+export { countWords } from './words';

@@ -1,0 +1,162 @@
+import { addMarkToNodes, type DocumentNode, type FilledDocument } from './document';
+import { linesToInline, normalizeLineBreaks, paragraph } from './plain-text';
+
+/** Deeper quotes and lists stay text: no document needs them, and a model that repeats itself writes thousands. */
+const DEEPEST_NESTING = 50;
+
+/** Reads headings, quotes, lists, bold, italic and line breaks; everything else stays text. */
+export function markdownTextToDoc(text: string): FilledDocument {
+  const blocks = parseMarkdownLines(normalizeLineBreaks(text).split('\n'));
+  return { type: 'doc', content: blocks.length ? blocks : [paragraph([])] };
+}
+
+export function parseMarkdownLines(lines: string[]): DocumentNode[] {
+  return parseBlocks(lines, 0);
+}
+
+interface Reading {
+  node: DocumentNode;
+  /** The first line that does not belong to the node. */
+  end: number;
+}
+
+function parseBlocks(lines: string[], depth: number): DocumentNode[] {
+  const blocks: DocumentNode[] = [];
+  let at = 0;
+  while (at < lines.length) {
+    const line = lines[at]!;
+    if (isBlank(line)) {
+      at += 1;
+      continue;
+    }
+    const { node, end } = readBlock(lines, at, depth);
+    blocks.push(node);
+    at = end;
+  }
+  return blocks;
+}
+
+function readBlock(lines: string[], start: number, depth: number): Reading {
+  const line = lines[start]!;
+  if (depth < DEEPEST_NESTING) {
+    if (isQuote(line)) return readQuote(lines, start, depth);
+    const list = LISTS.find(({ item }) => item.test(line));
+    if (list) return readList(lines, start, depth, list);
+  }
+  const heading = parseHeading(line);
+  return heading ? { node: heading, end: start + 1 } : readParagraph(lines, start);
+}
+
+const isBlank = (line: string) => !line.trim();
+const isQuote = (line: string) => /^\s{0,3}>/.test(line);
+
+function readQuote(lines: string[], start: number, depth: number): Reading {
+  let end = start;
+  while (end < lines.length && (isQuote(lines[end]!) || isBlank(lines[end]!))) end += 1;
+  const quoted = lines.slice(start, end).map((line) => line.replace(/^\s{0,3}>\s?/, ''));
+  const blocks = parseBlocks(quoted, depth + 1);
+  if (!blocks.length) return { node: paragraph([{ type: 'text', text: '>' }]), end };
+  return { node: { type: 'blockquote', content: blocks }, end };
+}
+
+/** A heading needs more than one letter after the usual single space. */
+function parseHeading(line: string): DocumentNode | undefined {
+  const [, marker, rest] = /^\s{0,3}(#{1,3})(\s.*)$/s.exec(line) ?? [];
+  if (!marker || !rest?.slice(2).trim()) return undefined;
+  const first = rest.search(/\S/);
+  const text = rest.slice(rest.slice(first + 1).trim() ? first : first - 1);
+  return { type: 'heading', attrs: { level: marker.length }, content: parseInlineMarkdown(text) };
+}
+
+const LISTS = [
+  { type: 'bulletList', item: /^(\s*)[-*]\s+(.*)$/s },
+  { type: 'orderedList', item: /^(\s*)\d+\.\s+(.*)$/s },
+];
+type ListKind = (typeof LISTS)[number];
+
+function readList(lines: string[], start: number, depth: number, list: ListKind): Reading {
+  const items: DocumentNode[] = [];
+  let at = start;
+  for (let item = list.item.exec(lines[at]!); item; item = list.item.exec(lines[at] ?? '')) {
+    const indent = item[1]!.length;
+    const own = [item[2]!];
+    at += 1;
+    while (at < lines.length && !isBlank(lines[at]!) && !startsNextItem(lines[at]!, indent, list)) {
+      own.push(lines[at]!.replace(new RegExp(`^ {0,${indent + 2}}`), ''));
+      at += 1;
+    }
+    if (at < lines.length && isBlank(lines[at]!)) at += 1;
+    const blocks = parseBlocks(own, depth + 1);
+    items.push({ type: 'listItem', content: blocks.length ? blocks : [paragraph([])] });
+  }
+  return { node: { type: list.type, content: items }, end: at };
+}
+
+function startsNextItem(line: string, indent: number, list: ListKind): boolean {
+  const next = list.item.exec(line);
+  return next !== null && next[1]!.length <= indent;
+}
+
+function readParagraph(lines: string[], start: number): Reading {
+  let end = start + 1;
+  while (end < lines.length && !endsParagraph(lines[end]!)) end += 1;
+  return { node: paragraph(linesToInline(lines.slice(start, end), parseInlineMarkdown)), end };
+}
+
+function endsParagraph(line: string): boolean {
+  return (
+    isBlank(line) ||
+    isQuote(line) ||
+    LISTS.some(({ item }) => item.test(line)) ||
+    parseHeading(line) !== undefined
+  );
+}
+
+const EMPHASIS = [
+  { marker: '**', mark: 'bold' },
+  { marker: '*', mark: 'italic' },
+];
+
+export function parseInlineMarkdown(text: string): DocumentNode[] {
+  const nodes: DocumentNode[] = [];
+  const unclosed = new Set<string>();
+  let at = 0;
+  while (at < text.length) {
+    const emphasis = findEmphasis(text, at, unclosed);
+    if (emphasis) {
+      const inner = parseInlineMarkdown(text.slice(emphasis.from, emphasis.to));
+      nodes.push(...addMarkToNodes(inner, { type: emphasis.mark }));
+      at = emphasis.end;
+    } else {
+      const next = text.indexOf('*', at + 1);
+      const end = next < 0 ? text.length : next;
+      appendText(nodes, text.slice(at, end));
+      at = end;
+    }
+  }
+  return nodes;
+}
+
+/** The emphasis that opens here. `unclosed` keeps the markers that close nowhere further on. */
+function findEmphasis(text: string, at: number, unclosed: Set<string>) {
+  for (const { marker, mark } of EMPHASIS) {
+    if (unclosed.has(marker) || !text.startsWith(marker, at)) continue;
+    const from = at + marker.length;
+    const to = findClosing(text, marker, from);
+    if (to > from) return { mark, from, to, end: to + marker.length };
+    if (to < 0) unclosed.add(marker);
+  }
+  return undefined;
+}
+
+function findClosing(text: string, marker: string, from: number): number {
+  let found = text.indexOf(marker, from);
+  while (found > 0 && text[found - 1] === '\\') found = text.indexOf(marker, found + 1);
+  return found;
+}
+
+function appendText(nodes: DocumentNode[], text: string) {
+  const last = nodes.at(-1);
+  if (last?.type === 'text' && !last.marks) last.text += text;
+  else nodes.push({ type: 'text', text });
+}

@@ -1,0 +1,102 @@
+import { childNodes, type DocumentNode, isDocumentNode, isLeftOut, type MarkdownOptions } from './document';
+
+/** A document, a node or a list of nodes as light Markdown. */
+export function docToMarkdown(value: unknown, options: MarkdownOptions = {}): string {
+  if (Array.isArray(value)) return blocksToMarkdown(wrapInline(value.filter(isDocumentNode)), options).trim();
+  if (!isDocumentNode(value)) return '';
+  if (value.type === 'doc') return docToMarkdown(childNodes(value), options);
+  return nodeToMarkdown(value, options).trim();
+}
+
+export function nodeToMarkdown(node: DocumentNode, options: MarkdownOptions = {}, listIndex = 1): string {
+  if (isLeftOut(node, options)) return '';
+  const blocks = () => blocksToMarkdown(childNodes(node), options);
+  const items = (marker: (index: number) => string) =>
+    childNodes(node)
+      .filter((child) => child.type === 'listItem')
+      .map((item, index) => writeItem(marker(index), blocksToMarkdown(childNodes(item), options)))
+      .join('\n');
+
+  switch (node.type) {
+    case 'doc':
+      return blocks();
+    case 'paragraph':
+      return inlineToMarkdown(node, options).trim();
+    case 'heading':
+      return writeHeading(Number(node.attrs?.level ?? 1), inlineToMarkdown(node, options));
+    case 'blockquote':
+      return writeQuote(blocks());
+    case 'bulletList':
+      return items(() => '- ');
+    case 'orderedList':
+      return items((index) => `${index + 1}. `);
+    case 'listItem':
+      return writeItem(`${listIndex}. `, blocks());
+    default:
+      return blocksToMarkdown(wrapInline(childNodes(node)), options);
+  }
+}
+
+function blocksToMarkdown(nodes: DocumentNode[], options: MarkdownOptions): string {
+  return joinBlocks(nodes.map((node) => nodeToMarkdown(node, options)));
+}
+
+/** Text that stands directly among blocks, gathered into paragraphs. */
+function wrapInline(nodes: DocumentNode[]): DocumentNode[] {
+  const blocks: DocumentNode[] = [];
+  let run: DocumentNode[] | undefined;
+  for (const node of nodes) {
+    if (node.type !== 'text' && node.type !== 'hardBreak') {
+      run = undefined;
+      blocks.push(node);
+    } else if (run) run.push(node);
+    else {
+      run = [node];
+      blocks.push({ type: 'paragraph', content: run });
+    }
+  }
+  return blocks;
+}
+
+const EMPHASIS: Record<string, string> = { bold: '**', italic: '*' };
+
+function inlineToMarkdown(node: DocumentNode, options: MarkdownOptions): string {
+  return childNodes(node)
+    .map((child) => {
+      if (isLeftOut(child, options)) return '';
+      if (child.type === 'hardBreak') return '\n';
+      if (child.type !== 'text') return inlineToMarkdown(child, options);
+      return (child.marks ?? []).reduce(
+        (text, mark) => emphasize(text, EMPHASIS[mark?.type]),
+        child.text ?? '',
+      );
+    })
+    .join('');
+}
+
+// The same writing serves documents and simple HTML.
+
+export function joinBlocks(texts: string[]): string {
+  return texts.filter((text) => text.trim()).join('\n\n');
+}
+
+export function emphasize(text: string, marker = ''): string {
+  return text && marker + text + marker;
+}
+
+export function writeHeading(level: number, text: string): string {
+  const marker = '#'.repeat(Math.min(3, Math.max(1, level || 1)));
+  return text ? `${marker} ${text}` : marker;
+}
+
+export function writeQuote(text: string): string {
+  return mapLines(text, (line) => (line ? `> ${line}` : '>'));
+}
+
+export function writeItem(marker: string, text: string): string {
+  return mapLines(text, (line, index) => (index ? line && `  ${line}` : marker + line));
+}
+
+function mapLines(text: string, write: (line: string, index: number) => string): string {
+  return text.split('\n').map(write).join('\n');
+}

@@ -1,0 +1,58 @@
+import {
+  childNodes,
+  type DocumentNode,
+  type FilledDocument,
+  isDocumentNode,
+  isLeftOut,
+  type PlainTextOptions,
+  parseJson,
+} from './document';
+
+const BLOCKS_OF_TEXT = new Set(['paragraph', 'heading', 'beat', 'blockquote', 'listItem']);
+
+/** The words of a document, its blocks apart by one blank line. Text that is no JSON comes back as it is. */
+export function docToPlainText(value: unknown, options: PlainTextOptions = {}): string {
+  const node = typeof value === 'string' ? parseJson(value) : value;
+  if (node === undefined) return typeof value === 'string' ? value : '';
+  if (!isDocumentNode(node) || !Array.isArray(node.content)) return '';
+
+  const pieces: string[] = [];
+  const endsInBreak = () => pieces.at(-1)?.endsWith('\n') ?? false;
+  const read = (child: DocumentNode) => {
+    if (isLeftOut(child, options)) return;
+    if (child.type === 'text') {
+      if (child.text) pieces.push(String(child.text));
+    } else if (child.type === 'hardBreak') pieces.push('\n');
+    else childNodes(child).forEach(read);
+    if (BLOCKS_OF_TEXT.has(child.type) && !endsInBreak()) pieces.push('\n\n');
+  };
+  childNodes(node).forEach(read);
+  return pieces.join('').trim();
+}
+
+/** One paragraph for every stretch between blank lines; nothing in the text is read as Markdown. */
+export function plainTextToDoc(text: string): FilledDocument {
+  const parts = normalizeLineBreaks(text).split(/\n{2,}/);
+  return { type: 'doc', content: parts.map((part) => paragraph(linesToInline(part.split('\n')))) };
+}
+
+export function plainTextToDocJson(text: string | null | undefined): string | null {
+  return text == null ? null : JSON.stringify(plainTextToDoc(text));
+}
+
+/** Lines as text nodes with hard breaks between them. */
+export function linesToInline(lines: string[], read = plainLine): DocumentNode[] {
+  return lines.flatMap((line, index) => (index ? [{ type: 'hardBreak' }, ...read(line)] : read(line)));
+}
+
+function plainLine(line: string): DocumentNode[] {
+  return line ? [{ type: 'text', text: line }] : [];
+}
+
+export function paragraph(content: DocumentNode[]): DocumentNode {
+  return content.length ? { type: 'paragraph', content } : { type: 'paragraph' };
+}
+
+export function normalizeLineBreaks(text: string): string {
+  return text.replace(/\r\n?/g, '\n');
+}

@@ -1,0 +1,35 @@
+import { type EditorDocument, parseEditorDocument } from './document';
+import { docToMarkdown } from './markdown-writer';
+import { docToPlainText, normalizeLineBreaks, plainTextToDoc } from './plain-text';
+import {
+  decodeHtmlEntities,
+  looksLikeSimpleHtml,
+  simpleHtmlToMarkdown,
+  simpleHtmlToPlainText,
+} from './simple-html';
+
+// Stored rich text is a document or its JSON text; older values are simple HTML or plain text.
+
+export function richTextToPlainText(value: unknown): string {
+  return readRichText(value, docToPlainText, simpleHtmlToPlainText);
+}
+
+export function richTextToMarkdown(value: unknown): string {
+  return readRichText(value, docToMarkdown, simpleHtmlToMarkdown);
+}
+
+export function toEditorDocument(value: unknown): EditorDocument {
+  return parseEditorDocument(value) ?? plainTextToDoc(richTextToPlainText(value));
+}
+
+function readRichText(
+  value: unknown,
+  readDocument: (document: EditorDocument) => string,
+  readHtml: (html: string) => string,
+): string {
+  const document = parseEditorDocument(value);
+  if (document) return readDocument(document);
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value);
+  if (typeof value !== 'string') return '';
+  return looksLikeSimpleHtml(value) ? readHtml(value) : normalizeLineBreaks(decodeHtmlEntities(value)).trim();
+}

@@ -1,0 +1,172 @@
+import { emphasize, joinBlocks, writeHeading, writeItem, writeQuote } from './markdown-writer';
+import { normalizeLineBreaks } from './plain-text';
+
+const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
+export type SimpleHtmlTag = (typeof TAGS)[number];
+
+export type SimpleHtmlToken =
+  { type: 'text'; text: string } | { type: 'open' | 'close' | 'self'; tag: SimpleHtmlTag };
+
+export type SimpleHtmlNode =
+  | { type: 'root'; children: SimpleHtmlNode[] }
+  | { type: 'element'; tag: SimpleHtmlTag; children: SimpleHtmlNode[] }
+  | { type: 'text'; text: string };
+type SimpleHtmlElement = Extract<SimpleHtmlNode, { type: 'element' }>;
+
+const ANY_TAG = new RegExp(`<\\s*(?:/\\s*)?(?:${TAGS.join('|')})\\b`, 'i');
+
+export function looksLikeSimpleHtml(text: string): boolean {
+  return ANY_TAG.test(text);
+}
+
+export function decodeHtmlEntities(text: string): string {
+  return text
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&#39;', "'");
+}
+
+export function parseSimpleHtml(html: string): SimpleHtmlToken[] {
+  const tokens: SimpleHtmlToken[] = [];
+  let at = 0;
+  let close = -1;
+  while (at < html.length) {
+    if (html[at] !== '<') {
+      const next = html.indexOf('<', at);
+      const end = next < 0 ? html.length : next;
+      tokens.push({ type: 'text', text: decodeHtmlEntities(html.slice(at, end)) });
+      at = end;
+      continue;
+    }
+    if (close < at) close = html.indexOf('>', at);
+    if (close < 0) close = html.length;
+    const tag = /^<(\/?)([a-z0-9]+)(?:\s.*?)?(\/?)>$/is.exec(html.slice(at, close + 1));
+    if (!tag) {
+      at += 1;
+      continue;
+    }
+    const [, closing, name, selfClosing] = tag;
+    const known = TAGS.find((candidate) => candidate === name!.toLowerCase());
+    if (known === 'br' || (known && selfClosing)) tokens.push({ type: 'self', tag: known });
+    else if (known) tokens.push({ type: closing ? 'close' : 'open', tag: known });
+    at = close + 1;
+  }
+  return tokens;
+}
+
+/** The tree of a text. An unclosed element ends where its holder ends; text that stands among blocks gets a paragraph. */
+export function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
+  const root: SimpleHtmlNode = { type: 'root', children: [] };
+  const open: SimpleHtmlElement[] = [];
+  for (const token of parseSimpleHtml(html)) {
+    if (token.type === 'close') {
+      const index = open.findLastIndex((element) => element.tag === token.tag);
+      if (index >= 0) open.length = index;
+      continue;
+    }
+    if (token.type === 'open') endBefore(token.tag, open);
+    const node: SimpleHtmlNode =
+      token.type === 'text' ? { ...token } : { type: 'element', tag: token.tag, children: [] };
+    (open.at(-1) ?? root).children.push(node);
+    if (token.type === 'open') open.push(node as SimpleHtmlElement);
+  }
+  return withParagraphs(root);
+}
+
+const INLINE = new Set<SimpleHtmlTag>(['br', 'strong', 'b', 'em', 'i']);
+const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
+
+/** Ends the elements that a new one cannot stand in: a paragraph holds no block, an item no item of its own list. */
+function endBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
+  if (INLINE.has(tag)) return;
+  const ended = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
+  const holders = tag === 'li' ? ['ul', 'ol'] : ['li', 'blockquote'];
+  const holder = open.findLastIndex((element) => holders.includes(element.tag));
+  const index = open.findIndex((element, position) => position > holder && ended.includes(element.tag));
+  if (index >= 0) open.length = index;
+}
+
+function withParagraphs(node: SimpleHtmlNode): SimpleHtmlNode {
+  if (node.type === 'text') return node;
+  const children = node.children.map(withParagraphs);
+  const holdsBlocks = node.type === 'root' || node.tag === 'li' || node.tag === 'blockquote';
+  return { ...node, children: holdsBlocks ? gatherInline(children) : children };
+}
+
+function gatherInline(nodes: SimpleHtmlNode[]): SimpleHtmlNode[] {
+  const blocks: SimpleHtmlNode[] = [];
+  let run: SimpleHtmlNode[] | undefined;
+  for (const node of nodes) {
+    const isInline = node.type === 'text' || (node.type === 'element' && INLINE.has(node.tag));
+    if (!isInline) {
+      run = undefined;
+      blocks.push(node);
+    } else if (run) run.push(node);
+    else {
+      run = [node];
+      blocks.push({ type: 'element', tag: 'p', children: run });
+    }
+  }
+  return blocks;
+}
+
+export function htmlNodeToMarkdown(node: SimpleHtmlNode, listIndex = 1): string {
+  if (node.type === 'text') return normalizeLineBreaks(node.text);
+  const blocks = () => childrenToMarkdown(node);
+  if (node.type === 'root') return blocks();
+  const inline = () => inlineToMarkdown(node).trim();
+  const items = (marker: (index: number) => string) =>
+    node.children
+      .filter((child) => child.type === 'element' && child.tag === 'li')
+      .map((item, index) => writeItem(marker(index), childrenToMarkdown(item as SimpleHtmlElement)))
+      .join('\n');
+
+  switch (node.tag) {
+    case 'h1':
+    case 'h2':
+    case 'h3':
+      return writeHeading(Number(node.tag[1]), inline());
+    case 'blockquote':
+      return writeQuote(blocks());
+    case 'ul':
+      return items(() => '- ');
+    case 'ol':
+      return items((index) => `${index + 1}. `);
+    case 'li':
+      return writeItem(`${listIndex}. `, blocks());
+    default:
+      return inline();
+  }
+}
+
+function childrenToMarkdown(node: { children: SimpleHtmlNode[] }): string {
+  return joinBlocks(node.children.map((child) => htmlNodeToMarkdown(child)));
+}
+
+const EMPHASIS: Partial<Record<SimpleHtmlTag, string>> = { strong: '**', b: '**', em: '*', i: '*' };
+
+function inlineToMarkdown(element: SimpleHtmlElement): string {
+  return element.children
+    .map((child) => {
+      if (child.type !== 'element') return htmlNodeToMarkdown(child);
+      return child.tag === 'br' ? '\n' : emphasize(inlineToMarkdown(child), EMPHASIS[child.tag]);
+    })
+    .join('');
+}
+
+export function simpleHtmlToMarkdown(html: string): string {
+  return htmlNodeToMarkdown(buildSimpleHtmlTree(html)).trim();
+}
+
+export function simpleHtmlToPlainText(html: string): string {
+  return simpleHtmlToMarkdown(html)
+    .replace(/^#{1,3}\s+/gm, '')
+    .replace(/^>\s/gm, '')
+    .replace(/^[ \t]*(?:[-*]|\d+\.)\s+/gm, '')
+    .replaceAll('**', '')
+    .replaceAll('*', '')
+    .trim();
+}
