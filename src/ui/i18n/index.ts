@@ -1,0 +1,68 @@
+import { createInstance, type InitOptions } from 'i18next';
+import { convertRaTranslationsToI18next } from 'ra-i18n-i18next';
+import englishMessages from 'ra-language-english';
+import type { I18nProvider } from 'react-admin';
+import { pageStore } from '../shell/page-store';
+
+type Texts = { [name: string]: string | Texts };
+type Language = 'en' | 'uk';
+
+export const availableLocales: { locale: Language; name: string }[] = [
+  { locale: 'en', name: 'English' },
+  { locale: 'uk', name: 'Українська' },
+];
+
+/** One file per family of keys: `chat.composer.send` stands in `chat.json`. */
+const families = import.meta.glob<Texts>('./locales/*/*.json', { eager: true, import: 'default' });
+
+function textsOf(language: Language): Texts {
+  const folder = `./locales/${language}/`;
+  const own = Object.entries(families).filter(([file]) => file.startsWith(folder));
+  return Object.fromEntries(own.map(([file, texts]) => [file.slice(folder.length, -'.json'.length), texts]));
+}
+
+export const enMessages = { app: textsOf('en') };
+export const ukMessages = { app: textsOf('uk') };
+
+/** The frame's own messages, which exist in English only. */
+const adminMessages = convertRaTranslationsToI18next(englishMessages) as { ra: Texts };
+
+const resourcesOf = (messages: { app: Texts }) => ({
+  ra: adminMessages.ra,
+  ...messages,
+  translation: { ra: adminMessages.ra },
+});
+
+const resources = { en: resourcesOf(enMessages), uk: resourcesOf(ukMessages) };
+
+export const i18nOptions: InitOptions = {
+  resources,
+  lng: 'en',
+  fallbackLng: 'en',
+  defaultNS: 'app',
+  fallbackNS: 'translation',
+  ns: Object.keys(resources.en),
+  interpolation: { escapeValue: false },
+};
+
+/**
+ * Looks every text of the pages up: in the writer's language, then in English. All texts are part of the page, so
+ * that they are there before its first screen.
+ */
+export function createTexts(language: string): I18nProvider {
+  const i18next = createInstance();
+  i18next.init({ ...i18nOptions, lng: language, initAsync: false });
+  return {
+    translate: (key, options) => {
+      const { _: defaultValue, smart_count: count, ...rest } = options ?? {};
+      return String(i18next.t(key, { defaultValue, count, ...rest }));
+    },
+    changeLocale: async (locale) => {
+      await i18next.changeLanguage(locale);
+    },
+    getLocale: () => i18next.language,
+    getLocales: () => availableLocales,
+  };
+}
+
+export const texts = createTexts(pageStore.getItem<string>('locale') ?? 'en');

@@ -1,0 +1,135 @@
+import InfoOutlined from '@mui/icons-material/InfoOutlined';
+import {
+  Box,
+  ButtonBase,
+  FormLabel,
+  IconButton,
+  Popover,
+  type SxProps,
+  type Theme,
+  Tooltip,
+} from '@mui/material';
+import Typography from '@mui/material/Typography';
+import { type ReactNode, useState } from 'react';
+import { useTranslate } from 'react-admin';
+
+export interface LabeledFieldProps {
+  staticLabel?: string;
+  /** The name of the field, which the label points at. */
+  source: string;
+  children: ReactNode;
+  helperDescription?: ReactNode;
+  infoPopover?: ReactNode;
+  /** Shown only together with its tooltip. */
+  endIcon?: ReactNode;
+  endIconTooltip?: string;
+  endIconAriaLabel?: string;
+  onEndIconClick?: () => void;
+  onLabelClick?: () => void;
+  labelButtonAriaLabel?: string;
+  headerActions?: ReactNode;
+  sx?: SxProps<Theme>;
+  className?: string;
+}
+
+/** A form field under a label of its own, with room for help and controls beside the label. */
+export function LabeledField(props: LabeledFieldProps) {
+  const { source, staticLabel, children, helperDescription, infoPopover, sx, className } = props;
+  const [infoAnchor, setInfoAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <Box sx={sx} className={className}>
+      {staticLabel && <Header {...props} staticLabel={staticLabel} onInfo={setInfoAnchor} />}
+      {helperDescription && (
+        <Typography variant="body2" color="text.secondary" sx={{ mb: 0.5 }}>
+          {helperDescription}
+        </Typography>
+      )}
+      {children}
+      {infoPopover && (
+        <Popover
+          id={infoAnchor ? `info-popover-${source}` : undefined}
+          open={Boolean(infoAnchor)}
+          anchorEl={infoAnchor}
+          onClose={() => setInfoAnchor(null)}
+          anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+          slotProps={{ paper: { sx: { maxWidth: 400, p: 2 } } }}
+        >
+          {infoPopover}
+        </Popover>
+      )}
+    </Box>
+  );
+}
+
+type HeaderProps = LabeledFieldProps & { staticLabel: string; onInfo: (button: HTMLElement) => void };
+
+function Header({ source, staticLabel, infoPopover, headerActions, onInfo, ...props }: HeaderProps) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, minHeight: 32 }}>
+      <Label
+        source={source}
+        text={staticLabel}
+        onClick={props.onLabelClick}
+        name={props.labelButtonAriaLabel}
+      />
+      {infoPopover && (
+        <IconButton
+          size="small"
+          aria-label={translate('system.common.moreInformation')}
+          onClick={(event) => {
+            event.stopPropagation();
+            onInfo(event.currentTarget);
+          }}
+        >
+          <InfoOutlined fontSize="small" />
+        </IconButton>
+      )}
+      <EndIcon {...props} />
+      {headerActions && <Box sx={{ ml: 'auto' }}>{headerActions}</Box>}
+    </Box>
+  );
+}
+
+function Label(props: { source: string; text: string; name?: string; onClick?: () => void }) {
+  const { source, text, name, onClick } = props;
+  if (!onClick) return <FormLabel htmlFor={source}>{text}</FormLabel>;
+  return (
+    <ButtonBase
+      onClick={onClick}
+      aria-label={name}
+      sx={{ borderRadius: 1, px: 0.5, '&:hover': { backgroundColor: 'action.hover' } }}
+    >
+      <FormLabel component="span">{text}</FormLabel>
+    </ButtonBase>
+  );
+}
+
+function EndIcon({
+  endIcon,
+  endIconTooltip,
+  endIconAriaLabel,
+  onEndIconClick,
+}: Pick<LabeledFieldProps, 'endIcon' | 'endIconTooltip' | 'endIconAriaLabel' | 'onEndIconClick'>) {
+  if (!endIcon || !endIconTooltip) return null;
+  return (
+    <Tooltip title={endIconTooltip}>
+      {onEndIconClick ? (
+        <IconButton
+          size="small"
+          aria-label={endIconAriaLabel ?? endIconTooltip}
+          onClick={(event) => {
+            event.stopPropagation();
+            onEndIconClick();
+          }}
+        >
+          {endIcon}
+        </IconButton>
+      ) : (
+        <Box component="span" sx={{ display: 'inline-flex' }}>
+          {endIcon}
+        </Box>
+      )}
+    </Tooltip>
+  );
+}

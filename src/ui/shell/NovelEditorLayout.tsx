@@ -1,0 +1,28 @@
+import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+
+interface NovelEditorLayoutState {
+  /** The writer is dragging the sidebar's edge. */
+  isResizing: boolean;
+  setIsResizing: (isResizing: boolean) => void;
+  /** Where the edge is while it is dragged; otherwise `sidebarWidth` of the UI state counts. */
+  realtimeSidebarWidth: number;
+  setRealtimeSidebarWidth: (width: number) => void;
+}
+
+const NovelEditorLayoutContext = createContext<NovelEditorLayoutState | null>(null);
+
+export function NovelEditorLayout({ children }: { children: ReactNode }) {
+  const [isResizing, setIsResizing] = useState(false);
+  const [realtimeSidebarWidth, setRealtimeSidebarWidth] = useState(0);
+  const value = useMemo(
+    () => ({ isResizing, setIsResizing, realtimeSidebarWidth, setRealtimeSidebarWidth }),
+    [isResizing, realtimeSidebarWidth],
+  );
+  return <NovelEditorLayoutContext.Provider value={value}>{children}</NovelEditorLayoutContext.Provider>;
+}
+
+export function useNovelEditorLayout(): NovelEditorLayoutState {
+  const state = useContext(NovelEditorLayoutContext);
+  if (!state) throw new Error('useNovelEditorLayout must be used within a NovelEditorLayout');
+  return state;
+}

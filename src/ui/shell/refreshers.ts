@@ -1,0 +1,69 @@
+import { type Query, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
+import { useRefresh } from 'react-admin';
+import { useMatch } from 'react-router';
+import { bridge } from './bridge';
+
+/** The novel that the page's location names, whatever the screen. */
+export function useOpenNovelId(): string | null {
+  return useMatch('/novels/:novelId/*')?.params.novelId ?? null;
+}
+
+/** Lore that belongs to a series has no novel and may show in any. */
+export function LoreChangeRefresher() {
+  const novelId = useOpenNovelId();
+  const refresh = useRefresh();
+  useEffect(() => {
+    if (!novelId) return;
+    return bridge.loreEvents?.onChange((change) => {
+      if (!change.novelId || change.novelId === novelId) refresh();
+    });
+  }, [novelId, refresh]);
+  return null;
+}
+
+export function NoteChangeRefresher() {
+  const novelId = useOpenNovelId();
+  const refresh = useRefresh();
+  useEffect(() => {
+    if (!novelId) return;
+    return bridge.noteEvents?.onChange((change) => {
+      if (change.novelId === novelId) refresh();
+    });
+  }, [novelId, refresh]);
+  return null;
+}
+
+const burstPause = 150;
+
+/** Chat tools change the structure in bursts: one refresh follows the last change. */
+export function NovelStructureRefresher() {
+  const novelId = useOpenNovelId();
+  const refresh = useRefresh();
+  const client = useQueryClient();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    if (!novelId) return;
+    const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
+      client.invalidateQueries({ predicate: (query) => showsStructureOf(change.novelId, query) });
+      if (change.novelId !== novelId) return;
+      clearTimeout(timer.current);
+      timer.current = setTimeout(refresh, burstPause);
+    });
+    return () => {
+      unsubscribe?.();
+      clearTimeout(timer.current);
+    };
+  }, [novelId, refresh, client]);
+  return null;
+}
+
+function showsStructureOf(novelId: string, { queryKey }: Query): boolean {
+  const [resource, operation, params] = queryKey as [
+    string,
+    string,
+    { id?: string; filter?: { novelId?: string } }?,
+  ];
+  if (resource === 'acts' && operation === 'getList') return params?.filter?.novelId === novelId;
+  return resource === 'novels' && operation === 'getOne' && params?.id === novelId;
+}

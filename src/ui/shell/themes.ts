@@ -1,0 +1,294 @@
+import { blueGrey as darkScale, pink, orange as warningScale } from '@mui/material/colors';
+import { alpha, type Theme } from '@mui/material/styles';
+import { deepmerge } from '@mui/utils';
+import { defaultTheme, type RaThemeOptions } from 'react-admin';
+import { colorScales, neutralColors } from './colors';
+
+interface BlockColors {
+  main: string;
+  light: string;
+  lighter: string;
+}
+
+type HighlightName = 'yellow' | 'red' | 'purple' | 'blue' | 'green';
+
+/** What the editor's own blocks and marks are drawn with: `theme.palette.custom`. */
+export interface EditorColors {
+  beatBlockBackground: BlockColors;
+  loreBlockBackground: BlockColors;
+  highlights: Record<HighlightName, { backgroundColor: string; color: string }>;
+}
+
+declare module '@mui/material/styles' {
+  interface Palette {
+    custom: EditorColors;
+  }
+  interface PaletteOptions {
+    custom?: EditorColors;
+  }
+}
+
+const { yellow, red, purple, blue, green, slate, stone, amber } = colorScales;
+const highlightScales = { yellow, red, purple, blue, green };
+
+/** A pale tint under dark text, or a translucent one under pale text. */
+function highlights(background: 200 | 'A200', text: 900 | 100): EditorColors['highlights'] {
+  const entries = Object.entries(highlightScales).map(([name, scale]) => [
+    name,
+    { backgroundColor: scale[background], color: scale[text] },
+  ]);
+  return Object.fromEntries(entries);
+}
+
+const fontFamily = 'Roboto, Helvetica, Arial, sans-serif';
+const button = '&.main-nav-button';
+const focusRing = (theme: Theme) => `2px solid ${theme.palette.primary.light}`;
+
+const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
+  typography: { fontFamily },
+  components: {
+    MuiCssBaseline: {
+      styleOverrides: (theme: Theme) => ({
+        ':focus-visible': { outline: focusRing(theme), outlineOffset: 2 },
+        '.ProseMirror:focus-visible, input:focus-visible, textarea:focus-visible': { outline: 'none' },
+        body: { scrollbarColor: `${theme.palette.action.disabled} transparent` },
+      }),
+    },
+    MuiButtonBase: {
+      defaultProps: { disableRipple: true },
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({
+          '&.Mui-focusVisible': { outline: focusRing(theme), outlineOffset: 2 },
+        }),
+      },
+    },
+    RaToolbar: { styleOverrides: { root: { backgroundColor: 'transparent', boxShadow: 'none' } } },
+    MuiToolbar: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({ [theme.breakpoints.up('sm')]: { minHeight: 70 } }),
+      },
+    },
+    MuiTextField: { defaultProps: { variant: 'outlined' } },
+    MuiFormControl: { defaultProps: { variant: 'outlined' } },
+    MuiFormLabel: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({
+          display: 'block',
+          color: theme.palette.text.secondary,
+          fontWeight: 500,
+          textTransform: 'uppercase',
+          fontSize: '0.75rem',
+        }),
+      },
+    },
+    MuiMenuItem: { styleOverrides: { root: { fontSize: '0.875rem' } } },
+    MuiButton: {
+      styleOverrides: {
+        root: {
+          height: 40,
+          minWidth: 40,
+          fontSize: '0.85rem',
+          textTransform: 'none',
+          [button]: { borderRadius: 20 },
+          '&.icon-only .MuiButton-startIcon': { marginRight: 0 },
+        },
+      },
+    },
+    MuiIconButton: {
+      styleOverrides: { sizeMedium: { width: 40, height: 40 }, sizeSmall: { width: 32, height: 32 } },
+    },
+  },
+});
+
+/** What both themes share but for its colours, which come from the theme itself. */
+const barsAndTabs = {
+  MuiAppBar: {
+    styleOverrides: {
+      root: ({ theme }: { theme: Theme }) => ({ borderBottom: `1px solid ${theme.palette.divider}` }),
+    },
+  },
+  MuiTabs: {
+    styleOverrides: {
+      root: ({ theme }: { theme: Theme }) => ({
+        color: 'inherit',
+        minHeight: 40,
+        borderBottom: `1px solid ${theme.palette.divider}`,
+      }),
+    },
+  },
+  MuiTab: {
+    styleOverrides: {
+      root: ({ theme }: { theme: Theme }) => ({
+        minHeight: 40,
+        textTransform: 'none',
+        '&:hover': { backgroundColor: theme.palette.action.hover },
+      }),
+    },
+  },
+};
+
+/** The gap in an outline is measured by a hidden copy of the label: it is written in the same letters. */
+const outlineGap = { '& legend': { textTransform: 'uppercase', fontWeight: 600 } };
+
+const inputLabel = (color: string) => ({
+  styleOverrides: { root: { textTransform: 'uppercase', fontWeight: 600, fontSize: '1rem', color } },
+});
+
+const alert = (color: string, opacity: number) => ({
+  styleOverrides: { root: { backgroundColor: alpha(color, opacity) } },
+});
+
+export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
+  palette: {
+    mode: 'light',
+    primary: {
+      light: neutralColors[700],
+      main: neutralColors[800],
+      dark: neutralColors[900],
+      contrastText: '#ffffff',
+    },
+    text: { disabled: neutralColors[700] },
+    custom: {
+      beatBlockBackground: {
+        main: neutralColors[100],
+        light: neutralColors[200],
+        lighter: neutralColors[300],
+      },
+      loreBlockBackground: { main: slate[100], light: slate[700], lighter: slate[400] },
+      highlights: highlights(200, 900),
+    },
+  },
+  components: {
+    ...barsAndTabs,
+    MuiAlert: alert(amber[500], 0.25),
+    MuiInputLabel: inputLabel(neutralColors[800]),
+    MuiInputBase: { styleOverrides: { root: { color: slate[900] } } },
+    MuiOutlinedInput: {
+      styleOverrides: {
+        root: {
+          ...outlineGap,
+          '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
+            borderColor: neutralColors[700],
+          },
+        },
+      },
+    },
+    MuiButton: {
+      styleOverrides: {
+        outlined: {
+          borderColor: neutralColors[400],
+          backgroundColor: '#ffffff',
+          color: neutralColors[800],
+          '&:hover': { backgroundColor: neutralColors[200], borderColor: neutralColors[400] },
+        },
+        text: ({ theme }: { theme: Theme }) => ({
+          [button]: {
+            color: theme.palette.text.secondary,
+            '&:hover': { backgroundColor: neutralColors[300] },
+          },
+        }),
+        contained: {
+          [button]: {
+            backgroundColor: neutralColors[800],
+            color: '#ffffff',
+            '&:hover': { backgroundColor: neutralColors[900] },
+          },
+        },
+      },
+    },
+  },
+});
+
+/** On a dark page the primary colour carries text; what is itself drawn in it takes a lighter step to be seen. */
+const drawnInPrimary = { '&.MuiButton-colorPrimary': { color: darkScale[300] } };
+const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
+
+export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
+  palette: {
+    mode: 'dark',
+    primary: {
+      light: darkScale[400],
+      main: darkScale[700],
+      dark: darkScale[600],
+      contrastText: darkScale[50],
+    },
+    secondary: { light: '#6ec6ff', main: blue[800], contrastText: darkScale[50] },
+    background: { default: neutralColors[900], paper: neutralColors[800] },
+    warning: { main: warningScale[100], light: warningScale[400], dark: pink[900], contrastText: pink[900] },
+    text: { secondary: darkScale[400], disabled: darkScale[700] },
+    custom: {
+      beatBlockBackground: {
+        main: alpha(slate[900], 0.5),
+        light: alpha(slate[700], 0.2),
+        lighter: slate[700],
+      },
+      loreBlockBackground: { main: alpha(stone[700], 0.5), light: stone[300], lighter: stone[600] },
+      highlights: highlights('A200', 100),
+    },
+  },
+  components: {
+    ...barsAndTabs,
+    MuiAlert: alert(amber[600], 0.4),
+    MuiToggleButton: {
+      styleOverrides: {
+        root: {
+          '&.Mui-selected': { color: darkScale[900], backgroundColor: darkScale[300] },
+          '&.Mui-selected:hover': { backgroundColor: darkScale[100] },
+        },
+      },
+    },
+    MuiInputLabel: inputLabel(darkScale[400]),
+    MuiInputBase: { styleOverrides: { root: { color: slate[100] } } },
+    MuiOutlinedInput: {
+      styleOverrides: {
+        root: {
+          ...outlineGap,
+          backgroundColor: alpha(darkScale[800], 0.5),
+          '&:hover': { backgroundColor: darkScale.A700 },
+          '& .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[800] },
+          '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
+            borderColor: darkScale[700],
+          },
+        },
+      },
+    },
+    MuiButton: {
+      styleOverrides: {
+        outlined: {
+          backgroundColor: alpha(darkScale[800], 0.5),
+          color: darkScale[300],
+          borderColor: darkScale[700],
+          '&:hover': { backgroundColor: darkScale[700], borderColor: darkScale[700] },
+        },
+        text: {
+          ...drawnInPrimary,
+          [button]: {
+            color: darkScale[400],
+            '&:hover': { backgroundColor: darkScale.A700, color: darkScale[100] },
+          },
+        },
+        contained: {
+          [button]: {
+            backgroundColor: darkScale[800],
+            color: '#ffffff',
+            '&:hover': { backgroundColor: darkScale[700] },
+          },
+        },
+      },
+    },
+    MuiCheckbox: markedInPrimary,
+    MuiRadio: markedInPrimary,
+    MuiSwitch: {
+      styleOverrides: {
+        colorPrimary: {
+          '&.Mui-checked': {
+            color: darkScale[300],
+            '& + .MuiSwitch-track': { backgroundColor: darkScale[400] },
+          },
+        },
+      },
+    },
+    MuiLink: { styleOverrides: { root: { color: darkScale[300] } } },
+    MuiCircularProgress: { styleOverrides: { colorPrimary: { color: darkScale[400] } } },
+  },
+});
