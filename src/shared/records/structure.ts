@@ -66,6 +66,14 @@ const headingInput = {
   position: headingFields.position.default(0),
 };
 
+/** A heading that never said so counts in the numbering. */
+const numerated = {
+  numerate: z
+    .boolean()
+    .nullish()
+    .transform((numerate) => numerate ?? true),
+};
+
 export const ChapterInput = z.object({ ...headingInput, actId: z.string() });
 export type ChapterInput = z.input<typeof ChapterInput>;
 
@@ -77,6 +85,7 @@ export type ChapterPatch = z.infer<typeof ChapterPatch>;
 
 export const Chapter = z.object({
   ...ChapterInput.shape,
+  ...numerated,
   ...stored,
   title: z.string(),
   scenes: z.array(Scene).optional(),
@@ -93,5 +102,10 @@ export const ActPatch = z.object({
 });
 export type ActPatch = z.infer<typeof ActPatch>;
 
-export const Act = z.object({ ...ActInput.shape, ...stored, chapters: z.array(Chapter).optional() });
+export const Act = z.object({
+  ...ActInput.shape,
+  ...numerated,
+  ...stored,
+  chapters: z.array(Chapter).optional(),
+});
 export type Act = z.infer<typeof Act>;
