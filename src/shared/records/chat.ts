@@ -1,0 +1,267 @@
+import { z } from 'zod';
+import { DateTime } from './common';
+import { ModelConfig, ProviderKey, ReasoningEffort } from './models';
+
+const times = { createdAt: DateTime, updatedAt: DateTime };
+const id = { id: z.string() };
+const text = z.string().nullish();
+
+export const ChatConversationKind = z.enum(['standard', 'character']);
+export type ChatConversationKind = z.infer<typeof ChatConversationKind>;
+
+/** In the order of the attachment picker's tabs. */
+export const ChatAttachmentType = z.enum(['loreEntry', 'note', 'scene', 'chapter', 'act', 'novel']);
+export type ChatAttachmentType = z.infer<typeof ChatAttachmentType>;
+
+export const ChatMessageRole = z.enum(['system', 'user', 'assistant', 'tool']);
+export type ChatMessageRole = z.infer<typeof ChatMessageRole>;
+
+export const ChatToolInvocationStatus = z.enum(['preparing', 'running', 'completed', 'canceled', 'error']);
+export type ChatToolInvocationStatus = z.infer<typeof ChatToolInvocationStatus>;
+
+export const ChatAttachmentRef = z.object({ type: ChatAttachmentType, entityId: z.string() });
+export type ChatAttachmentRef = z.infer<typeof ChatAttachmentRef>;
+
+export const ChatSessionSelection = z.object({
+  promptId: z.string().nullable(),
+  modelConfig: ModelConfig.nullable(),
+  reasoningEffort: ReasoningEffort.nullish(),
+});
+export type ChatSessionSelection = z.infer<typeof ChatSessionSelection>;
+
+// Conversations
+
+const conversationFields = {
+  novelId: text,
+  title: z.string().optional(),
+  /** The writer named the chat; automatic titles leave it alone. */
+  userRenamed: z.boolean().optional(),
+  kind: ChatConversationKind.optional(),
+  characterLoreEntryId: text,
+  characterName: text,
+  promptId: text,
+  providerConnectionId: text,
+  modelId: text,
+  summary: text,
+  activeBranchId: text,
+  permanentAttachments: z.array(ChatAttachmentRef).optional(),
+};
+
+export const ChatConversationInput = z.object(conversationFields);
+export type ChatConversationInput = z.infer<typeof ChatConversationInput>;
+
+export const ChatConversationPatch = ChatConversationInput;
+export type ChatConversationPatch = ChatConversationInput;
+
+export const ChatConversation = z.object({
+  ...conversationFields,
+  ...id,
+  novelId: z.string().nullable(),
+  title: z.string(),
+  userRenamed: z.boolean(),
+  kind: ChatConversationKind.default('standard'),
+  characterLoreEntryId: z.string().nullable(),
+  ...times,
+});
+export type ChatConversation = z.infer<typeof ChatConversation>;
+
+/** A row of the conversation list. */
+export const ChatConversationSummary = z.object({
+  ...id,
+  title: z.string(),
+  novelId: z.string().nullable(),
+  novelTitle: z.string().nullable(),
+  kind: ChatConversationKind.default('standard'),
+  characterLoreEntryId: text,
+  characterName: text,
+  activeBranchId: text,
+  userRenamed: z.boolean(),
+  ...times,
+  lastMessageAt: DateTime.nullable(),
+});
+export type ChatConversationSummary = z.infer<typeof ChatConversationSummary>;
+
+// Branches
+
+export const ChatBranchInput = z.object({
+  conversationId: z.string(),
+  /** None for a root branch. */
+  parentBranchId: text,
+  /** The parent's message after which this branch goes on. */
+  forkedFromMessageId: text,
+  title: text,
+});
+export type ChatBranchInput = z.infer<typeof ChatBranchInput>;
+
+export const ChatBranchPatch = ChatBranchInput.partial();
+export type ChatBranchPatch = z.infer<typeof ChatBranchPatch>;
+
+export const ChatBranch = z.object({ ...ChatBranchInput.shape, ...id, ...times });
+export type ChatBranch = z.infer<typeof ChatBranch>;
+
+/** A place in a conversation where branches offer alternatives. */
+export const ChatBranchSlot = z.object({
+  slotId: z.string(),
+  anchorMessageId: z.string(),
+  selectedVariantBranchId: z.string(),
+  variantBranchIds: z.array(z.string()).min(2),
+});
+export type ChatBranchSlot = z.infer<typeof ChatBranchSlot>;
+
+// Messages
+
+const count = z.number().optional();
+
+/** What was used for an answer, as shown below it. */
+export const ChatGenerationInfo = z.object({
+  prompt: z.object({ promptId: text, promptName: text }).optional(),
+  model: z
+    .object({
+      connectionId: text,
+      connectionName: text,
+      providerKey: ProviderKey.nullish(),
+      providerName: text,
+      modelId: text,
+      modelLabel: text,
+    })
+    .optional(),
+  usage: z.object({ promptTokens: count, contextLength: count, percentUsed: count }).optional(),
+});
+export type ChatGenerationInfo = z.infer<typeof ChatGenerationInfo>;
+
+/** An open record: keys that are not named here stay in it. */
+export const ChatMessageMetadata = z.looseObject({
+  reasoningText: z.string().optional(),
+  reasoning: z.union([z.string(), z.object({ text: z.string().optional() })]).optional(),
+  tokenUsage: z
+    .looseObject({
+      promptTokens: count,
+      predictedTokens: count,
+      totalTokens: count,
+      contextLength: count,
+      tokensPerSecond: count,
+      stopReason: z.string().optional(),
+    })
+    .optional(),
+  generationInfo: ChatGenerationInfo.optional(),
+  /** The reply and the question that this message regenerates. */
+  regeneration: z.object({ sourceAssistantMessageId: text, sourceUserMessageId: text }).optional(),
+  edited: z
+    .object({ editedAt: DateTime, kind: z.enum(['in_place', 'regenerated']), sourceMessageId: text })
+    .optional(),
+});
+export type ChatMessageMetadata = z.infer<typeof ChatMessageMetadata>;
+
+export const ChatMessageInput = z.object({
+  conversationId: z.string(),
+  branchId: z.string(),
+  role: ChatMessageRole,
+  content: z.string(),
+  toolCallsJson: z.unknown().optional(),
+  metadataJson: ChatMessageMetadata.nullish(),
+  /** An answer that an edit has overtaken. */
+  isStale: z.boolean().optional(),
+});
+export type ChatMessageInput = z.infer<typeof ChatMessageInput>;
+
+export const ChatMessagePatch = ChatMessageInput.partial();
+export type ChatMessagePatch = z.infer<typeof ChatMessagePatch>;
+
+export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...id, isStale: z.boolean(), ...times });
+export type ChatMessage = z.infer<typeof ChatMessage>;
+
+export const ChatMessageAttachmentInput = z.object({
+  messageId: z.string(),
+  type: ChatAttachmentType,
+  entityId: z.string(),
+  /** The entity as it was when the message was sent. */
+  snapshotJson: z.unknown().optional(),
+});
+export type ChatMessageAttachmentInput = z.infer<typeof ChatMessageAttachmentInput>;
+
+export const ChatMessageAttachmentPatch = ChatMessageAttachmentInput.partial();
+export type ChatMessageAttachmentPatch = z.infer<typeof ChatMessageAttachmentPatch>;
+
+export const ChatMessageAttachment = z.object({ ...ChatMessageAttachmentInput.shape, ...id });
+export type ChatMessageAttachment = z.infer<typeof ChatMessageAttachment>;
+
+export const ChatToolInvocationInput = z.object({
+  messageId: z.string(),
+  branchId: z.string(),
+  toolName: z.string(),
+  argsJson: z.unknown().optional(),
+  resultJson: z.unknown().optional(),
+  status: ChatToolInvocationStatus,
+  error: text,
+});
+export type ChatToolInvocationInput = z.infer<typeof ChatToolInvocationInput>;
+
+export const ChatToolInvocationPatch = ChatToolInvocationInput.partial();
+export type ChatToolInvocationPatch = z.infer<typeof ChatToolInvocationPatch>;
+
+export const ChatToolInvocation = z.object({ ...ChatToolInvocationInput.shape, ...id, ...times });
+export type ChatToolInvocation = z.infer<typeof ChatToolInvocation>;
+
+// Answers of the chat's operations
+
+const changed = {
+  branch: ChatBranch,
+  conversation: ChatConversation,
+  attachments: z.array(ChatAttachmentRef),
+};
+
+export const ChatRegenerationPlan = z.object({
+  ...changed,
+  text: z.string(),
+  promptId: z.string().nullable(),
+  modelConfig: ModelConfig.nullable(),
+  sourceAssistantMessageId: z.string(),
+  sourceUserMessageId: z.string(),
+});
+export type ChatRegenerationPlan = z.infer<typeof ChatRegenerationPlan>;
+
+export const ChatEditMessageResult = z.object(changed);
+export type ChatEditMessageResult = z.infer<typeof ChatEditMessageResult>;
+
+export const ChatDeleteFromMessageResult = z.object({
+  conversation: ChatConversation,
+  activeBranchId: z.string().nullable(),
+  anchorMessageId: text,
+  deletedBranchIds: z.array(z.string()).optional(),
+});
+export type ChatDeleteFromMessageResult = z.infer<typeof ChatDeleteFromMessageResult>;
+
+// Token estimates
+
+interface EstimateRequest {
+  text: string;
+  attachments?: ChatAttachmentRef[];
+  modelConfig?: ModelConfig | null;
+  promptId?: string | null;
+}
+
+export interface ChatTokenEstimateRequest extends EstimateRequest {
+  conversationId: string;
+  branchId: string;
+}
+
+/** For a message that belongs to no conversation yet. */
+export interface ChatDraftTokenEstimateRequest extends EstimateRequest {
+  novelId?: string | null;
+}
+
+export interface TokenEstimate {
+  promptTokens?: number | null;
+  messageTokens?: number | null;
+  attachmentTokens?: number | null;
+  systemTokens?: number | null;
+  toolTokens?: number | null;
+  contextLength?: number | null;
+  contextLengthSource?: 'runtime' | 'max' | 'unknown';
+  providerKey?: ProviderKey;
+  modelId?: string;
+  /** False when the model's own tokenizer counted. */
+  isEstimate?: boolean;
+}
+
+export { LoreMatch, LoreMatchSyncRequest } from './lore-matches';

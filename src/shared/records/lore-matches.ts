@@ -1,0 +1,33 @@
+import { z } from 'zod';
+import { LoreMatchSourceType } from './lore';
+
+const found = {
+  loreEntryId: z.string(),
+  /** UTF-16 offsets in the scanned text, the end exclusive. */
+  startIndex: z.number(),
+  endIndex: z.number(),
+  /** The text as it stands there. */
+  matchedText: z.string(),
+  /** Placed by the writer rather than found. */
+  isManual: z.boolean().default(false),
+};
+
+/** A stored mention of a lore entry in a text. */
+export const LoreMatch = z.object({
+  id: z.string().optional(),
+  sceneId: z.string().nullish(),
+  sourceType: LoreMatchSourceType,
+  /** The scene, entry or note whose text holds the mention. */
+  sourceId: z.string(),
+  ...found,
+});
+export type LoreMatch = z.infer<typeof LoreMatch>;
+
+/** Replaces all matches of one source: `sourceId`, or `sceneId` without it. */
+export const LoreMatchSyncRequest = z.object({
+  sourceId: z.string().optional(),
+  sceneId: z.string().nullish(),
+  sourceType: LoreMatchSourceType.default('manuscript'),
+  matches: z.array(z.object(found)),
+});
+export type LoreMatchSyncRequest = z.input<typeof LoreMatchSyncRequest>;
