@@ -1,0 +1,135 @@
+import { inflateRawSync } from 'node:zlib';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { NovelExportRequest } from '#shared/records/export';
+import { createTestDatabase } from '../../../../test/support/database';
+import type { Database } from '../../storage/database';
+import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../storage/schema';
+import { buildFileName, NovelExportService } from './novel-export';
+
+const text = (value: string) => ({ type: 'text', text: value });
+const paragraph = (...content: object[]) => ({ type: 'paragraph', content });
+const section = (color: string, value: string) => ({
+  type: 'collapsible',
+  attrs: { color },
+  content: [paragraph(text(value))],
+});
+
+describe('exporting a novel', () => {
+  let db: Database;
+  const formatSettings = { textSize: 'lg', textAlign: 'justify', fontFamily: 'wingdings' };
+
+  beforeEach(() => {
+    ({ db } = createTestDatabase());
+    db.insert(novelsTable)
+      .values({ id: 'n', title: 'Tides & <Salt>', author: 'Ada', tense: 'past', language: 'en' })
+      .run();
+    db.insert(actsTable).values({ id: 'a', novelId: 'n', title: '', position: 1 }).run();
+    db.insert(chaptersTable)
+      .values([
+        { id: 'c1', actId: 'a', title: 'Low Water', position: 1 },
+        { id: 'c2', actId: 'a', title: 'The End', position: 2, numerate: false },
+        { id: 'gone', actId: 'a', title: 'Gone', position: 3, state: 'deleted' },
+      ])
+      .run();
+    const scene = (
+      id: string,
+      chapterId: string,
+      position: number,
+      content: object[],
+      subtitle?: string,
+    ) => ({
+      id,
+      chapterId,
+      position,
+      subtitle,
+      content: { type: 'doc', content },
+    });
+    db.insert(scenesTable)
+      .values([
+        scene('s1', 'c1', 1, [
+          paragraph(text('First'), { type: 'hardBreak' }, text('line')),
+          paragraph(text('Two')),
+        ]),
+        scene(
+          's2',
+          'c1',
+          2,
+          [{ type: 'beat', content: [text('a beat')] }, section('red', 'red note')],
+          'Night',
+        ),
+        scene('s3', 'c2', 1, [paragraph(text('Last')), section('blue', 'kept')]),
+        scene('s4', 'gone', 1, [paragraph(text('hidden'))]),
+      ])
+      .run();
+  });
+
+  const prepare = (request: Partial<NovelExportRequest>) =>
+    new NovelExportService(db, {
+      getForNovel: async () => ({ novelId: 'n', rememberViewPosition: true, formatSettings }),
+    }).prepareExport(NovelExportRequest.parse({ novelId: 'n', format: 'markdown', ...request }));
+
+  it('writes headings, dividers and prose in the order of the story', async () => {
+    const { content, suggestedFileName } = await prepare({
+      sceneDivider: 'asterisks',
+      includedSectionColors: ['blue'],
+    });
+    expect(String(content).replace(/ - [\d: -]+$/m, ' - TIME')).toBe(
+      [
+        '# Tides & <Salt> - TIME',
+        '_by Ada_',
+        '\n## Act 1',
+        '\n### Chapter 1: Low Water',
+        '\nFirst\nline',
+        '\nTwo',
+        '\n***',
+        '\n#### Night',
+        '\n### The End',
+        '\n***',
+        '\nLast',
+        '\nkept\n',
+      ].join('\n'),
+    );
+    expect(suggestedFileName).toMatch(/^Tides & Salt - \d{4}-\d\d-\d\d \d\d-\d\d-\d\d\.md$/);
+  });
+
+  it('keeps the numbers of scenes that are exported alone, and escapes HTML', async () => {
+    const { content } = await prepare({
+      format: 'html',
+      sceneIds: ['s2'],
+      sceneDivider: 'headings',
+      includeActTitles: false,
+    });
+    expect(String(content)).toContain('<h1>Tides &amp; &lt;Salt&gt; - ');
+    expect(String(content)).toContain('<h4>Scene 2: Night</h4>\n<p>red note</p>');
+    expect(String(content)).not.toContain('<h2>');
+  });
+
+  it('writes a Word document with the novel’s own look', async () => {
+    const { content } = await prepare({ format: 'docx' });
+    const xml = entryOf(content as Buffer, 'word/document.xml');
+    expect(xml).toContain('Tides &amp; &lt;Salt&gt; - ');
+    expect(xml).toMatch(
+      /<w:jc w:val="both"\/>.{0,200}<w:sz w:val="28"\/>.{0,60}First<\/w:t><\/w:r><w:r>.{0,200}<w:br\/><w:t xml:space="preserve">line/,
+    );
+    expect(xml).toContain('w:ascii="Roboto Serif"');
+  });
+
+  it('says what is missing', async () => {
+    await expect(prepare({ novelId: 'x' })).rejects.toThrow('Novel not found.');
+    await expect(prepare({ sceneIds: ['s4'] })).rejects.toThrow('Select at least one scene to export.');
+  });
+});
+
+it.each([
+  ['Café: Noir - 2024-05-02 14:03:09', 'Cafe Noir - 2024-05-02 14-03-09'],
+  ['Мій/їжак? - 2024-05-02 14:03:09', 'Мійїжак - 2024-05-02 14-03-09'],
+])('names the file of %s', (heading, name) => {
+  expect(buildFileName(heading)).toBe(name);
+});
+
+function entryOf(archive: Buffer, name: string): string {
+  const directory = archive.lastIndexOf(name) - 46;
+  const size = archive.readUInt32LE(directory + 20);
+  const start = archive.readUInt32LE(directory + 42) + 30 + name.length;
+  return inflateRawSync(archive.subarray(start, start + size)).toString();
+}

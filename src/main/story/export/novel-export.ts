@@ -1,0 +1,177 @@
+import { and, asc, eq, inArray } from 'drizzle-orm';
+import { docToPlainText } from '#shared/documents/index';
+import type { ExportFormat } from '#shared/records/export';
+import type { StructureMode } from '#shared/records/novels';
+import type { NovelFormatSettings } from '#shared/records/preferences';
+import { positionToNumber } from '#shared/scene-labels';
+import type { Database } from '../../storage/database';
+import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../storage/schema';
+import type { NovelPreferencesModel } from '../preferences';
+import { inSlices } from '../slices';
+import type { ExportBlock, ExportOptions } from './blocks';
+import { renderDocx } from './docx';
+import { renderHtml, renderMarkdown } from './text-formats';
+
+export interface PreparedExport {
+  content: string | Buffer;
+  suggestedFileName: string;
+  format: ExportFormat;
+}
+
+interface Heading {
+  position: number;
+  title: string | null;
+  numerate: boolean | null;
+}
+
+interface SceneInOrder {
+  id: string;
+  position: number;
+  subtitle: string | null;
+  act: Heading & { id: string };
+  chapter: Heading & { id: string };
+}
+
+const EXTENSIONS: Record<ExportFormat, string> = { docx: 'docx', markdown: 'md', html: 'html' };
+
+/** Turns a novel, or some of its scenes, into the content of one file. */
+export class NovelExportService {
+  constructor(
+    private readonly db: Database,
+    private readonly preferences: Pick<NovelPreferencesModel, 'getForNovel'>,
+  ) {}
+
+  async prepareExport(options: ExportOptions): Promise<PreparedExport> {
+    const novel = this.db.select().from(novelsTable).where(eq(novelsTable.id, options.novelId)).get();
+    if (!novel) throw new Error('Novel not found.');
+    const scenes = this.scenesInOrder(options);
+    if (!scenes.length) throw new Error('Select at least one scene to export.');
+
+    const heading = `${novel.title} - ${formatExportTimestamp(new Date())}`;
+    const blocks: ExportBlock[] = [{ kind: 'title', text: heading }];
+    if (novel.author) blocks.push({ kind: 'author', text: `by ${novel.author}` });
+    let before: SceneInOrder | undefined;
+    await inSlices(scenes, (scene) => {
+      blocks.push(...openingBlocks(scene, before, novel.structureMode, options));
+      if (options.includeProse) blocks.push(...this.prose(scene.id, options));
+      before = scene;
+    });
+
+    return {
+      content: await this.render(blocks, options),
+      suggestedFileName: `${buildFileName(heading)}.${EXTENSIONS[options.format]}`,
+      format: options.format,
+    };
+  }
+
+  private async render(blocks: ExportBlock[], { format, novelId }: ExportOptions): Promise<string | Buffer> {
+    if (format === 'markdown') return renderMarkdown(blocks);
+    if (format === 'html') return renderHtml(blocks);
+    const settings = (await this.preferences.getForNovel(novelId))?.formatSettings ?? null;
+    return renderDocx(blocks, settings as NovelFormatSettings | null);
+  }
+
+  private scenesInOrder({ novelId, sceneIds }: ExportOptions): SceneInOrder[] {
+    const heading = (table: typeof actsTable | typeof chaptersTable) => ({
+      id: table.id,
+      position: table.position,
+      title: table.title,
+      numerate: table.numerate,
+    });
+    return this.db
+      .select({
+        id: scenesTable.id,
+        position: scenesTable.position,
+        subtitle: scenesTable.subtitle,
+        act: heading(actsTable),
+        chapter: heading(chaptersTable),
+      })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(scenesTable.chapterId, chaptersTable.id))
+      .innerJoin(actsTable, eq(chaptersTable.actId, actsTable.id))
+      .where(
+        and(
+          eq(actsTable.novelId, novelId),
+          ...[actsTable, chaptersTable, scenesTable].map((table) => eq(table.state, 'active')),
+          sceneIds?.length ? inArray(scenesTable.id, sceneIds) : undefined,
+        ),
+      )
+      .orderBy(
+        asc(actsTable.position),
+        asc(chaptersTable.position),
+        asc(scenesTable.position),
+        asc(scenesTable.createdAt),
+        asc(scenesTable.id),
+      )
+      .all();
+  }
+
+  /** Read scene by scene, so that a long novel never stands in memory as documents. */
+  private prose(sceneId: string, { includedSectionColors }: ExportOptions): ExportBlock[] {
+    const scene = this.db
+      .select({ content: scenesTable.content })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, sceneId))
+      .get();
+    return docToPlainText(scene?.content, { excludeNodeTypes: ['beat'], includedSectionColors })
+      .split(/\n{2,}/)
+      .map((paragraph) => paragraph.trim())
+      .filter(Boolean)
+      .map((text) => ({ kind: 'prose', text }));
+  }
+}
+
+/** What stands before a scene's text: its act's and chapter's heading where it opens them, a divider, its own. */
+function openingBlocks(
+  scene: SceneInOrder,
+  before: SceneInOrder | undefined,
+  mode: StructureMode,
+  options: ExportOptions,
+): ExportBlock[] {
+  const blocks: ExportBlock[] = [];
+  if (scene.act.id !== before?.act.id && options.includeActTitles && mode === 'acts_chapters_scenes') {
+    blocks.push({ kind: 'act', text: formatHeading('Act', scene.act) });
+  }
+  if (scene.chapter.id !== before?.chapter.id && mode !== 'scenes_only') {
+    blocks.push({ kind: 'chapter', text: formatHeading('Chapter', scene.chapter) });
+  }
+  if (before && options.sceneDivider === 'asterisks') blocks.push({ kind: 'divider', text: '' });
+  const own = sceneHeading(scene, options);
+  if (own) blocks.push({ kind: 'scene', text: own });
+  return blocks;
+}
+
+function formatHeading(kind: string, { position, title, numerate }: Heading): string {
+  const name = title?.trim() ?? '';
+  if (numerate === false) return name || kind;
+  return `${kind} ${positionToNumber(position)}${name && `: ${name}`}`;
+}
+
+function sceneHeading(scene: SceneInOrder, options: ExportOptions): string | undefined {
+  const subtitle = scene.subtitle?.trim() ?? '';
+  const numbered = `Scene ${positionToNumber(scene.position)}${subtitle && `: ${subtitle}`}`;
+  if (options.sceneDivider === 'headings') return numbered;
+  if (subtitle && options.includeSceneSubtitles) return subtitle;
+  return options.includeProse ? undefined : numbered;
+}
+
+/** The local time, as in "2024-05-02 14:03:09". */
+function formatExportTimestamp(time: Date): string {
+  const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000);
+  return local.toISOString().slice(0, 19).replace('T', ' ');
+}
+
+export function buildFileName(heading: string): string {
+  return (
+    heading
+      .replace(/\d\d:\d\d:\d\d$/, (time) => time.replaceAll(':', '-'))
+      .normalize('NFKD')
+      // Accents fall away; the marks that make letters of their own in other scripts stay.
+      .replace(/(\p{Script=Latin})\p{Mn}+/gu, '$1')
+      .normalize('NFC')
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them
+      .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, '')
+      .replace(/\s+/g, ' ')
+      .trim()
+  );
+}

@@ -1,0 +1,63 @@
+import { promisify } from 'node:util';
+import { crc32, deflateRaw } from 'node:zlib';
+
+const deflate = promisify(deflateRaw);
+
+const UTF8_NAMES = 0x0800;
+const DEFLATED = 8;
+/** The first moment that the format can name: the same content gives the same file. */
+const MIDNIGHT = 0;
+const FIRST_OF_JANUARY_1980 = 0x21;
+
+/** A zip archive of the given files, compressed off the main loop. */
+export async function zip(files: { name: string; content: Buffer }[]): Promise<Buffer> {
+  const entries: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let offset = 0;
+
+  for (const { name, content } of files) {
+    const packed = await deflate(content);
+    const path = Buffer.from(name, 'utf8');
+    const facts = uint(
+      [2, UTF8_NAMES],
+      [2, DEFLATED],
+      [2, MIDNIGHT],
+      [2, FIRST_OF_JANUARY_1980],
+      [4, crc32(content)],
+      [4, packed.length],
+      [4, content.length],
+      [2, path.length],
+      [2, 0],
+    );
+    const entry = Buffer.concat([uint([4, 0x04034b50], [2, 20]), facts, path, packed]);
+    entries.push(entry);
+    directory.push(
+      uint([4, 0x02014b50], [2, 20], [2, 20]),
+      facts,
+      uint([2, 0], [2, 0], [2, 0], [4, 0], [4, offset]),
+      path,
+    );
+    offset += entry.length;
+  }
+
+  const index = Buffer.concat(directory);
+  const end = uint(
+    [4, 0x06054b50],
+    [2, 0],
+    [2, 0],
+    [2, files.length],
+    [2, files.length],
+    [4, index.length],
+    [4, offset],
+    [2, 0],
+  );
+  return Buffer.concat([...entries, index, end]);
+}
+
+/** Numbers of the given widths in bytes, lowest byte first. */
+function uint(...fields: [width: number, value: number][]): Buffer {
+  const buffer = Buffer.alloc(fields.reduce((sum, [width]) => sum + width, 0));
+  let at = 0;
+  for (const [width, value] of fields) at = buffer.writeUIntLE(value, at, width);
+  return buffer;
+}
