@@ -13,12 +13,12 @@ export interface ListRules {
 }
 
 /** The part of a query that a list request decides; it fits `findMany` as it is. */
-export interface PageQuery {
+export type PageQuery = {
   where: SQL | undefined;
   orderBy: SQL;
   limit: number;
   offset: number;
-}
+};
 
 export function listPage<Row>(
   connection: Connection,

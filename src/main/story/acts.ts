@@ -1,0 +1,204 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Act, ActInput, ActPatch } from '#shared/records/structure';
+import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { actsTable, chaptersTable, novelsTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import { LoreMentionService } from './lore-mentions';
+import {
+  actLevel,
+  arrange,
+  chapterLevel,
+  closeGap,
+  nextPosition,
+  reinsert,
+  reinsertHidden,
+  sceneLevel,
+  visibleUnder,
+} from './positions';
+import { mergingWithin, recordChange } from './recording';
+import { SceneVisibility } from './scene-visibility';
+import type { NovelSearchIndexService } from './search/novel-index';
+import {
+  chaptersOfActs,
+  forgetViewPositions,
+  linkedScenesOfChapters,
+  scenesOfChapters,
+  visibleSceneIds,
+} from './structure';
+import type { UndoHistoryModel } from './undo-log';
+
+const log = logger.child('ACTS_MODEL');
+
+const { id, title, position, createdAt, updatedAt } = actsTable;
+const listRules: ListRules = {
+  sortable: { id, title, position, createdAt, updatedAt },
+  sort: { field: 'position', order: 'ASC' },
+  perPage: 50,
+  maxPerPage: 500,
+};
+
+export class ActsModel {
+  private readonly visibility: SceneVisibility;
+
+  constructor(
+    private readonly db: Database,
+    private readonly undoHistory?: UndoHistoryModel,
+    searchIndex?: NovelSearchIndexService,
+    mentions = new LoreMentionService(db),
+  ) {
+    this.visibility = new SceneVisibility(mentions, searchIndex);
+  }
+
+  /** Each act comes with its chapters and scenes, and the scenes with their labels and lore entries. */
+  list(params: ListParams<{ novelId?: string }> = {}): ListResult<Act> {
+    const novelId = params.filter?.novelId;
+    const visible = and(eq(actsTable.state, 'active'), novelId ? eq(actsTable.novelId, novelId) : undefined);
+    return listPage(this.db, actsTable, listRules, params, visible, (page) => {
+      const acts = this.db.query.actsTable.findMany(page).sync();
+      const ids = acts.map((act) => act.id);
+      const chapters = chaptersOfActs(this.db, ids, linkedScenesOfChapters);
+      return acts.map((act) => {
+        const own = chapters.filter((chapter) => chapter.actId === act.id);
+        return readRow(Act, 'act', { ...act, chapters: own });
+      });
+    });
+  }
+
+  getOne(id: string): Act | null {
+    const act = this.find(this.db, id);
+    if (act?.state !== 'active') return null;
+    return readRow(Act, 'act', { ...act, chapters: chaptersOfActs(this.db, [id], scenesOfChapters) });
+  }
+
+  create(payload: ActInput, options: MutationOptions = {}): Act {
+    const { title = 'Untitled Act', ...input } = ActInput.parse(payload);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const position = nextPosition(tx, actLevel, input.novelId);
+      const act = tx
+        .insert(actsTable)
+        .values({ ...input, title, position, createdAt: now, updatedAt: now })
+        .returning()
+        .get();
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(act),
+        actionType: 'act.create',
+        after: { state: 'active' },
+      });
+      return Act.parse(act);
+    });
+  }
+
+  update(id: string, payload: ActPatch, options: MutationOptions = {}): Act {
+    const { __undoGroupId, ...patch } = ActPatch.parse(payload);
+    return this.db.transaction((tx) => {
+      const before = this.find(tx, id);
+      if (!before) throw new Error('Act to update not found');
+      const act = tx
+        .update(actsTable)
+        .set({ ...patch, updatedAt: new Date().toISOString() })
+        .where(eq(actsTable.id, id))
+        .returning()
+        .get();
+      if (act.title !== before.title) {
+        const rename = {
+          ...subject(act),
+          actionType: 'act.rename',
+          before: { title: before.title },
+          after: { title: act.title },
+          groupId: __undoGroupId ?? options.undoGroupId,
+        } as const;
+        recordChange(this.undoHistory, tx, options, rename, mergingWithin(2000));
+      }
+      return Act.parse(act);
+    });
+  }
+
+  /** Hides the act and all that is visible in it. */
+  remove(id: string, options: MutationOptions = {}): Act {
+    const act = this.find(this.db, id);
+    if (!act) throw new Error('Act to delete not found');
+    if (act.state !== 'active') return Act.parse(act);
+    const now = new Date().toISOString();
+    this.db.transaction((tx) => {
+      const chapterIds = tx
+        .select({ id: chaptersTable.id })
+        .from(chaptersTable)
+        .where(visibleUnder(chapterLevel, id))
+        .all()
+        .map((chapter) => chapter.id);
+      this.visibility.hide(tx, visibleSceneIds(tx, chapterIds), 'act_deleted', now);
+      tx.update(chaptersTable)
+        .set({ state: 'act_deleted', updatedAt: now })
+        .where(inArray(chaptersTable.id, chapterIds))
+        .run();
+      tx.update(actsTable).set({ state: 'deleted', updatedAt: now }).where(eq(actsTable.id, id)).run();
+      forgetViewPositions(tx, 'chapter', chapterIds);
+      forgetViewPositions(tx, 'act', [id]);
+      closeGap(tx, actLevel, act.novelId, act.position);
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(act),
+        actionType: 'act.delete',
+        before: { state: 'active' },
+        after: { state: 'deleted' },
+      });
+    });
+    return Act.parse({ ...act, state: 'deleted', updatedAt: now });
+  }
+
+  /** Brings back the act with exactly what its removal had hidden. */
+  restore(id: string, _options: MutationOptions = {}): Act {
+    const act = this.find(this.db, id);
+    if (!act) throw new Error('Act to restore not found');
+    if (act.state !== 'deleted') return Act.parse(act);
+    this.requirePlace(act);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      reinsert(tx, actLevel, act, act.novelId, now);
+      const sceneIds = reinsertHidden(tx, chapterLevel, id, 'act_deleted', now).flatMap((chapterId) =>
+        reinsertHidden(tx, sceneLevel, chapterId, 'act_deleted', now),
+      );
+      this.visibility.show(tx, sceneIds);
+      return Act.parse(this.find(tx, id));
+    });
+  }
+
+  reorder(novelId: string, order: string[], options: MutationOptions = {}): { success: true } {
+    this.db.transaction((tx) => {
+      const before = arrange(tx, actLevel, [{ parentId: novelId, order }], visibleUnder(actLevel, novelId));
+      if (!before) return;
+      const reordering = {
+        entityType: 'novel',
+        entityId: novelId,
+        novelId,
+        actionType: 'act.reorder',
+        before: { order: before[0] },
+        after: { order },
+      } as const;
+      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+    });
+    return { success: true };
+  }
+
+  private find(connection: Connection, id: string) {
+    return connection.select().from(actsTable).where(eq(actsTable.id, id)).get();
+  }
+
+  private requirePlace({ id, novelId }: { id: string; novelId: string }): void {
+    const novel = this.db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+    if (novel?.state !== 'active') {
+      log.error(`Cannot restore act ${id}: novel ${novelId} not found.`);
+      throw new Error('Act novel not found for restore');
+    }
+    if (novel.structureMode !== 'acts_chapters_scenes') {
+      log.error(`Cannot restore act ${id}: novel structure mode blocks restoration.`);
+      throw new Error('Act restore blocked by structure mode');
+    }
+  }
+}
+
+function subject(act: { id: string; novelId: string }) {
+  return { entityType: 'act', entityId: act.id, novelId: act.novelId } as const;
+}

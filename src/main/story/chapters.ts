@@ -1,0 +1,209 @@
+import { and, eq } from 'drizzle-orm';
+import type { ChapterMove } from '#shared/channels/structure';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
+import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { chaptersTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import { LoreMentionService } from './lore-mentions';
+import {
+  arrange,
+  chapterLevel,
+  closeGap,
+  nextPosition,
+  reinsert,
+  reinsertHidden,
+  sceneLevel,
+} from './positions';
+import { mergingWithin, recordChange } from './recording';
+import { SceneVisibility } from './scene-visibility';
+import type { NovelSearchIndexService } from './search/novel-index';
+import {
+  forgetViewPositions,
+  novelIdOfAct,
+  placeForChapter,
+  scenesOfChapters,
+  visibleSceneIds,
+} from './structure';
+import type { UndoHistoryModel } from './undo-log';
+
+const log = logger.child('CHAPTERS_MODEL');
+
+const { id, title, position, createdAt, updatedAt } = chaptersTable;
+const listRules: ListRules = {
+  sortable: { id, title, position, createdAt, updatedAt },
+  sort: { field: 'position', order: 'ASC' },
+  perPage: 50,
+  maxPerPage: 500,
+};
+
+export class ChaptersModel {
+  private readonly visibility: SceneVisibility;
+
+  constructor(
+    private readonly db: Database,
+    private readonly undoHistory?: UndoHistoryModel,
+    searchIndex?: NovelSearchIndexService,
+    mentions = new LoreMentionService(db),
+  ) {
+    this.visibility = new SceneVisibility(mentions, searchIndex);
+  }
+
+  list(params: ListParams<{ actId?: string }> = {}): ListResult<Chapter> {
+    const actId = params.filter?.actId;
+    const visible = and(
+      eq(chaptersTable.state, 'active'),
+      actId ? eq(chaptersTable.actId, actId) : undefined,
+    );
+    return listPage(this.db, chaptersTable, listRules, params, visible, (page) => {
+      const chapters = this.db.query.chaptersTable.findMany(page).sync();
+      const ids = chapters.map((chapter) => chapter.id);
+      const scenes = scenesOfChapters(this.db, ids);
+      return chapters.map((chapter) => {
+        const own = scenes.filter((scene) => scene.chapterId === chapter.id);
+        return readRow(Chapter, 'chapter', { ...chapter, scenes: own });
+      });
+    });
+  }
+
+  getOne(id: string): Chapter | null {
+    const chapter = this.find(this.db, id);
+    if (chapter?.state !== 'active') return null;
+    return readRow(Chapter, 'chapter', { ...chapter, scenes: scenesOfChapters(this.db, [id]) });
+  }
+
+  create(payload: ChapterInput, options: MutationOptions = {}): Chapter {
+    const { title = 'Untitled Chapter', ...input } = ChapterInput.parse(payload);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const position = nextPosition(tx, chapterLevel, input.actId);
+      const chapter = tx
+        .insert(chaptersTable)
+        .values({ ...input, title, position, createdAt: now, updatedAt: now })
+        .returning()
+        .get();
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(tx, chapter),
+        actionType: 'chapter.create',
+        after: { state: 'active' },
+      });
+      return Chapter.parse(chapter);
+    });
+  }
+
+  update(id: string, payload: ChapterPatch, options: MutationOptions = {}): Chapter {
+    const { __undoGroupId, ...patch } = ChapterPatch.parse(payload);
+    return this.db.transaction((tx) => {
+      const before = this.find(tx, id);
+      if (!before) throw new Error('Chapter to update not found');
+      const chapter = tx
+        .update(chaptersTable)
+        .set({ ...patch, updatedAt: new Date().toISOString() })
+        .where(eq(chaptersTable.id, id))
+        .returning()
+        .get();
+      if (chapter.title !== before.title) {
+        const rename = {
+          ...subject(tx, before),
+          actionType: 'chapter.rename',
+          before: { title: before.title },
+          after: { title: chapter.title },
+          groupId: __undoGroupId ?? options.undoGroupId,
+        } as const;
+        recordChange(this.undoHistory, tx, options, rename, mergingWithin(2000));
+      }
+      return Chapter.parse(chapter);
+    });
+  }
+
+  /** Hides the chapter with its visible scenes. */
+  remove(id: string, options: MutationOptions = {}): Chapter {
+    const chapter = this.find(this.db, id);
+    if (!chapter) throw new Error('Chapter to delete not found');
+    if (chapter.state !== 'active') return Chapter.parse(chapter);
+    const now = new Date().toISOString();
+    this.db.transaction((tx) => {
+      this.visibility.hide(tx, visibleSceneIds(tx, [id]), 'chapter_deleted', now);
+      tx.update(chaptersTable)
+        .set({ state: 'deleted', updatedAt: now })
+        .where(eq(chaptersTable.id, id))
+        .run();
+      forgetViewPositions(tx, 'chapter', [id]);
+      closeGap(tx, chapterLevel, chapter.actId, chapter.position);
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(tx, chapter),
+        actionType: 'chapter.delete',
+        before: { state: 'active' },
+        after: { state: 'deleted' },
+      });
+    });
+    return Chapter.parse({ ...chapter, state: 'deleted', updatedAt: now });
+  }
+
+  /** Brings back the chapter with exactly the scenes that its removal had hidden. */
+  restore(id: string, _options: MutationOptions = {}): Chapter {
+    const chapter = this.find(this.db, id);
+    if (!chapter) throw new Error('Chapter to restore not found');
+    if (chapter.state !== 'deleted') return Chapter.parse(chapter);
+    const actId = placeForChapter(this.db, chapter.actId);
+    if (!actId) {
+      log.error(`Cannot restore chapter ${id}: act ${chapter.actId} not found.`);
+      throw new Error('Chapter act not found for restore');
+    }
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      reinsert(tx, chapterLevel, chapter, actId, now);
+      this.visibility.show(tx, reinsertHidden(tx, sceneLevel, id, 'chapter_deleted', now));
+      return Chapter.parse(this.find(tx, id));
+    });
+  }
+
+  /** Puts the chapters in this order under the act; a chapter of another act moves over. */
+  reorder(actId: string, order: string[], options: MutationOptions = {}): { success: true } {
+    this.db.transaction((tx) => {
+      const before = arrange(tx, chapterLevel, [{ parentId: actId, order }]);
+      if (!before) return;
+      const reordering = {
+        entityType: 'act',
+        entityId: actId,
+        novelId: novelIdOfAct(tx, actId),
+        actionType: 'chapter.reorder',
+        before: { order: before[0] },
+        after: { order },
+      } as const;
+      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+    });
+    return { success: true };
+  }
+
+  move(request: ChapterMove, options: MutationOptions = {}): { success: true } {
+    const { chapterId, fromActId, toActId, fromOrder, toOrder } = request;
+    if (fromActId === toActId) return this.reorder(toActId, toOrder, options);
+    this.db.transaction((tx) => {
+      const before = arrange(tx, chapterLevel, [
+        { parentId: fromActId, order: fromOrder },
+        { parentId: toActId, order: toOrder },
+      ]);
+      if (!before) return;
+      recordChange(this.undoHistory, tx, options, {
+        entityType: 'chapter',
+        entityId: chapterId,
+        novelId: novelIdOfAct(tx, fromActId) ?? novelIdOfAct(tx, toActId),
+        actionType: 'chapter.move',
+        before: { fromActId, toActId, fromOrder: before[0], toOrder: before[1] },
+        after: { fromActId, toActId, fromOrder, toOrder },
+      });
+    });
+    return { success: true };
+  }
+
+  private find(connection: Connection, id: string) {
+    return connection.select().from(chaptersTable).where(eq(chaptersTable.id, id)).get();
+  }
+}
+
+function subject(connection: Connection, chapter: { id: string; actId: string }) {
+  const novelId = novelIdOfAct(connection, chapter.actId);
+  return { entityType: 'chapter', entityId: chapter.id, novelId } as const;
+}

@@ -1,0 +1,20 @@
+import type { MutationOptions } from '#shared/records/common';
+import type { Connection } from '../storage/database';
+import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
+
+/** Records a change for undo, unless it is itself part of an undo or redo. */
+export function recordChange(
+  undo: UndoHistoryModel | undefined,
+  connection: Connection,
+  { skipUndo, source, undoGroupId }: MutationOptions,
+  draft: UndoDraft,
+  merging?: UndoRecordOptions,
+): void {
+  if (skipUndo) return;
+  undo?.record(connection, { source, groupId: undoGroupId, ...draft }, merging);
+}
+
+/** Changes of one kind that follow one another within the time become one step of undo. */
+export function mergingWithin(mergeWindowMs: number): UndoRecordOptions {
+  return { allowMerge: true, mergeWindowMs };
+}

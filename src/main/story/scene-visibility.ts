@@ -1,0 +1,63 @@
+import { and, eq, inArray, notInArray } from 'drizzle-orm';
+import type { EntityState } from '#shared/records/common';
+import type { Connection } from '../storage/database';
+import {
+  loreEntriesTable,
+  loreMatchesTable,
+  novelViewPositionsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import type { LoreMentionService } from './lore-mentions';
+import type { NovelSearchIndexService } from './search/novel-index';
+
+/** What goes out of sight together with scenes, and returns with them: links, mentions and what search finds. */
+export class SceneVisibility {
+  constructor(
+    private readonly mentions?: LoreMentionService,
+    private readonly searchIndex?: NovelSearchIndexService,
+  ) {}
+
+  hide(connection: Connection, sceneIds: string[], state: EntityState, now: string): void {
+    if (sceneIds.length === 0) return;
+    for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
+      connection.update(links).set({ state: 'deleted' }).where(inArray(links.sceneId, sceneIds)).run();
+    }
+    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sceneId, sceneIds)).run();
+    connection
+      .update(novelViewPositionsTable)
+      .set({ sceneId: null })
+      .where(inArray(novelViewPositionsTable.sceneId, sceneIds))
+      .run();
+    connection
+      .update(scenesTable)
+      .set({ state, updatedAt: now })
+      .where(inArray(scenesTable.id, sceneIds))
+      .run();
+    this.searchIndex?.removeSceneDocuments(connection, sceneIds);
+  }
+
+  /** The scenes are visible again. A link to an entry that has been archived since is gone for good. */
+  show(connection: Connection, sceneIds: string[]): void {
+    if (sceneIds.length === 0) return;
+    const activeEntries = connection
+      .select({ id: loreEntriesTable.id })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.state, 'active'));
+    connection
+      .delete(scenesToLoreEntries)
+      .where(
+        and(
+          inArray(scenesToLoreEntries.sceneId, sceneIds),
+          notInArray(scenesToLoreEntries.loreEntryId, activeEntries),
+        ),
+      )
+      .run();
+    for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
+      connection.update(links).set({ state: 'active' }).where(inArray(links.sceneId, sceneIds)).run();
+    }
+    for (const sceneId of sceneIds) this.mentions?.syncForScene(connection, sceneId);
+    this.searchIndex?.syncSceneDocumentsBatch(connection, sceneIds);
+  }
+}

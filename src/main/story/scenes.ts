@@ -1,0 +1,339 @@
+import { and, eq } from 'drizzle-orm';
+import type { SceneMove } from '#shared/channels/structure';
+import type { EditorDocument } from '#shared/documents/index';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
+import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import {
+  actsTable,
+  chaptersTable,
+  labelsTable,
+  novelsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import type { LoreMentionService } from './lore-mentions';
+import { arrange, closeGap, nextPosition, reinsert, sceneLevel } from './positions';
+import { mergingWithin, recordChange } from './recording';
+import { SceneVisibility } from './scene-visibility';
+import type { NovelSearchIndexService } from './search/novel-index';
+import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
+import type { UndoDraft, UndoHistoryModel } from './undo-log';
+
+const log = logger.child('SCENES_MODEL');
+
+const { id, subtitle, position, createdAt, updatedAt } = scenesTable;
+const listRules: ListRules = {
+  sortable: { id, subtitle, position, createdAt, updatedAt },
+  sort: { field: 'position', order: 'ASC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+type Pov = Scene['pov'];
+export type SceneRow = typeof scenesTable.$inferSelect;
+
+/** The manuscript: its scenes, and what stands before and after each of them. */
+export class ScenesModel {
+  private readonly visibility: SceneVisibility;
+
+  constructor(
+    private readonly db: Database,
+    private readonly mentions?: LoreMentionService,
+    private readonly undoHistory?: UndoHistoryModel,
+    private readonly searchIndex?: NovelSearchIndexService,
+  ) {
+    this.visibility = new SceneVisibility(mentions, searchIndex);
+  }
+
+  list(params: ListParams<{ chapterId?: string }> = {}): ListResult<Scene> {
+    const chapterId = params.filter?.chapterId;
+    const visible = and(
+      eq(scenesTable.state, 'active'),
+      chapterId ? eq(scenesTable.chapterId, chapterId) : undefined,
+    );
+    return listPage(this.db, scenesTable, listRules, params, visible, (page) =>
+      this.db.query.scenesTable
+        .findMany(page)
+        .sync()
+        .map((scene) => readRow(Scene, 'scene', scene)),
+    );
+  }
+
+  getOne(id: string): Scene | null {
+    const scene = this.find(this.db, id);
+    return scene?.state === 'active' ? readRow(Scene, 'scene', scene) : null;
+  }
+
+  /** The visible scenes of a novel in story order, each with its chapter, its act and its labels. */
+  getAllWithDetailsForNovel(novelId: string) {
+    const links = this.db
+      .select({ link: scenesLabelsTable, label: labelsTable })
+      .from(scenesLabelsTable)
+      .innerJoin(labelsTable, eq(labelsTable.id, scenesLabelsTable.labelId))
+      .where(eq(scenesLabelsTable.state, 'active'))
+      .all();
+    return this.db
+      .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(eq(actsTable.novelId, novelId), visibleScene))
+      .orderBy(...storyOrder)
+      .all()
+      .map(({ scene, chapter, act }) => ({
+        ...scene,
+        chapter: { ...chapter, act },
+        scenesLabels: links
+          .filter(({ link }) => link.sceneId === scene.id)
+          .map(({ link, label }) => ({ ...link, label })),
+      }));
+  }
+
+  /** The scene with its mentions, labels and lore, and with the novel's whole codex. */
+  getWithNovelAndLore(id: string) {
+    const withFields = {
+      loreEntriesToLoreFields: { with: { loreField: { with: { selectOptions: true } } } },
+    } as const;
+    const scene = this.db.query.scenesTable
+      .findFirst({
+        where: and(eq(scenesTable.id, id), eq(scenesTable.state, 'active')),
+        with: {
+          loreMatches: true,
+          scenesToLoreEntries: {
+            where: eq(scenesToLoreEntries.state, 'active'),
+            with: { loreEntry: { with: withFields } },
+          },
+          scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
+          chapter: {
+            with: { act: { with: { novel: { with: { loreEntries: { with: withFields } } } } } },
+          },
+        },
+      })
+      .sync();
+    return scene ?? null;
+  }
+
+  getPreviousScene(id: string): SceneRow | null {
+    return this.neighbour(id, -1, () => true);
+  }
+
+  getNextScene(id: string): SceneRow | null {
+    return this.neighbour(id, 1, () => true);
+  }
+
+  getPreviousSceneWithSamePov(id: string): SceneRow | null {
+    return this.neighbour(id, -1, samePov);
+  }
+
+  getNextSceneWithSamePov(id: string): SceneRow | null {
+    return this.neighbour(id, 1, samePov);
+  }
+
+  create(payload: SceneInput, options: MutationOptions = {}): Scene {
+    const { content, pov, ...input } = SceneInput.parse(payload);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const scene = tx
+        .insert(scenesTable)
+        .values({
+          ...input,
+          content: content as EditorDocument,
+          pov: normalizePov(pov),
+          position: nextPosition(tx, sceneLevel, input.chapterId),
+          createdAt: now,
+          updatedAt: now,
+        })
+        .returning()
+        .get();
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(tx, scene),
+        actionType: 'scene.create',
+        after: { state: 'active' },
+      });
+      this.follow(tx, scene.id);
+      return Scene.parse(scene);
+    });
+  }
+
+  update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
+    const { __undoGroupId, content, pov, ...patch } = ScenePatch.parse(payload);
+    return this.db.transaction((tx) => {
+      const { summary, subtitle, pov: storedPov, chapterId } = scenesTable;
+      const before = tx
+        .select({ id: scenesTable.id, summary, subtitle, pov: storedPov, chapterId })
+        .from(scenesTable)
+        .where(eq(scenesTable.id, id))
+        .get();
+      if (!before) throw new Error('Scene to update not found');
+      const scene = tx
+        .update(scenesTable)
+        .set({
+          ...patch,
+          content: content as EditorDocument,
+          pov: pov === undefined ? undefined : normalizePov(pov),
+          updatedAt: new Date().toISOString(),
+        })
+        .where(eq(scenesTable.id, id))
+        .returning()
+        .get();
+      this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
+      this.follow(tx, id);
+      return Scene.parse(scene);
+    });
+  }
+
+  /** The text's own history lies in the scene's revisions; here it leaves no step of undo. */
+  private recordEdits(
+    connection: Connection,
+    before: Pick<SceneRow, 'id' | 'chapterId' | 'summary' | 'subtitle' | 'pov'>,
+    after: SceneRow,
+    options: MutationOptions,
+  ): void {
+    const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
+      recordChange(
+        this.undoHistory,
+        connection,
+        options,
+        { ...subject(connection, before), ...draft },
+        mergingWithin(mergeWindowMs),
+      );
+    if (after.summary !== before.summary) {
+      const change = { before: { summary: before.summary }, after: { summary: after.summary } };
+      record({ actionType: 'scene.summary', ...change }, 8000);
+    }
+    if (after.subtitle !== before.subtitle) {
+      const change = { before: { subtitle: before.subtitle }, after: { subtitle: after.subtitle } };
+      record({ actionType: 'scene.subtitle', ...change }, 2000);
+    }
+    if (!samePov(after.pov, before.pov)) {
+      const change = { before: { pov: normalizePov(before.pov) }, after: { pov: normalizePov(after.pov) } };
+      record({ actionType: 'scene.pov', ...change }, 2000);
+    }
+  }
+
+  remove(id: string, options: MutationOptions = {}): Scene {
+    const scene = this.find(this.db, id);
+    if (!scene) throw new Error('Scene to delete not found');
+    if (scene.state !== 'active') return Scene.parse(scene);
+    const now = new Date().toISOString();
+    this.db.transaction((tx) => {
+      this.visibility.hide(tx, [id], 'deleted', now);
+      closeGap(tx, sceneLevel, scene.chapterId, scene.position);
+      recordChange(this.undoHistory, tx, options, {
+        ...subject(tx, scene),
+        actionType: 'scene.delete',
+        before: { state: 'active' },
+        after: { state: 'deleted' },
+      });
+    });
+    return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
+  }
+
+  restore(id: string, _options: MutationOptions = {}): Scene {
+    const scene = this.find(this.db, id);
+    if (!scene) throw new Error('Scene to restore not found');
+    if (scene.state !== 'deleted') return Scene.parse(scene);
+    const chapterId = placeForScene(this.db, scene.chapterId);
+    if (!chapterId) {
+      log.error(`Cannot restore scene ${id}: chapter ${scene.chapterId} not found.`);
+      throw new Error('Scene chapter not found for restore');
+    }
+    return this.db.transaction((tx) => {
+      reinsert(tx, sceneLevel, scene, chapterId, new Date().toISOString());
+      this.visibility.show(tx, [id]);
+      return Scene.parse(this.find(tx, id));
+    });
+  }
+
+  /** Puts the scenes in this order under the chapter; a scene of another chapter moves over. */
+  reorder(chapterId: string, order: string[], options: MutationOptions = {}): { success: true } {
+    this.db.transaction((tx) => {
+      const before = arrange(tx, sceneLevel, [{ parentId: chapterId, order }]);
+      if (!before) return;
+      const reordering = {
+        entityType: 'chapter',
+        entityId: chapterId,
+        novelId: novelIdOfChapter(tx, chapterId),
+        actionType: 'scene.reorder',
+        before: { order: before[0] },
+        after: { order },
+      } as const;
+      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+    });
+    return { success: true };
+  }
+
+  move(request: SceneMove, options: MutationOptions = {}): { success: true } {
+    const { sceneId, fromChapterId, toChapterId, fromOrder, toOrder } = request;
+    if (fromChapterId === toChapterId) return this.reorder(toChapterId, toOrder, options);
+    this.db.transaction((tx) => {
+      const before = arrange(tx, sceneLevel, [
+        { parentId: fromChapterId, order: fromOrder },
+        { parentId: toChapterId, order: toOrder },
+      ]);
+      if (!before) return;
+      recordChange(this.undoHistory, tx, options, {
+        entityType: 'scene',
+        entityId: sceneId,
+        novelId: novelIdOfChapter(tx, fromChapterId) ?? novelIdOfChapter(tx, toChapterId),
+        actionType: 'scene.move',
+        before: { fromChapterId, toChapterId, fromOrder: before[0], toOrder: before[1] },
+        after: { fromChapterId, toChapterId, fromOrder, toOrder },
+      });
+    });
+    return { success: true };
+  }
+
+  private find(connection: Connection, id: string): SceneRow | undefined {
+    return connection.select().from(scenesTable).where(eq(scenesTable.id, id)).get();
+  }
+
+  private follow(connection: Connection, sceneId: string): void {
+    this.mentions?.syncForScene(connection, sceneId);
+    this.searchIndex?.syncSceneDocuments(connection, sceneId);
+  }
+
+  /** The nearest fitting scene before or after a scene that the writer sees. */
+  private neighbour(id: string, step: 1 | -1, fits: (one: Pov, other: Pov) => boolean): SceneRow | null {
+    const chapter = this.db
+      .select({ id: scenesTable.chapterId })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, id))
+      .get();
+    const novelId = chapter && novelIdOfChapter(this.db, chapter.id);
+    if (!novelId) return null;
+    const story = this.db
+      .select({ id: scenesTable.id, pov: scenesTable.pov, novelPov: novelsTable.pov })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .innerJoin(novelsTable, eq(novelsTable.id, actsTable.novelId))
+      .where(and(eq(novelsTable.id, novelId), visibleScene))
+      .orderBy(...storyOrder)
+      .all()
+      .map((scene) => ({ id: scene.id, pov: scene.pov ?? scene.novelPov }));
+    const start = story.findIndex((scene) => scene.id === id);
+    if (start < 0) return null;
+    for (let at = start + step; story[at]; at += step) {
+      if (fits(story[at]!.pov, story[start]!.pov)) return this.find(this.db, story[at]!.id) ?? null;
+    }
+    return null;
+  }
+}
+
+function normalizePov(pov: Pov) {
+  return pov ? { type: pov.type, characterId: pov.characterId ?? null } : null;
+}
+
+function samePov(one: Pov, other: Pov): boolean {
+  return JSON.stringify(normalizePov(one)) === JSON.stringify(normalizePov(other));
+}
+
+function subject(connection: Connection, scene: { id: string; chapterId: string }) {
+  const novelId = novelIdOfChapter(connection, scene.chapterId);
+  return { entityType: 'scene', entityId: scene.id, novelId } as const;
+}

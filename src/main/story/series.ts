@@ -1,0 +1,37 @@
+import { asc, eq } from 'drizzle-orm';
+import type { ListResult } from '#shared/records/common';
+import { Series, SeriesInput, SeriesPatch } from '#shared/records/series';
+import type { Database } from '../storage/database';
+import { seriesTable } from '../storage/schema';
+
+export class SeriesModel {
+  constructor(private readonly db: Database) {}
+
+  /** Always the whole shelf. */
+  list(): ListResult<Series> {
+    const rows = this.db.select().from(seriesTable).orderBy(asc(seriesTable.title)).all();
+    return { data: rows.map((row) => Series.parse(row)), total: rows.length };
+  }
+
+  getOne(id: string): Series | null {
+    const row = this.db.select().from(seriesTable).where(eq(seriesTable.id, id)).get();
+    return row ? Series.parse(row) : null;
+  }
+
+  create(payload: SeriesInput): Series {
+    const now = new Date().toISOString();
+    const values = { ...SeriesInput.parse(payload), createdAt: now, updatedAt: now };
+    return Series.parse(this.db.insert(seriesTable).values(values).returning().get());
+  }
+
+  update(id: string, payload: SeriesPatch): Series {
+    const values = { ...SeriesPatch.parse(payload), updatedAt: new Date().toISOString() };
+    const row = this.db.update(seriesTable).set(values).where(eq(seriesTable.id, id)).returning().get();
+    return Series.parse(row);
+  }
+
+  /** Fails as long as a novel or lore belongs to the series. */
+  remove(id: string): Series {
+    return Series.parse(this.db.delete(seriesTable).where(eq(seriesTable.id, id)).returning().get());
+  }
+}

@@ -1,0 +1,155 @@
+import { and, asc, eq, inArray, type SQL } from 'drizzle-orm';
+import type { ViewPositionEntryType } from '#shared/records/novels';
+import type { Connection } from '../storage/database';
+import {
+  actsTable,
+  chaptersTable,
+  novelViewPositionsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import { actLevel, chapterLevel, sceneLevel, siblingOrder, visibleUnder } from './positions';
+
+/** In a query that joins scenes with their chapters and acts: what the writer sees of a novel … */
+export const visibleScene: SQL = and(
+  eq(scenesTable.state, 'active'),
+  eq(chaptersTable.state, 'active'),
+  eq(actsTable.state, 'active'),
+)!;
+
+/** … in the order in which it is read. */
+export const storyOrder: SQL[] = [
+  asc(actsTable.position),
+  asc(chaptersTable.position),
+  asc(scenesTable.position),
+  asc(scenesTable.createdAt),
+  asc(scenesTable.id),
+];
+
+export function novelIdOfAct(connection: Connection, actId: string): string | null {
+  const act = connection
+    .select({ novelId: actsTable.novelId })
+    .from(actsTable)
+    .where(eq(actsTable.id, actId))
+    .get();
+  return act?.novelId ?? null;
+}
+
+export function novelIdOfChapter(connection: Connection, chapterId: string): string | null {
+  const act = connection
+    .select({ novelId: actsTable.novelId })
+    .from(chaptersTable)
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(eq(chaptersTable.id, chapterId))
+    .get();
+  return act?.novelId ?? null;
+}
+
+/**
+ * The act to which a chapter returns: its own, or the novel's first one when a change of structure mode has
+ * retired its own.
+ */
+export function placeForChapter(connection: Connection, actId: string): string | null {
+  const act = connection.select().from(actsTable).where(eq(actsTable.id, actId)).get();
+  if (act?.state !== 'archived') return act?.state === 'active' ? actId : null;
+  const first = connection
+    .select({ id: actsTable.id })
+    .from(actsTable)
+    .where(visibleUnder(actLevel, act.novelId))
+    .orderBy(...siblingOrder(actLevel))
+    .get();
+  return first?.id ?? null;
+}
+
+/** The chapter to which a scene returns, found in the same way. */
+export function placeForScene(connection: Connection, chapterId: string): string | null {
+  const chapter = connection.select().from(chaptersTable).where(eq(chaptersTable.id, chapterId)).get();
+  if (chapter?.state !== 'archived') return chapter?.state === 'active' ? chapterId : null;
+  const first = connection
+    .select({ id: chaptersTable.id })
+    .from(chaptersTable)
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(
+      and(
+        eq(actsTable.novelId, novelIdOfAct(connection, chapter.actId)!),
+        eq(actsTable.state, 'active'),
+        eq(chaptersTable.state, 'active'),
+      ),
+    )
+    .orderBy(asc(actsTable.position), ...siblingOrder(chapterLevel))
+    .get();
+  return first?.id ?? null;
+}
+
+export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {
+  return connection
+    .select({ id: scenesTable.id })
+    .from(scenesTable)
+    .where(and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')))
+    .all()
+    .map((scene) => scene.id);
+}
+
+/** The writer can no longer be taken back to these rows. */
+export function forgetViewPositions(
+  connection: Connection,
+  entryType: ViewPositionEntryType,
+  entryIds: string[],
+): void {
+  connection
+    .delete(novelViewPositionsTable)
+    .where(
+      and(
+        eq(novelViewPositionsTable.entryType, entryType),
+        inArray(novelViewPositionsTable.entryId, entryIds),
+      ),
+    )
+    .run();
+}
+
+/** The visible scenes of the chapters in their order. */
+export function scenesOfChapters(connection: Connection, chapterIds: string[]) {
+  return connection
+    .select()
+    .from(scenesTable)
+    .where(and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')))
+    .orderBy(...siblingOrder(sceneLevel))
+    .all();
+}
+
+/** The same, each with its labels and its lore entries. */
+export function linkedScenesOfChapters(connection: Connection, chapterIds: string[]) {
+  return connection.query.scenesTable
+    .findMany({
+      where: and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')),
+      orderBy: siblingOrder(sceneLevel),
+      with: {
+        scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
+        scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active'), with: { loreEntry: true } },
+      },
+    })
+    .sync();
+}
+
+/** The visible chapters of the acts in their order, with the scenes that the reader finds for them. */
+export function chaptersOfActs(
+  connection: Connection,
+  actIds: string[],
+  readScenes: typeof scenesOfChapters | typeof linkedScenesOfChapters,
+) {
+  const chapters = connection
+    .select()
+    .from(chaptersTable)
+    .where(and(inArray(chaptersTable.actId, actIds), eq(chaptersTable.state, 'active')))
+    .orderBy(...siblingOrder(chapterLevel))
+    .all();
+  const scenes = readScenes(
+    connection,
+    chapters.map((chapter) => chapter.id),
+  );
+  return chapters.map((chapter) => ({
+    ...chapter,
+    scenes: scenes.filter((scene) => scene.chapterId === chapter.id),
+  }));
+}
