@@ -21,7 +21,7 @@ import {
   novelsTable,
   promptsTable,
   scenesTable,
-} from '../storage/schema/index';
+} from '../storage/schema';
 
 export interface UndoDraft {
   entityType: UndoEntityType;

@@ -1,0 +1,189 @@
+import { asc, eq } from 'drizzle-orm';
+import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
+import type { Connection, Database } from '../storage/database';
+import { labelsTable, novelsTable, novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
+import { existing } from './existing';
+import { type ListRules, listPage, readRow } from './listing';
+import { changes, type Grouped, groupOf } from './patches';
+import { mergingWithin, recordChange } from './recording';
+import type { UndoHistoryModel } from './undo-log';
+
+/** A label with everything that its deletion takes away. */
+export interface LabelSnapshot {
+  id: string;
+  label: string;
+  color: string | null;
+  position: number;
+  novelIds: string[];
+  sceneLinks: { sceneId: string; state: string }[];
+}
+
+const listRules: ListRules = {
+  sortable: { id: labelsTable.id, label: labelsTable.label, position: labelsTable.position },
+  sort: { field: 'position', order: 'DESC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+/** The one list of labels that all novels share. */
+export class LabelsModel {
+  constructor(
+    private readonly db: Database,
+    private readonly undo?: UndoHistoryModel,
+  ) {}
+
+  list(params: ListParams = {}): ListResult<Label> {
+    return listPage(this.db, labelsTable, listRules, params, undefined, (page) =>
+      this.db.query.labelsTable.findMany(page).sync().map(readLabel),
+    );
+  }
+
+  getOne(id: string): Label | null {
+    const row = findLabel(this.db, id);
+    return row ? readLabel(row) : null;
+  }
+
+  create(input: LabelInput, options: MutationOptions = {}): Label {
+    const values = LabelInput.parse(input);
+    return this.db.transaction((tx) => {
+      const label = Label.parse(tx.insert(labelsTable).values(values).returning().get());
+      recordChange(this.undo, tx, options, {
+        entityType: 'label',
+        entityId: label.id,
+        actionType: 'label.create',
+        after: this.buildSnapshot(tx, label.id),
+        description: `Created label "${label.label}"`,
+      });
+      return label;
+    });
+  }
+
+  update(id: string, patch: Grouped<LabelPatch>, options: MutationOptions = {}): Label {
+    const fields = LabelPatch.parse(patch);
+    return this.db.transaction((tx) => {
+      const before = this.buildSnapshot(tx, id);
+      if (!before) throw new Error('Label to update not found');
+      if (!changes(fields, before)) return Label.parse(before);
+      const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
+      const after = this.buildSnapshot(tx, id)!;
+      const change = {
+        entityType: 'label',
+        entityId: id,
+        actionType: 'label.update',
+        before,
+        after,
+        description: this.buildUpdateDescription(before, after),
+        groupId: groupOf(patch, options),
+      } as const;
+      recordChange(this.undo, tx, options, change, mergingWithin(2000));
+      return Label.parse(label);
+    });
+  }
+
+  buildUpdateDescription(before: LabelSnapshot, after: LabelSnapshot): string {
+    const renamed = before.label !== after.label;
+    const recolored = before.color !== after.color;
+    if (renamed && !recolored) return `Renamed label "${before.label}" to "${after.label}"`;
+    if (recolored && !renamed) return `Changed color for label "${after.label}"`;
+    return `Updated label "${after.label}"`;
+  }
+
+  remove(id: string, options: MutationOptions = {}): Label {
+    return this.db.transaction((tx) => {
+      const before = this.buildSnapshot(tx, id);
+      if (!before) throw new Error('Label to delete not found');
+      tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
+      tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
+      tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();
+      recordChange(this.undo, tx, options, {
+        entityType: 'label',
+        entityId: id,
+        actionType: 'label.delete',
+        before,
+        description: `Deleted label "${before.label}"`,
+      });
+      return Label.parse(before);
+    });
+  }
+
+  /** Puts the named labels first; the others follow in their present order. */
+  reorder(orderedIds: string[], options: MutationOptions = {}): { success: true } {
+    this.db.transaction((tx) => {
+      const current = tx
+        .select({ id: labelsTable.id })
+        .from(labelsTable)
+        .orderBy(asc(labelsTable.position), asc(labelsTable.id))
+        .all()
+        .map(({ id }) => id);
+      const order = [...new Set([...orderedIds.filter((id) => current.includes(id)), ...current])];
+      if (order.join() === current.join()) return;
+      order.forEach((id, position) => {
+        tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
+      });
+      const change = {
+        entityType: 'labels',
+        entityId: 'global',
+        actionType: 'label.reorder',
+        before: { order: current },
+        after: { order },
+        description: 'Reordered labels',
+      } as const;
+      recordChange(this.undo, tx, options, change, mergingWithin(1500));
+    });
+    return { success: true };
+  }
+
+  buildSnapshot(connection: Connection, id: string): LabelSnapshot | null {
+    const row = findLabel(connection, id);
+    if (!row) return null;
+    const novels = connection.select().from(novelsToLabels).where(eq(novelsToLabels.labelId, id)).all();
+    const scenes = connection.select().from(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).all();
+    return {
+      ...row,
+      novelIds: novels.map(({ novelId }) => novelId),
+      sceneLinks: scenes.map(({ sceneId, state }) => ({ sceneId, state })),
+    };
+  }
+
+  /**
+   * A label that still stands gets back its text, colour and place and keeps the links made since. A deleted one
+   * comes back with its links, except those whose novel or scene is gone.
+   */
+  applySnapshot(connection: Connection, snapshot: LabelSnapshot): void {
+    const { id, label, color = null, position, novelIds, sceneLinks } = snapshot;
+    const fields = { label, color, position };
+    if (findLabel(connection, id)) {
+      connection.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).run();
+      return;
+    }
+    connection
+      .insert(labelsTable)
+      .values({ id, ...fields })
+      .run();
+    const novels = existing(connection, novelsTable, novelIds);
+    for (const novelId of novels) connection.insert(novelsToLabels).values({ novelId, labelId: id }).run();
+    const scenes = existing(
+      connection,
+      scenesTable,
+      sceneLinks.map(({ sceneId }) => sceneId),
+    );
+    for (const { sceneId, state } of sceneLinks) {
+      if (!scenes.has(sceneId)) continue;
+      const link = { sceneId, labelId: id, state: state as EntityState };
+      connection.insert(scenesLabelsTable).values(link).run();
+    }
+  }
+
+  restoreSnapshot(snapshot: LabelSnapshot | null, _options: MutationOptions = {}): Label | null {
+    if (!snapshot) return null;
+    this.db.transaction((tx) => this.applySnapshot(tx, snapshot));
+    return Label.parse(snapshot);
+  }
+}
+
+const readLabel = (row: unknown) => readRow(Label, 'label', row);
+
+function findLabel(connection: Connection, id: string) {
+  return connection.select().from(labelsTable).where(eq(labelsTable.id, id)).get();
+}

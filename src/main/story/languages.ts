@@ -1,0 +1,91 @@
+import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import type { ListParams, ListResult } from '#shared/records/common';
+import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
+import type { Database } from '../storage/database';
+import { languagesTable, novelsTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+
+const listRules: ListRules = {
+  sortable: { id: languagesTable.id, name: languagesTable.name, position: languagesTable.position },
+  sort: { field: 'position', order: 'DESC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+const novelCount = sql<number>`(select count(*) from ${novelsTable} where ${novelsTable.language} = ${languagesTable.id})`;
+
+/** The languages that a writer writes in. */
+export class LanguagesModel {
+  constructor(private readonly db: Database) {}
+
+  list(params: ListParams = {}): ListResult<Language> {
+    return listPage(this.db, languagesTable, listRules, params, undefined, (page) =>
+      this.db
+        .select({ ...getTableColumns(languagesTable), novelCount })
+        .from(languagesTable)
+        .orderBy(page.orderBy, asc(languagesTable.name))
+        .limit(page.limit)
+        .offset(page.offset)
+        .all()
+        .map(readLanguage),
+    );
+  }
+
+  getOne(id: string): Language | null {
+    const row = this.db.select().from(languagesTable).where(eq(languagesTable.id, id)).get();
+    return row ? readLanguage(row) : null;
+  }
+
+  create(input: LanguageInput): Language {
+    const values = LanguageInput.parse(input);
+    return Language.parse(this.db.insert(languagesTable).values(values).returning().get());
+  }
+
+  update(id: string, patch: LanguagePatch): Language {
+    const { name, position } = LanguagePatch.parse(patch);
+    const stored = this.getOne(id);
+    if (!stored) throw new Error('Language to update not found');
+    const fields = { name: name ?? stored.name, position: position ?? stored.position };
+    const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
+    return Language.parse(changed.get());
+  }
+
+  remove(id: string): Language {
+    const removed = this.db.delete(languagesTable).where(eq(languagesTable.id, id)).returning().get();
+    if (!removed) throw new Error('Language to delete not found');
+    return Language.parse(removed);
+  }
+
+  reorder(orderedIds: string[]): { success: true } {
+    this.db.transaction((tx) => {
+      orderedIds.forEach((id, position) => {
+        tx.update(languagesTable).set({ position }).where(eq(languagesTable.id, id)).run();
+      });
+    });
+    return { success: true };
+  }
+}
+
+const readLanguage = (row: unknown) => readRow(Language, 'language', row);
+
+// The names by which prompts call the languages, held so that building a prompt reads no table for them.
+
+let names = new Map<string, string>();
+
+type Named = Pick<Language, 'id' | 'name'>;
+
+export function setLanguageNames(languages: readonly Named[]): void {
+  names = new Map(languages.map(({ id, name }) => [id, name]));
+}
+
+export function putLanguageName({ id, name }: Named): void {
+  names.set(id, name);
+}
+
+export function removeLanguageName(id: string): void {
+  names.delete(id);
+}
+
+export function getLanguageName(id: string): string {
+  return names.get(id) ?? '';
+}

@@ -1,0 +1,251 @@
+import { and, eq, or } from 'drizzle-orm';
+import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import {
+  type LoreAiVisibility,
+  LoreEntry,
+  LoreEntryInput,
+  LoreEntryPatch,
+  type LoreFieldValueContent,
+} from '#shared/records/lore';
+import type { Connection, Database } from '../storage/database';
+import {
+  loreEntriesRelations,
+  loreEntriesTable,
+  loreMatchesTable,
+  scenesToLoreEntries,
+  loreEntriesToLoreFields as valuesTable,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import { type LoreEntryLinks, readLinks, restoreLinks } from './lore-entry-links';
+import type { LoreMentionService } from './lore-mentions';
+import { type LoreFilter, matchesLoreFilter } from './lore-owners';
+import { same } from './patches';
+import { mergingWithin, recordChange } from './recording';
+import type { EntitySearchIndexService } from './search/entity-index';
+import type { UndoHistoryModel } from './undo-log';
+
+export interface LoreEntrySnapshot {
+  id: string;
+  state: string | null;
+  name: string | null;
+  type: string | null;
+  color: string | null;
+  description: string | null;
+  notes: string | null;
+  aiVisibility: string | null;
+  promptInclusions: string[];
+  aliases: string[];
+  tags: string[];
+  novelId: string | null;
+  seriesId: string | null;
+  createdAt: string;
+  updatedAt: string;
+  /** What the entry says in the custom fields, by the field's id. */
+  fields: Record<string, unknown>;
+  /** What a deletion cut off; it is tied again when the entry comes back. */
+  links?: LoreEntryLinks;
+}
+
+const listRules: ListRules = {
+  sortable: {
+    id: loreEntriesTable.id,
+    name: loreEntriesTable.name,
+    type: loreEntriesTable.type,
+    createdAt: loreEntriesTable.createdAt,
+    updatedAt: loreEntriesTable.updatedAt,
+  },
+  sort: { field: 'name', order: 'DESC' },
+  perPage: 50,
+  maxPerPage: 500,
+};
+
+const fieldValues = {
+  loreEntriesToLoreFields: {
+    columns: { id: true, content: true, loreFieldId: true },
+    with: { loreField: { columns: { id: true, name: true, type: true } } },
+  },
+} as const;
+
+/** The entries of the codex: characters, places, objects and whatever else a story is made of. */
+export class LoreEntriesModel {
+  constructor(
+    private readonly db: Database,
+    private readonly mentions?: LoreMentionService,
+    private readonly undo?: UndoHistoryModel,
+    private readonly searchIndex?: EntitySearchIndexService,
+  ) {}
+
+  list(params: ListParams<LoreFilter & { type?: string }> = {}): ListResult<LoreEntry> {
+    const type = params.filter?.type;
+    const ofType = type ? eq(loreEntriesTable.type, type) : undefined;
+    const where = and(ofType, matchesLoreFilter(loreEntriesTable, params.filter));
+    return listPage(this.db, loreEntriesTable, listRules, params, where, (page) =>
+      this.db.query.loreEntriesTable
+        .findMany({ ...page, with: fieldValues })
+        .sync()
+        .map(readEntry),
+    );
+  }
+
+  getOne(id: string): LoreEntry | null {
+    const entry = this.db.query.loreEntriesTable
+      .findFirst({ where: eq(loreEntriesTable.id, id), with: fieldValues })
+      .sync();
+    return entry ? readEntry(entry) : null;
+  }
+
+  create(input: LoreEntryInput, options: MutationOptions = {}): LoreEntry {
+    const { fields, name, ...values } = LoreEntryInput.parse(input);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const entry = tx
+        .insert(loreEntriesTable)
+        .values({ ...values, name: name || 'Untitled Entry', createdAt: now, updatedAt: now })
+        .returning()
+        .get();
+      writeValues(tx, entry.id, fields);
+      const after = this.buildSnapshot(tx, entry.id);
+      const { id, novelId } = entry;
+      recordChange(this.undo, tx, options, {
+        ...changeOf(id, novelId),
+        actionType: 'lore.entry.create',
+        after,
+      });
+      if (entry.description) this.mentions?.syncForLoreEntry(tx, id);
+      this.searchIndex?.syncLoreEntries(tx, [id]);
+      return LoreEntry.parse(entry);
+    });
+  }
+
+  /** Answers once the novel's texts are searched for the entry's present names. */
+  update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
+    const { fields, __undoGroupId, ...values } = LoreEntryPatch.parse(patch);
+    const named = values.name !== undefined || values.aliases !== undefined;
+    const after = this.db.transaction((tx) => {
+      const before = this.buildSnapshot(tx, id);
+      if (Object.values(values).some((value) => value !== undefined)) {
+        const updatedAt = new Date().toISOString();
+        tx.update(loreEntriesTable)
+          .set({ ...values, updatedAt })
+          .where(eq(loreEntriesTable.id, id))
+          .run();
+      }
+      if (fields) replaceValues(tx, id, fields);
+      const after = this.buildSnapshot(tx, id);
+      if (!before || !after) return null;
+      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+      const change = {
+        ...changeOf(id, after.novelId),
+        actionType: 'lore.entry.update',
+        before,
+        after,
+      } as const;
+      recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
+      if (values.description !== undefined && !named) this.mentions?.syncForLoreEntry(tx, id);
+      this.searchIndex?.syncLoreEntries(tx, [id]);
+      return after;
+    });
+    return this.searched(named ? after?.novelId : null).then(() => this.getOne(id));
+  }
+
+  remove(id: string, options: MutationOptions = {}): LoreEntry {
+    return this.db.transaction((tx) => {
+      const snapshot = this.buildSnapshot(tx, id);
+      if (!snapshot) throw new Error('Lore entry to delete not found');
+      recordChange(this.undo, tx, options, {
+        ...changeOf(id, snapshot.novelId),
+        actionType: 'lore.entry.delete',
+        before: { ...snapshot, links: readLinks(tx, id) },
+      });
+      tx.delete(loreMatchesTable).where(eq(loreMatchesTable.loreEntryId, id)).run();
+      tx.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
+      tx.delete(loreEntriesRelations)
+        .where(or(eq(loreEntriesRelations.loreEntryId, id), eq(loreEntriesRelations.relatedId, id)))
+        .run();
+      this.mentions?.removeMentionsForSource(tx, id);
+      tx.delete(loreEntriesTable).where(eq(loreEntriesTable.id, id)).run();
+      this.searchIndex?.syncLoreEntries(tx, [id]);
+      return LoreEntry.parse(snapshot);
+    });
+  }
+
+  buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {
+    const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
+    if (!entry) return null;
+    const values = connection.select().from(valuesTable).where(eq(valuesTable.loreEntryId, id)).all();
+    return {
+      id,
+      state: entry.state,
+      name: entry.name,
+      type: entry.type,
+      color: entry.color,
+      description: entry.description,
+      notes: entry.notes,
+      aiVisibility: entry.aiVisibility,
+      promptInclusions: entry.promptInclusions,
+      aliases: entry.aliases,
+      tags: entry.tags,
+      novelId: entry.novelId,
+      seriesId: entry.seriesId,
+      createdAt: entry.createdAt,
+      updatedAt: entry.updatedAt,
+      fields: Object.fromEntries(values.map(({ loreFieldId, content }) => [loreFieldId, content])),
+    };
+  }
+
+  applySnapshot(connection: Connection, snapshot: LoreEntrySnapshot): void {
+    const now = new Date().toISOString();
+    const { id, fields, links, createdAt, ...values } = snapshot;
+    const row = {
+      ...values,
+      state: (values.state ?? 'active') as EntityState,
+      aiVisibility: (values.aiVisibility ?? 'visible') as LoreAiVisibility,
+      updatedAt: now,
+    };
+    connection
+      .insert(loreEntriesTable)
+      .values({ id, createdAt: createdAt ?? now, ...row })
+      .onConflictDoUpdate({ target: loreEntriesTable.id, set: row })
+      .run();
+    replaceValues(connection, id, fields);
+    if (links) restoreLinks(connection, id, links);
+  }
+
+  /** Like an update it answers once the novel's texts are searched for the names that came back. */
+  restoreSnapshot(
+    snapshot: LoreEntrySnapshot | null,
+    _options: MutationOptions = {},
+  ): Promise<LoreEntrySnapshot | null> {
+    if (!snapshot) return Promise.resolve(null);
+    const renamed = this.db.transaction((tx) => {
+      const current = this.buildSnapshot(tx, snapshot.id);
+      this.applySnapshot(tx, snapshot);
+      this.searchIndex?.syncLoreEntries(tx, [snapshot.id]);
+      if (current?.name !== snapshot.name || !same(current?.aliases, snapshot.aliases)) return true;
+      if (current?.description !== snapshot.description) this.mentions?.syncForLoreEntry(tx, snapshot.id);
+      return false;
+    });
+    return this.searched(renamed ? snapshot.novelId : null).then(() => snapshot);
+  }
+
+  private async searched(novelId: string | null | undefined): Promise<void> {
+    if (novelId) await this.mentions?.rescanNovel(novelId);
+  }
+}
+
+const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
+
+const changeOf = (id: string, novelId: string | null) =>
+  ({ entityType: 'lore_entry', entityId: id, novelId }) as const;
+
+function replaceValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
+  connection.delete(valuesTable).where(eq(valuesTable.loreEntryId, entryId)).run();
+  writeValues(connection, entryId, fields);
+}
+
+function writeValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
+  for (const [loreFieldId, content] of Object.entries(fields)) {
+    const value = { loreEntryId: entryId, loreFieldId, content: content as LoreFieldValueContent };
+    connection.insert(valuesTable).values(value).run();
+  }
+}

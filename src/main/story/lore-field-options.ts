@@ -1,0 +1,174 @@
+import { and, asc, eq, max } from 'drizzle-orm';
+import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import {
+  LoreFieldSelectOption,
+  LoreFieldSelectOptionInput,
+  LoreFieldSelectOptionPatch,
+} from '#shared/records/lore';
+import type { UndoActionType } from '#shared/records/undo';
+import type { Connection, Database } from '../storage/database';
+import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import { changes } from './patches';
+import { mergingWithin, recordChange } from './recording';
+import type { UndoHistoryModel } from './undo-log';
+
+export type OptionRow = typeof optionsTable.$inferSelect;
+
+export interface LoreFieldSelectOptionSnapshot {
+  id: string;
+  loreFieldId: string;
+  label: string;
+  color?: string | null;
+  position: number;
+  state?: string | null;
+  createdAt?: string | null;
+  updatedAt?: string | null;
+}
+
+const listRules: ListRules = {
+  sortable: { id: optionsTable.id, label: optionsTable.label, position: optionsTable.position },
+  sort: { field: 'position', order: 'DESC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+const active = eq(optionsTable.state, 'active');
+export const optionOrder = [asc(optionsTable.position), asc(optionsTable.createdAt), asc(optionsTable.id)];
+
+/** What a dropdown of the codex offers. A removed option is archived: entries may still name it. */
+export class LoreFieldSelectOptionsModel {
+  constructor(
+    private readonly db: Database,
+    private readonly undo?: UndoHistoryModel,
+  ) {}
+
+  list(params: ListParams<{ loreFieldId?: string }> = {}): ListResult<LoreFieldSelectOption> {
+    const loreFieldId = params.filter?.loreFieldId;
+    const where = and(active, loreFieldId ? eq(optionsTable.loreFieldId, loreFieldId) : undefined);
+    return listPage(this.db, optionsTable, listRules, params, where, (page) =>
+      this.db.query.loreFieldSelectOptionsTable.findMany(page).sync().map(readOption),
+    );
+  }
+
+  getOne(id: string): LoreFieldSelectOption | null {
+    const option = findOption(this.db, id);
+    return option ? readOption(option) : null;
+  }
+
+  create(input: LoreFieldSelectOptionInput, options: MutationOptions = {}): LoreFieldSelectOption {
+    const { loreFieldId, label = 'Untitled Option', color } = LoreFieldSelectOptionInput.parse(input);
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const siblings = and(eq(optionsTable.loreFieldId, loreFieldId), active);
+      const last = tx
+        .select({ position: max(optionsTable.position) })
+        .from(optionsTable)
+        .where(siblings)
+        .get();
+      const position = (last?.position ?? -1) + 1;
+      const row = { loreFieldId, label, color, position, createdAt: now, updatedAt: now };
+      const option = tx.insert(optionsTable).values(row).returning().get();
+      this.record(tx, options, 'lore.field.option.create', null, this.toSnapshot(option));
+      return LoreFieldSelectOption.parse(option);
+    });
+  }
+
+  update(
+    id: string,
+    patch: LoreFieldSelectOptionPatch,
+    options: MutationOptions = {},
+  ): LoreFieldSelectOption {
+    const { __undoGroupId, ...fields } = LoreFieldSelectOptionPatch.parse(patch);
+    return this.db.transaction((tx) => {
+      const before = findOption(tx, id);
+      if (!before) throw new Error('Lore field option to update not found');
+      if (!changes(fields, before)) return LoreFieldSelectOption.parse(before);
+      const after = tx
+        .update(optionsTable)
+        .set({ ...fields, updatedAt: new Date().toISOString() })
+        .where(eq(optionsTable.id, id))
+        .returning()
+        .get();
+      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+      const states = [this.toSnapshot(before), this.toSnapshot(after)] as const;
+      this.record(tx, grouped, 'lore.field.option.update', ...states);
+      return LoreFieldSelectOption.parse(after);
+    });
+  }
+
+  remove(id: string, options: MutationOptions = {}): LoreFieldSelectOption {
+    return this.db.transaction((tx) => {
+      const before = findOption(tx, id);
+      if (!before) throw new Error('Lore field option to delete not found');
+      if (before.state !== 'active') return LoreFieldSelectOption.parse(before);
+      const updatedAt = new Date().toISOString();
+      tx.update(optionsTable).set({ state: 'archived', updatedAt }).where(eq(optionsTable.id, id)).run();
+      const archived = { ...before, state: 'archived' as const };
+      const states = [this.toSnapshot(before), this.toSnapshot(archived)] as const;
+      this.record(tx, options, 'lore.field.option.delete', ...states);
+      return LoreFieldSelectOption.parse(archived);
+    });
+  }
+
+  restoreSnapshot(
+    snapshot: LoreFieldSelectOptionSnapshot | null,
+    _options: MutationOptions = {},
+  ): LoreFieldSelectOption | null {
+    if (!snapshot) return null;
+    return this.db.transaction((tx) => {
+      writeOption(tx, snapshot);
+      return LoreFieldSelectOption.parse(findOption(tx, snapshot.id));
+    });
+  }
+
+  toSnapshot(option: OptionRow): LoreFieldSelectOptionSnapshot {
+    const { id, loreFieldId, label, color, position, state, createdAt, updatedAt } = option;
+    return { id, loreFieldId, label, color, position, state, createdAt, updatedAt };
+  }
+
+  private record(
+    tx: Connection,
+    options: MutationOptions,
+    actionType: UndoActionType,
+    before: LoreFieldSelectOptionSnapshot | null,
+    after: LoreFieldSelectOptionSnapshot,
+  ): void {
+    const merging = actionType === 'lore.field.option.update' ? mergingWithin(2000) : undefined;
+    const novelId = novelIdOfField(tx, after.loreFieldId);
+    const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
+    recordChange(this.undo, tx, options, { ...change, before, after }, merging);
+  }
+}
+
+const readOption = (row: unknown) => readRow(LoreFieldSelectOption, 'lore field select option', row);
+
+function findOption(connection: Connection, id: string): OptionRow | undefined {
+  return connection.select().from(optionsTable).where(eq(optionsTable.id, id)).get();
+}
+
+/** Makes the stored option what the snapshot says. */
+export function writeOption(connection: Connection, snapshot: LoreFieldSelectOptionSnapshot): void {
+  const now = new Date().toISOString();
+  const { id, ...row } = {
+    ...snapshot,
+    color: snapshot.color ?? null,
+    state: (snapshot.state ?? 'active') as EntityState,
+    createdAt: snapshot.createdAt ?? now,
+    updatedAt: snapshot.updatedAt ?? now,
+  };
+  connection
+    .insert(optionsTable)
+    .values({ id, ...row })
+    .onConflictDoUpdate({ target: optionsTable.id, set: row })
+    .run();
+}
+
+function novelIdOfField(connection: Connection, fieldId: string): string | null {
+  const field = connection
+    .select({ novelId: loreFieldsTable.novelId })
+    .from(loreFieldsTable)
+    .where(eq(loreFieldsTable.id, fieldId))
+    .get();
+  return field?.novelId ?? null;
+}

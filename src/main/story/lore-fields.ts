@@ -1,0 +1,228 @@
+import { and, eq, notInArray } from 'drizzle-orm';
+import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { type LoreAiContextMode, LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
+import type { Connection, Database } from '../storage/database';
+import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import {
+  type LoreFieldSelectOptionSnapshot,
+  type OptionRow,
+  optionOrder,
+  writeOption,
+} from './lore-field-options';
+import { type LoreFilter, matchesLoreFilter } from './lore-owners';
+import { changes } from './patches';
+import { mergingWithin, recordChange } from './recording';
+import type { EntitySearchIndexService } from './search/entity-index';
+import type { UndoHistoryModel } from './undo-log';
+
+type FieldRow = typeof loreFieldsTable.$inferSelect;
+
+export interface LoreFieldSnapshot {
+  id: string;
+  name: string;
+  type: string;
+  aiContext?: string | null;
+  showInList?: boolean;
+  collects?: string[];
+  novelId?: string | null;
+  seriesId?: string | null;
+  state?: string | null;
+  createdAt?: string | null;
+  updatedAt?: string | null;
+  /** Every option whatever its state; absent where the change left them alone. */
+  selectOptions?: Omit<LoreFieldSelectOptionSnapshot, 'loreFieldId'>[];
+}
+
+const listRules: ListRules = {
+  sortable: {
+    id: loreFieldsTable.id,
+    name: loreFieldsTable.name,
+    type: loreFieldsTable.type,
+    createdAt: loreFieldsTable.createdAt,
+    updatedAt: loreFieldsTable.updatedAt,
+  },
+  sort: { field: 'name', order: 'DESC' },
+  perPage: 50,
+  maxPerPage: 500,
+};
+
+const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
+
+/** The custom details of a codex. A removed field is archived: the entries keep what they say in it. */
+export class LoreFieldsModel {
+  constructor(
+    private readonly db: Database,
+    private readonly undo?: UndoHistoryModel,
+    private readonly searchIndex?: EntitySearchIndexService,
+  ) {}
+
+  list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
+    const where = and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, params.filter));
+    return listPage(this.db, loreFieldsTable, listRules, params, where, (page) =>
+      this.db.query.loreFieldsTable
+        .findMany({ ...page, with: { selectOptions: offered } })
+        .sync()
+        .map(readField),
+    );
+  }
+
+  getOne(id: string): LoreField | null {
+    const field = this.db.query.loreFieldsTable
+      .findFirst({ where: eq(loreFieldsTable.id, id), with: { selectOptions: offered } })
+      .sync();
+    return field ? readField(field) : null;
+  }
+
+  create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {
+    const now = new Date().toISOString();
+    const values = { ...LoreFieldInput.parse(input), createdAt: now, updatedAt: now };
+    return this.db.transaction((tx) => {
+      const field = tx.insert(loreFieldsTable).values(values).returning().get();
+      recordChange(this.undo, tx, options, {
+        ...changeOf(field),
+        actionType: 'lore.field.create',
+        after: this.toSnapshot({ ...field, selectOptions: [] }),
+      });
+      return LoreField.parse(field);
+    });
+  }
+
+  update(id: string, patch: LoreFieldPatch, options: MutationOptions = {}): LoreField {
+    const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
+    return this.db.transaction((tx) => {
+      const before = this.buildSnapshot(tx, id, false);
+      if (!before) throw new Error('Lore field to update not found');
+      if (changes(fields, before)) {
+        const field = tx
+          .update(loreFieldsTable)
+          .set({ ...fields, updatedAt: new Date().toISOString() })
+          .where(eq(loreFieldsTable.id, id))
+          .returning()
+          .get();
+        const after = this.toSnapshot({ ...field, selectOptions: [] }, false);
+        const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+        const change = { ...changeOf(field), actionType: 'lore.field.update', before, after } as const;
+        recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
+        this.searchIndex?.syncLoreEntriesByFieldIds(tx, [id]);
+      }
+      return this.getOne(id)!;
+    });
+  }
+
+  remove(id: string, options: MutationOptions = {}): LoreField {
+    return this.db.transaction((tx) => {
+      const field = findWithOptions(tx, id);
+      if (!field) throw new Error('Lore field to delete not found');
+      if (field.state !== 'active') return LoreField.parse(field);
+      const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
+      tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
+      tx.update(optionsTable).set(archived).where(eq(optionsTable.loreFieldId, id)).run();
+      recordChange(this.undo, tx, options, {
+        ...changeOf(field),
+        actionType: 'lore.field.delete',
+        before: this.toSnapshot(field),
+        after: this.buildSnapshot(tx, id),
+      });
+      this.searchIndex?.syncLoreEntriesByFieldIds(tx, [id]);
+      return LoreField.parse({ ...field, state: 'archived' });
+    });
+  }
+
+  /** Puts the named options first; the others follow in their present order. */
+  reorderOptions(fieldId: string, optionIds: string[], options: MutationOptions = {}): { success: true } {
+    this.db.transaction((tx) => {
+      const field = findWithOptions(tx, fieldId);
+      const shown = field?.selectOptions.filter(({ state }) => state === 'active') ?? [];
+      const current = shown.map(({ id }) => id);
+      const named = optionIds.filter((id) => current.includes(id));
+      const order = [...named, ...current.filter((id) => !named.includes(id))];
+      if (!field || order.join() === current.join()) return;
+      const updatedAt = new Date().toISOString();
+      order.forEach((id, position) => {
+        tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
+      });
+      recordChange(this.undo, tx, options, {
+        ...changeOf(field),
+        actionType: 'lore.field.option.reorder',
+        before: { order: current },
+        after: { order },
+      });
+    });
+    return { success: true };
+  }
+
+  /** With its options the snapshot also archives those that it does not list. */
+  restoreSnapshot(snapshot: LoreFieldSnapshot, _options: MutationOptions = {}): LoreField {
+    return this.db.transaction((tx) => {
+      writeField(tx, snapshot);
+      if (snapshot.selectOptions) {
+        const listed = snapshot.selectOptions.map(({ id }) => id);
+        for (const option of snapshot.selectOptions) writeOption(tx, { ...option, loreFieldId: snapshot.id });
+        tx.update(optionsTable)
+          .set({ state: 'archived', updatedAt: new Date().toISOString() })
+          .where(and(eq(optionsTable.loreFieldId, snapshot.id), notInArray(optionsTable.id, listed)))
+          .run();
+      }
+      this.searchIndex?.syncLoreEntriesByFieldIds(tx, [snapshot.id]);
+      return this.getOne(snapshot.id)!;
+    });
+  }
+
+  toSnapshot(field: FieldRow & { selectOptions: OptionRow[] }, withOptions = true): LoreFieldSnapshot {
+    const { selectOptions, ...row } = field;
+    const snapshot: LoreFieldSnapshot = {
+      id: row.id,
+      name: row.name,
+      type: row.type,
+      aiContext: row.aiContext,
+      showInList: row.showInList ?? false,
+      collects: row.collects,
+      novelId: row.novelId,
+      seriesId: row.seriesId,
+      state: row.state,
+      createdAt: row.createdAt,
+      updatedAt: row.updatedAt,
+    };
+    if (!withOptions) return snapshot;
+    return { ...snapshot, selectOptions: selectOptions.map(({ loreFieldId: _, ...option }) => option) };
+  }
+
+  buildSnapshot(connection: Connection, id: string, withOptions = true): LoreFieldSnapshot | null {
+    const field = findWithOptions(connection, id);
+    return field ? this.toSnapshot(field, withOptions) : null;
+  }
+}
+
+const readField = (row: unknown) => readRow(LoreField, 'lore field', row);
+
+const changeOf = ({ id, novelId }: FieldRow) =>
+  ({ entityType: 'lore_field', entityId: id, novelId }) as const;
+
+function findWithOptions(connection: Connection, id: string) {
+  return connection.query.loreFieldsTable
+    .findFirst({ where: eq(loreFieldsTable.id, id), with: { selectOptions: { orderBy: optionOrder } } })
+    .sync();
+}
+
+function writeField(connection: Connection, snapshot: LoreFieldSnapshot): void {
+  const now = new Date().toISOString();
+  const { id, name, type } = snapshot;
+  const row = {
+    name,
+    type,
+    aiContext: (snapshot.aiContext ?? 'always') as LoreAiContextMode,
+    showInList: snapshot.showInList ?? false,
+    collects: snapshot.collects ?? [],
+    novelId: snapshot.novelId ?? null,
+    seriesId: snapshot.seriesId ?? null,
+    state: (snapshot.state ?? 'active') as EntityState,
+    createdAt: snapshot.createdAt ?? now,
+    updatedAt: snapshot.updatedAt ?? now,
+  };
+  connection
+    .insert(loreFieldsTable)
+    .values({ id, ...row })
+    .onConflictDoUpdate({ target: loreFieldsTable.id, set: row })
+    .run();
+}

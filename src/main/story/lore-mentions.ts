@@ -1,0 +1,208 @@
+import { and, eq, sql } from 'drizzle-orm';
+import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
+import {
+  buildLoreMentionMatcher,
+  findLoreMentions,
+  findMentions,
+  type LoreMention,
+  type LoreMentionMatcher,
+  type NamedEntry,
+} from '#shared/lore-mentions';
+import { LoreMentionSyncInput } from '#shared/records/lore';
+import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import {
+  actsTable,
+  chaptersTable,
+  loreEntriesTable,
+  loreMatchesTable,
+  notesTable,
+  scenesTable,
+} from '../storage/schema';
+import { replaceMatches } from './lore-matches';
+import { visibleScene } from './structure';
+
+const log = logger.child('LORE_MENTION_SERVICE');
+
+/** The longest stretch of a novel's scan before other requests get their turn, in milliseconds. */
+const SLICE = 15;
+
+/** What a novel's texts are searched for, and the state of the codex from which it was taken. */
+interface KnownNames {
+  state: number;
+  entries: NamedEntry[];
+  matcher: LoreMentionMatcher;
+}
+
+/** Keeps for every text of a novel where its lore entries are named. */
+export class LoreMentionService {
+  private readonly known = new Map<string, KnownNames>();
+  private readonly awaitedScans = new Map<string, Promise<void>>();
+  private lastScan: Promise<void> = Promise.resolve();
+
+  constructor(private readonly db: Database) {
+    watchNames(db);
+  }
+
+  sync(connection: Connection, input: LoreMentionSyncInput, leftOutEntryId?: string): void {
+    const { novelId, text, ...source } = LoreMentionSyncInput.parse(input);
+    replaceMatches(connection, source, this.find(connection, novelId, text ?? '', leftOutEntryId));
+  }
+
+  syncForScene(connection: Connection, sceneId: string): void {
+    log.info(`Syncing mentions for scene ${sceneId}`);
+    const scene = connection
+      .select({ content: scenesTable.content, summary: scenesTable.summary, novelId: actsTable.novelId })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(eq(scenesTable.id, sceneId), visibleScene))
+      .get();
+    if (!scene) return;
+    const source = { sourceId: sceneId, sceneId, novelId: scene.novelId };
+    const text = docToPlainText(scene.content, { excludeNodeTypes: ['beat'] });
+    this.sync(connection, { ...source, sourceType: 'manuscript', text });
+    this.sync(connection, { ...source, sourceType: 'summary', text: scene.summary });
+  }
+
+  /** An entry never mentions itself. */
+  syncForLoreEntry(connection: Connection, entryId: string): void {
+    log.info(`Syncing mentions for lore entry ${entryId}`);
+    const entry = connection
+      .select({ novelId: loreEntriesTable.novelId, description: loreEntriesTable.description })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.id, entryId))
+      .get();
+    if (!entry?.novelId) return;
+    const text = richTextToPlainText(entry.description);
+    const source = { sourceType: 'lore_description', sourceId: entryId, novelId: entry.novelId } as const;
+    this.sync(connection, { ...source, text }, entryId);
+  }
+
+  syncForNote(connection: Connection, noteId: string): void {
+    log.info(`Syncing mentions for note ${noteId}`);
+    const note = connection
+      .select({ novelId: notesTable.novelId, content: notesTable.content })
+      .from(notesTable)
+      .where(and(eq(notesTable.id, noteId), eq(notesTable.state, 'active')))
+      .get();
+    if (!note?.novelId) return;
+    const text = docToPlainText(note.content);
+    this.sync(connection, { sourceType: 'note', sourceId: noteId, novelId: note.novelId, text });
+  }
+
+  removeMentionsForSource(connection: Connection, sourceId: string): void {
+    connection.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
+  }
+
+  /**
+   * Scans every text of a novel again, in slices between which other requests are served. The scan starts after
+   * the caller's own work; one that is asked for while another waits to start is the same scan.
+   */
+  rescanNovel(novelId: string): Promise<void> {
+    const awaited = this.awaitedScans.get(novelId);
+    if (awaited) return awaited;
+    const scan = this.lastScan.then(async () => {
+      await nextTurn();
+      this.awaitedScans.delete(novelId);
+      await this.scanNovel(novelId);
+    });
+    this.awaitedScans.set(novelId, scan);
+    this.lastScan = scan.catch(() => {});
+    return scan;
+  }
+
+  private async scanNovel(novelId: string): Promise<void> {
+    log.info(`Rescanning entire novel ${novelId} for mentions.`);
+    const texts = this.textsOf(novelId);
+    while (texts.length > 0) {
+      this.db.transaction((tx) => {
+        const end = performance.now() + SLICE;
+        do texts.pop()!(tx);
+        while (texts.length > 0 && performance.now() < end);
+      });
+      await nextTurn();
+    }
+    log.info(`Finished rescanning novel ${novelId}.`);
+  }
+
+  private textsOf(novelId: string): ((connection: Connection) => void)[] {
+    const scenes = this.db
+      .select({ id: scenesTable.id })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(eq(actsTable.novelId, novelId), visibleScene))
+      .all();
+    const idsOf = (table: typeof loreEntriesTable | typeof notesTable) =>
+      this.db.select({ id: table.id }).from(table).where(eq(table.novelId, novelId)).all();
+    return [
+      ...scenes.map(
+        ({ id }) =>
+          (tx: Connection) =>
+            this.syncForScene(tx, id),
+      ),
+      ...idsOf(loreEntriesTable).map(
+        ({ id }) =>
+          (tx: Connection) =>
+            this.syncForLoreEntry(tx, id),
+      ),
+      ...idsOf(notesTable).map(
+        ({ id }) =>
+          (tx: Connection) =>
+            this.syncForNote(tx, id),
+      ),
+    ];
+  }
+
+  private find(connection: Connection, novelId: string, text: string, leftOut?: string): LoreMention[] {
+    if (!text) return [];
+    const { entries, matcher } = this.namesOf(connection, novelId);
+    if (!leftOut) return findMentions(text, matcher);
+    // Leaving an entry out takes a matcher of its own, and one of all the novel's names is costly to compile.
+    const lowered = text.toLowerCase();
+    const present = ({ id, name, aliases }: NamedEntry) =>
+      id !== leftOut && [name, ...aliases].some((text) => text && lowered.includes(text.toLowerCase()));
+    return findLoreMentions(text, entries.filter(present));
+  }
+
+  private namesOf(connection: Connection, novelId: string): KnownNames {
+    const state = connection.get<{ state: number }>(sql`select state from temp.lore_names`).state;
+    const known = this.known.get(novelId);
+    if (known?.state === state) return known;
+    const entries = connection
+      .select({
+        id: loreEntriesTable.id,
+        name: loreEntriesTable.name,
+        aliases: loreEntriesTable.aliases,
+        aiVisibility: loreEntriesTable.aiVisibility,
+      })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.novelId, novelId))
+      .orderBy(loreEntriesTable.createdAt, sql`rowid`)
+      .all()
+      .map((entry) => ({ ...entry, name: entry.name ?? undefined }));
+    const names = { state, entries, matcher: buildLoreMentionMatcher(entries) };
+    this.known.set(novelId, names);
+    return names;
+  }
+}
+
+function nextTurn(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
+}
+
+/**
+ * The database itself tells when lore names have changed, whoever wrote them: the state takes a new value with
+ * the change, and its old one again when the change is rolled back.
+ */
+function watchNames(db: Database): void {
+  db.run(sql`create temp table if not exists lore_names as select random() as state`);
+  const renamed = `update of name, aliases, "aiVisibility", novel_id`;
+  for (const [name, change] of Object.entries({ added: 'insert', removed: 'delete', renamed })) {
+    db.run(
+      sql.raw(`create temp trigger if not exists lore_names_${name} after ${change} on main.lore_entries
+        begin update lore_names set state = random(); end`),
+    );
+  }
+}

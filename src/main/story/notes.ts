@@ -1,0 +1,159 @@
+import { and, eq } from 'drizzle-orm';
+import type { EditorDocument } from '#shared/documents/index';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Note, NoteInput, NotePatch } from '#shared/records/notes';
+import type { UndoActionType } from '#shared/records/undo';
+import type { Connection, Database } from '../storage/database';
+import { generateUniqueString, notesTable } from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import type { LoreMentionService } from './lore-mentions';
+import { type Grouped, groupOf, same } from './patches';
+import { mergingWithin, recordChange } from './recording';
+import type { EntitySearchIndexService } from './search/entity-index';
+import type { UndoHistoryModel } from './undo-log';
+
+type NoteRow = typeof notesTable.$inferSelect;
+
+const listRules: ListRules = {
+  sortable: {
+    id: notesTable.id,
+    name: notesTable.name,
+    createdAt: notesTable.createdAt,
+    updatedAt: notesTable.updatedAt,
+  },
+  sort: { field: 'updatedAt', order: 'DESC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+const active = eq(notesTable.state, 'active');
+
+/** Free pages beside the manuscript. A deleted note stays stored and comes back through undo alone. */
+export class NotesModel {
+  constructor(
+    private readonly db: Database,
+    private readonly mentions?: LoreMentionService,
+    private readonly undo?: UndoHistoryModel,
+    private readonly searchIndex?: EntitySearchIndexService,
+  ) {}
+
+  buildDefaultContent(): EditorDocument {
+    const attrs = { id: generateUniqueString(), textAlign: null };
+    return { type: 'doc', content: [{ type: 'paragraph', attrs }] };
+  }
+
+  list(params: ListParams<{ novelId?: string }> = {}): ListResult<Note> {
+    const novelId = params.filter?.novelId;
+    const where = and(active, novelId ? eq(notesTable.novelId, novelId) : undefined);
+    return listPage(this.db, notesTable, listRules, params, where, (page) =>
+      this.db.query.notesTable.findMany(page).sync().map(readNote),
+    );
+  }
+
+  getOne(id: string): Note | null {
+    const note = findNote(this.db, id);
+    return note?.state === 'active' ? readNote(note) : null;
+  }
+
+  create(input: NoteInput, options: MutationOptions = {}): Note {
+    const values = NoteInput.parse(input);
+    if (!values.novelId) throw new Error('Notes must belong to a novel.');
+    const content = (values.content as EditorDocument) ?? this.buildDefaultContent();
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const row = { ...values, content, createdAt: now, updatedAt: now };
+      const note = tx.insert(notesTable).values(row).returning().get();
+      this.record(tx, options, note, 'note.create', null, { state: 'active' });
+      return this.followed(tx, note);
+    });
+  }
+
+  update(id: string, patch: Grouped<NotePatch>, options: MutationOptions = {}): Note {
+    const fields = NotePatch.parse(patch);
+    return this.db.transaction((tx) => {
+      const before = findNote(tx, id);
+      if (!before) throw new Error('Note to update not found');
+      const returns = options.restoreIfDeleted && before.state === 'deleted';
+      if (before.state !== 'active' && !returns) throw new Error('Note to update is not active');
+      const note = tx
+        .update(notesTable)
+        .set({
+          ...fields,
+          content: fields.content as EditorDocument | undefined,
+          state: 'active',
+          updatedAt: new Date().toISOString(),
+        })
+        .where(eq(notesTable.id, id))
+        .returning()
+        .get();
+      const grouped = { ...options, undoGroupId: groupOf(patch, options) };
+      if (note.name !== before.name) {
+        this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
+      }
+      if (!same(note.content, before.content)) {
+        const [old, current] = [{ content: before.content }, { content: note.content }];
+        this.record(tx, grouped, note, 'note.content', old, current);
+      }
+      return this.followed(tx, note);
+    });
+  }
+
+  remove(id: string, options: MutationOptions = {}): Note {
+    return this.db.transaction((tx) => {
+      const note = findNote(tx, id);
+      if (!note) throw new Error('Note to delete not found');
+      if (note.state !== 'active') return Note.parse(note);
+      const removed = setState(tx, id, 'deleted');
+      this.record(tx, options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
+      this.mentions?.removeMentionsForSource(tx, id);
+      this.searchIndex?.syncNotes(tx, [id]);
+      return Note.parse(removed);
+    });
+  }
+
+  restore(id: string, options: MutationOptions = {}): Note {
+    return this.db.transaction((tx) => {
+      const note = findNote(tx, id);
+      if (!note) throw new Error('Note to restore not found');
+      if (note.state !== 'deleted') return Note.parse(note);
+      this.record(tx, options, note, 'note.restore', { state: 'deleted' }, { state: 'active' });
+      return this.followed(tx, setState(tx, id, 'active'));
+    });
+  }
+
+  /** What is known of a note's text follows every change of it. */
+  private followed(tx: Connection, note: NoteRow): Note {
+    this.mentions?.syncForNote(tx, note.id);
+    this.searchIndex?.syncNotes(tx, [note.id]);
+    return Note.parse(note);
+  }
+
+  private record(
+    tx: Connection,
+    options: MutationOptions,
+    { id, novelId }: NoteRow,
+    actionType: UndoActionType,
+    before: object | null,
+    after: object,
+  ): void {
+    const merges = actionType === 'note.rename' || actionType === 'note.content';
+    const change = { entityType: 'note', entityId: id, novelId, actionType, before, after } as const;
+    recordChange(this.undo, tx, options, change, merges ? mergingWithin(2000) : undefined);
+  }
+}
+
+const readNote = (row: unknown) => readRow(Note, 'note', row);
+
+function findNote(connection: Connection, id: string): NoteRow | undefined {
+  return connection.select().from(notesTable).where(eq(notesTable.id, id)).get();
+}
+
+function setState(connection: Connection, id: string, state: 'active' | 'deleted'): NoteRow {
+  const updatedAt = new Date().toISOString();
+  return connection
+    .update(notesTable)
+    .set({ state, updatedAt })
+    .where(eq(notesTable.id, id))
+    .returning()
+    .get();
+}

@@ -1,0 +1,18 @@
+import type { MutationOptions } from '#shared/records/common';
+
+/** A page may send with a patch the undo group that its change belongs to. */
+export type Grouped<Patch> = Patch & { __undoGroupId?: string | null };
+
+export function groupOf(patch: Grouped<object>, options: MutationOptions): string | null | undefined {
+  return patch.__undoGroupId !== undefined ? patch.__undoGroupId : options.undoGroupId;
+}
+
+/** Whether a patch says anything that the stored row does not. A field that it leaves out stays as it is. */
+export function changes(fields: object, stored: object): boolean {
+  const now = stored as Record<string, unknown>;
+  return Object.entries(fields).some(([field, value]) => value !== undefined && !same(value, now[field]));
+}
+
+export function same(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+}

@@ -1,0 +1,172 @@
+import { and, eq } from 'drizzle-orm';
+import type { EntityState, MutationOptions } from '#shared/records/common';
+import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
+import type { Connection, Database } from '../storage/database';
+import {
+  actsTable,
+  chaptersTable,
+  labelsTable,
+  loreEntriesTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import { recordChange } from './recording';
+import type { UndoHistoryModel } from './undo-log';
+
+type Stored<Link> = Link & { id: string };
+
+/** What tells one kind of link from the other. */
+interface LinkKind<Link> {
+  read(row: unknown): Link;
+  table: typeof scenesLabelsTable | typeof scenesToLoreEntries;
+  /** The field and the column that name the linked thing. */
+  field: 'labelId' | 'loreEntryId';
+  column: typeof scenesLabelsTable.labelId | typeof scenesToLoreEntries.loreEntryId;
+  actions: {
+    assign: 'scene.label.assign' | 'scene.lore.assign';
+    remove: 'scene.label.remove' | 'scene.lore.remove';
+  };
+  /** The thing as the undo log names it, by the name that it has now. */
+  describe(connection: Connection, id: string): object;
+  failures: { create: string; remove: string };
+}
+
+/** Puts things on a scene by hand. While the scene is deleted its links are hidden with it. */
+abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }> {
+  constructor(
+    private readonly db: Database,
+    private readonly kind: LinkKind<Link>,
+    private readonly undo?: UndoHistoryModel,
+  ) {}
+
+  /** A link is answered and removed under the id `sceneId:otherId`. */
+  create(input: Link, { skipUndo, source }: MutationOptions = {}): Stored<Link> {
+    const link = this.kind.read(input);
+    const otherId = link[this.kind.field as keyof Link] as string;
+    const id = `${link.sceneId}:${otherId}`;
+    return this.db.transaction((tx) => {
+      const stored = this.find(tx, link.sceneId, otherId);
+      if (stored?.state === 'active') return { ...this.kind.read(stored), id };
+      this.write(tx, link, otherId, stored !== undefined);
+      const written = this.find(tx, link.sceneId, otherId);
+      if (!written) throw new Error(this.kind.failures.create);
+      recordChange(
+        this.undo,
+        tx,
+        { skipUndo, source },
+        {
+          entityType: 'scene',
+          entityId: link.sceneId,
+          novelId: novelIdOfScene(tx, link.sceneId),
+          actionType: this.kind.actions.assign,
+          after: this.kind.describe(tx, otherId),
+        },
+      );
+      return { ...this.kind.read(written), id };
+    });
+  }
+
+  remove(id: string, { skipUndo, source }: MutationOptions = {}): Stored<Link> | null {
+    const [sceneId, otherId] = id.split(':');
+    if (!sceneId || !otherId) throw new Error(this.kind.failures.remove);
+    return this.db.transaction((tx) => {
+      const stored = this.find(tx, sceneId, otherId);
+      if (!stored) return null;
+      tx.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
+      recordChange(
+        this.undo,
+        tx,
+        { skipUndo, source },
+        {
+          entityType: 'scene',
+          entityId: sceneId,
+          novelId: novelIdOfScene(tx, sceneId),
+          actionType: this.kind.actions.remove,
+          before: this.kind.describe(tx, otherId),
+        },
+      );
+      return { ...this.kind.read(stored), id };
+    });
+  }
+
+  private write(tx: Connection, link: Link, otherId: string, hidden: boolean): void {
+    const { table, field } = this.kind;
+    if (hidden) {
+      tx.update(table).set({ state: 'active' }).where(this.pair(link.sceneId, otherId)).run();
+      return;
+    }
+    const state = (link.state ?? 'active') as EntityState;
+    const row = { sceneId: link.sceneId, [field]: otherId, state } as typeof table.$inferInsert;
+    tx.insert(table)
+      .values(row as never)
+      .run();
+  }
+
+  private find(connection: Connection, sceneId: string, otherId: string) {
+    return connection.select().from(this.kind.table).where(this.pair(sceneId, otherId)).get();
+  }
+
+  private pair(sceneId: string, otherId: string) {
+    return and(eq(this.kind.table.sceneId, sceneId), eq(this.kind.column, otherId));
+  }
+}
+
+export class ScenesToLabelsModel extends SceneLinksModel<SceneLabelLink> {
+  constructor(db: Database, undo?: UndoHistoryModel) {
+    super(db, labelLinks, undo);
+  }
+}
+
+export class ScenesToLoreEntriesModel extends SceneLinksModel<SceneLoreLink> {
+  constructor(db: Database, undo?: UndoHistoryModel) {
+    super(db, loreLinks, undo);
+  }
+}
+
+const labelLinks: LinkKind<SceneLabelLink> = {
+  read: (row) => SceneLabelLink.parse(row),
+  table: scenesLabelsTable,
+  field: 'labelId',
+  column: scenesLabelsTable.labelId,
+  actions: { assign: 'scene.label.assign', remove: 'scene.label.remove' },
+  describe(connection, labelId) {
+    const label = connection.select().from(labelsTable).where(eq(labelsTable.id, labelId)).get();
+    return { labelId, label: label?.label ?? null };
+  },
+  failures: {
+    create: 'Scene label assignment failed.',
+    remove: 'Invalid composite ID for scene-to-label deletion.',
+  },
+};
+
+const loreLinks: LinkKind<SceneLoreLink> = {
+  read: (row) => SceneLoreLink.parse(row),
+  table: scenesToLoreEntries,
+  field: 'loreEntryId',
+  column: scenesToLoreEntries.loreEntryId,
+  actions: { assign: 'scene.lore.assign', remove: 'scene.lore.remove' },
+  describe(connection, loreEntryId) {
+    const entry = connection
+      .select({ name: loreEntriesTable.name })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.id, loreEntryId))
+      .get();
+    return { loreEntryId, loreEntryName: entry?.name ?? null };
+  },
+  failures: {
+    create: 'Scene lore assignment failed.',
+    remove: 'Invalid composite ID for scene-to-lore-entry deletion.',
+  },
+};
+
+function novelIdOfScene(connection: Connection, sceneId: string): string | null {
+  const act = connection
+    .select({ novelId: actsTable.novelId })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(eq(scenesTable.id, sceneId))
+    .get();
+  return act?.novelId ?? null;
+}
