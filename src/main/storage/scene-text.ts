@@ -11,9 +11,18 @@ export function contentHash(content: EditorDocument | null | undefined): string 
   return storedContentHash(JSON.stringify(content ?? null));
 }
 
-/** The same of a document as the database holds it. */
-export function storedContentHash(json: string | null): string {
+/** The hash of a document from the JSON text that the database holds of it. */
+export function storedContentHash(json: string | Buffer | null): string {
   return createHash('sha256')
     .update(json ?? 'null')
     .digest('hex');
+}
+
+/** What a revision keeps of a scene's document. */
+export function revisionContent(content: EditorDocument | null | undefined) {
+  return {
+    contentJson: content ?? null,
+    contentText: manuscriptText(content),
+    contentHash: contentHash(content),
+  };
 }

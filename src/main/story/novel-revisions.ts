@@ -1,0 +1,197 @@
+import { and, asc, desc, eq, inArray, sql } from 'drizzle-orm';
+import type { ListParams, ListResult } from '#shared/records/common';
+import {
+  NovelRevision,
+  NovelRevisionCreateInput,
+  type NovelRevisionSource,
+  type NovelStructureSnapshot,
+} from '#shared/records/revisions';
+import type { Connection, Database } from '../storage/database';
+import { revisionContent, storedContentHash } from '../storage/scene-text';
+import {
+  actsTable,
+  chaptersTable,
+  novelRevisionsTable,
+  novelsTable,
+  sceneRevisionsTable,
+  scenesTable,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import { newestSceneRevision } from './scene-revision-rows';
+
+const { id, createdAt, updatedAt } = novelRevisionsTable;
+const listRules: ListRules = {
+  sortable: { id, createdAt, updatedAt },
+  sort: { field: 'createdAt', order: 'DESC' },
+  perPage: 50,
+  maxPerPage: 200,
+};
+
+type SceneRevisionMap = NovelRevision['sceneRevisionMap'];
+type Row = typeof novelRevisionsTable.$inferSelect;
+
+/** How a novel stood at one moment: its structure, and which revision held each scene's text. */
+export class NovelRevisionsModel {
+  constructor(private readonly db: Database) {}
+
+  list(params: ListParams<{ novelId?: string }> = {}): ListResult<NovelRevision> {
+    const novelId = params.filter?.novelId;
+    const ofNovel = novelId ? eq(novelRevisionsTable.novelId, novelId) : undefined;
+    return listPage(this.db, novelRevisionsTable, listRules, params, ofNovel, (page) =>
+      this.db.query.novelRevisionsTable
+        .findMany(page)
+        .sync()
+        .map((row) => this.toRevision(row)),
+    );
+  }
+
+  getOne(id: string): NovelRevision | null {
+    const row = this.db.select().from(novelRevisionsTable).where(eq(novelRevisionsTable.id, id)).get();
+    return row ? this.toRevision(row) : null;
+  }
+
+  create(payload: NovelRevisionCreateInput): NovelRevision {
+    const input = NovelRevisionCreateInput.parse(payload);
+    return this.createSnapshot(input, { sourceDefault: 'manual', skipIfUnchanged: false });
+  }
+
+  /** Answers the newest revision when nothing has changed since it was taken. */
+  createAuto(payload: NovelRevisionCreateInput): NovelRevision {
+    const input = NovelRevisionCreateInput.parse(payload);
+    return this.createSnapshot(input, { sourceDefault: 'auto', skipIfUnchanged: true });
+  }
+
+  createSnapshot(
+    { novelId, source: wanted, label }: NovelRevisionCreateInput,
+    { sourceDefault, skipIfUnchanged }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean },
+  ): NovelRevision {
+    const source = wanted ?? sourceDefault;
+    return this.db.transaction((tx) => {
+      const structureJson = readStructure(tx, novelId);
+      const sceneRevisionMap = mapSceneRevisions(tx, structureJson, { novelId, source });
+      if (skipIfUnchanged) {
+        const newest = this.newest(tx, novelId);
+        const unchanged =
+          newest &&
+          JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
+          this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
+        if (unchanged) return this.toRevision(newest);
+      }
+      const now = new Date().toISOString();
+      const values = {
+        novelId,
+        source,
+        label,
+        structureJson,
+        sceneRevisionMap,
+        createdAt: now,
+        updatedAt: now,
+      };
+      return this.toRevision(tx.insert(novelRevisionsTable).values(values).returning().get());
+    });
+  }
+
+  isSameSceneRevisionMap(one: SceneRevisionMap = {}, other: SceneRevisionMap = {}): boolean {
+    const sceneIds = Object.keys(one);
+    return (
+      sceneIds.length === Object.keys(other).length &&
+      sceneIds.every((sceneId) => one[sceneId] === other[sceneId])
+    );
+  }
+
+  toRevision({ structureJson, ...row }: Row): NovelRevision {
+    return readRow(NovelRevision, 'novel revision', { ...row, structure: structureJson });
+  }
+
+  private newest(connection: Connection, novelId: string): Row | undefined {
+    return connection
+      .select()
+      .from(novelRevisionsTable)
+      .where(eq(novelRevisionsTable.novelId, novelId))
+      .orderBy(desc(novelRevisionsTable.createdAt), desc(sql`rowid`))
+      .limit(1)
+      .get();
+  }
+}
+
+function readStructure(connection: Connection, novelId: string): NovelStructureSnapshot {
+  const novel = connection
+    .select({ structureMode: novelsTable.structureMode })
+    .from(novelsTable)
+    .where(eq(novelsTable.id, novelId))
+    .get();
+  if (!novel) throw new Error('Novel not found for revision snapshot');
+  const heading = { id: true, title: true, numerate: true, position: true } as const;
+  const acts = connection.query.actsTable
+    .findMany({
+      columns: heading,
+      where: and(eq(actsTable.novelId, novelId), eq(actsTable.state, 'active')),
+      orderBy: asc(actsTable.position),
+      with: {
+        chapters: {
+          columns: heading,
+          where: eq(chaptersTable.state, 'active'),
+          orderBy: asc(chaptersTable.position),
+          with: {
+            scenes: {
+              columns: { id: true, subtitle: true, position: true },
+              where: eq(scenesTable.state, 'active'),
+              orderBy: asc(scenesTable.position),
+            },
+          },
+        },
+      },
+    })
+    .sync();
+  return { structureMode: novel.structureMode, acts };
+}
+
+/** Names the revision that holds each scene's present text, and stores one where none does. */
+function mapSceneRevisions(
+  connection: Connection,
+  { acts }: NovelStructureSnapshot,
+  origin: { novelId: string; source: NovelRevisionSource },
+): SceneRevisionMap {
+  const sceneIds = acts
+    .flatMap((act) => act.chapters)
+    .flatMap((chapter) => chapter.scenes)
+    .map((scene) => scene.id);
+  const newestRevision = newestSceneRevision(connection);
+  const hashes = storedHashes(connection, sceneIds);
+  const now = new Date().toISOString();
+  const revisionOf = (sceneId: string): string => {
+    const newest = newestRevision.get({ sceneId });
+    if (newest?.contentHash === hashes.get(sceneId)) return newest!.id;
+    const { content } = connection
+      .select({ content: scenesTable.content })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, sceneId))
+      .get()!;
+    const revision = revisionContent(content);
+    if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
+    return connection
+      .insert(sceneRevisionsTable)
+      .values({ ...origin, ...revision, sceneId, createdAt: now, updatedAt: now })
+      .returning({ id: sceneRevisionsTable.id })
+      .get().id;
+  };
+  return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
+}
+
+/** Taken from the stored bytes: a snapshot follows every pause in the writing and must not read all documents. */
+function storedHashes(connection: Connection, sceneIds: string[]): Map<string, string> {
+  const rows = connection
+    .select({ id: scenesTable.id, json: sql<Buffer | null>`CAST(${scenesTable.content} AS BLOB)` })
+    .from(scenesTable)
+    .where(inArray(scenesTable.id, sceneIds))
+    .all();
+  return new Map(rows.map(({ id, json }) => [id, storedContentHash(json)]));
+}
+
+function textOf(connection: Connection, revisionId: string): string | undefined {
+  return connection
+    .select({ text: sceneRevisionsTable.contentText })
+    .from(sceneRevisionsTable)
+    .where(eq(sceneRevisionsTable.id, revisionId))
+    .get()?.text;
+}

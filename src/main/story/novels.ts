@@ -1,0 +1,256 @@
+import { eq, inArray, like, or, type SQL } from 'drizzle-orm';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
+import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
+import type { NovelRevision } from '#shared/records/revisions';
+import { defaultSpellcheckSettings } from '#shared/records/textcheck';
+import type { Connection, Database } from '../storage/database';
+import {
+  actsTable,
+  chatConversationsTable,
+  entitySearchDocumentsTable,
+  ignoredGrammarOccurrencesTable,
+  loreEntriesRelations,
+  loreEntriesTable,
+  loreFieldsTable,
+  loreFieldsToOptions,
+  loreGroupsTable,
+  loreMatchesTable,
+  notesTable,
+  novelPreferencesTable,
+  novelRevisionsTable,
+  novelSearchDocumentsTable,
+  novelsTable,
+  novelsToLabels,
+  novelViewPositionsTable,
+  sceneRevisionsTable,
+  scenesTable,
+  scenesToLoreEntries,
+  sceneTextChecksTable,
+  undoHistoryTable,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from './listing';
+import type { NovelRevisionsModel } from './novel-revisions';
+import { recordChange } from './recording';
+import type { NovelSearchIndexService } from './search/novel-index';
+import {
+  countStructure,
+  flattenToChaptersOnly,
+  flattenToScenesOnly,
+  insertFirstAct,
+  insertFirstChapter,
+  restoreStructure,
+} from './structure-mode';
+import type { UndoHistoryModel } from './undo-log';
+
+const { id, title, createdAt, updatedAt } = novelsTable;
+const listRules: ListRules = {
+  sortable: { id, title, createdAt, updatedAt },
+  sort: { field: 'updatedAt', order: 'DESC' },
+  perPage: 10,
+  maxPerPage: 500,
+};
+
+export class NovelsModel {
+  constructor(
+    private readonly db: Database,
+    private readonly undoHistory?: UndoHistoryModel,
+    private readonly novelRevisions?: NovelRevisionsModel,
+    private readonly searchIndex?: NovelSearchIndexService,
+  ) {}
+
+  list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
+    const { q, sort_by } = params.filter ?? {};
+    const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
+    const titled = q ? like(novelsTable.title, `%${q}%`) : undefined;
+    return listPage(this.db, novelsTable, listRules, { ...params, sort }, titled, (page) =>
+      this.db.query.novelsTable
+        .findMany({ ...page, with: { series: true, viewPosition: true } })
+        .sync()
+        .map((novel) => readRow(Novel, 'novel', novel)),
+    );
+  }
+
+  getOne(id: string): Novel | null {
+    const novel = this.db.query.novelsTable
+      .findFirst({ where: eq(novelsTable.id, id), with: { series: true, viewPosition: true } })
+      .sync();
+    return novel ? readRow(Novel, 'novel', novel) : null;
+  }
+
+  /** A new novel has one act with one chapter and one empty scene, whatever its structure mode shows of them. */
+  create(payload: NovelInput): Novel {
+    const { cover: _, ...input } = NovelInput.parse(payload);
+    const pov = normalizePov(input.pov ?? { type: 'third_person_limited' });
+    const now = new Date().toISOString();
+    return this.db.transaction((tx) => {
+      const novel = tx
+        .insert(novelsTable)
+        .values({ ...input, pov, createdAt: now, updatedAt: now })
+        .returning()
+        .get();
+      tx.insert(novelPreferencesTable)
+        .values({
+          novelId: novel.id,
+          autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
+          spellcheckSettings: JSON.stringify(defaultSpellcheckSettings()),
+          dialogueLineSettings: JSON.stringify(defaultDialogueLineSettings),
+        })
+        .run();
+      const chapter = insertFirstChapter(tx, insertFirstAct(tx, novel.id).id);
+      const { createdAt, updatedAt } = chapter;
+      const scene = tx
+        .insert(scenesTable)
+        .values({ chapterId: chapter.id, position: 1, createdAt, updatedAt })
+        .returning({ id: scenesTable.id })
+        .get();
+      this.searchIndex?.syncSceneDocuments(tx, scene.id);
+      return Novel.parse(novel);
+    });
+  }
+
+  update(id: string, payload: NovelPatch, options: MutationOptions = {}): Novel {
+    const { cover: _, pov, ...patch } = NovelPatch.parse(payload);
+    const before = this.db.select().from(novelsTable).where(eq(novelsTable.id, id)).get();
+    if (!before) throw notFound(id);
+    const mode = patch.structureMode ?? before.structureMode;
+    const modeChanges = mode !== before.structureMode;
+    const snapshot = modeChanges && !options.skipUndo && !options.skipStructureSnapshot;
+    const revisionId = snapshot ? this.snapshotStructure(id) : null;
+    return this.db.transaction((tx) => {
+      if (modeChanges) convertStructure(tx, before, mode);
+      const novel = tx
+        .update(novelsTable)
+        .set({
+          ...patch,
+          pov: pov === undefined ? undefined : pov && normalizePov(pov),
+          updatedAt: new Date().toISOString(),
+        })
+        .where(eq(novelsTable.id, id))
+        .returning()
+        .get();
+      if (modeChanges) {
+        recordChange(this.undoHistory, tx, options, {
+          entityType: 'novel',
+          entityId: id,
+          novelId: id,
+          actionType: 'novel.structureMode',
+          before: { structureMode: before.structureMode, revisionId },
+          after: { structureMode: mode },
+        });
+      }
+      return Novel.parse(novel);
+    });
+  }
+
+  /** Undoes a change of structure mode. */
+  restoreStructureFromRevision(
+    { novelId, structure }: NovelRevision,
+    { skipUpdatedAt }: MutationOptions = {},
+  ): void {
+    this.db.transaction((tx) => {
+      const sceneIds = restoreStructure(tx, novelId, structure);
+      tx.update(novelsTable)
+        .set({
+          structureMode: structure.structureMode,
+          updatedAt: skipUpdatedAt ? undefined : new Date().toISOString(),
+        })
+        .where(eq(novelsTable.id, novelId))
+        .run();
+      if (sceneIds.length) this.searchIndex?.syncSceneDocumentsBatch(tx, sceneIds);
+    });
+  }
+
+  /** Deletes the novel with everything that belongs to it, for good. */
+  remove(id: string): Novel {
+    return this.db.transaction((tx) => {
+      removeMentionsOfNovel(tx, id);
+      removeLoreLinks(tx, id);
+      for (const table of ownedTables) tx.delete(table).where(eq(table.novelId, id)).run();
+      const novel = tx.delete(novelsTable).where(eq(novelsTable.id, id)).returning().get();
+      if (!novel) throw notFound(id);
+      return Novel.parse(novel);
+    });
+  }
+
+  private snapshotStructure(novelId: string): string | null {
+    const request = { novelId, source: 'auto', label: 'Structure change' } as const;
+    try {
+      return this.novelRevisions?.createAuto(request).id ?? null;
+    } catch (error) {
+      console.error('Failed to create structure snapshot before mode change', error);
+      return null;
+    }
+  }
+}
+
+/** In an order in which no row is deleted while another still needs it. */
+const ownedTables = [
+  novelsToLabels,
+  undoHistoryTable,
+  entitySearchDocumentsTable,
+  novelSearchDocumentsTable,
+  sceneRevisionsTable,
+  ignoredGrammarOccurrencesTable,
+  sceneTextChecksTable,
+  chatConversationsTable,
+  notesTable,
+  novelViewPositionsTable,
+  novelRevisionsTable,
+  novelPreferencesTable,
+  loreGroupsTable,
+  loreEntriesTable,
+  loreFieldsTable,
+  actsTable,
+];
+
+/** Mentions in notes and lore entries name their source without a reference that the database could follow. */
+function removeMentionsOfNovel(connection: Connection, novelId: string): void {
+  for (const table of [notesTable, loreEntriesTable]) {
+    const sources = connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
+    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
+  }
+}
+
+/** Also those from scenes of other novels. */
+function removeLoreLinks(connection: Connection, novelId: string): void {
+  const ids = (table: typeof loreEntriesTable | typeof loreFieldsTable) =>
+    connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
+  const entries = ids(loreEntriesTable);
+  connection.delete(scenesToLoreEntries).where(inArray(scenesToLoreEntries.loreEntryId, entries)).run();
+  const related: SQL | undefined = or(
+    inArray(loreEntriesRelations.loreEntryId, entries),
+    inArray(loreEntriesRelations.relatedId, entries),
+  );
+  connection.delete(loreEntriesRelations).where(related).run();
+  connection
+    .delete(loreFieldsToOptions)
+    .where(inArray(loreFieldsToOptions.loreFieldId, ids(loreFieldsTable)))
+    .run();
+}
+
+function convertStructure(
+  connection: Connection,
+  novel: { id: string; structureMode: StructureMode },
+  to: StructureMode,
+): void {
+  const countsBefore = countStructure(connection, novel.id);
+  if (to === 'chapters_scenes') flattenToChaptersOnly(connection, novel.id);
+  if (to === 'scenes_only') flattenToScenesOnly(connection, novel.id);
+  console.info('[novel-structure] Converted novel structure mode', {
+    novelId: novel.id,
+    from: novel.structureMode,
+    to,
+    countsBefore,
+    countsAfter: countStructure(connection, novel.id),
+    ordering: 'act -> chapter -> scene',
+  });
+}
+
+function normalizePov({ type, characterId }: PointOfView) {
+  return { type, characterId: characterId ?? null };
+}
+
+function notFound(id: string): Error {
+  return new Error(`Novel with id ${id} not found`);
+}

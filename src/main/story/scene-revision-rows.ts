@@ -1,0 +1,15 @@
+import { desc, eq, sql } from 'drizzle-orm';
+import type { Connection } from '../storage/database';
+import { sceneRevisionsTable } from '../storage/schema';
+
+/** A prepared search for the last revision of a scene, answered without its document. */
+export function newestSceneRevision(connection: Connection) {
+  const { id, sceneId, contentHash, createdAt } = sceneRevisionsTable;
+  return connection
+    .select({ id, contentHash })
+    .from(sceneRevisionsTable)
+    .where(eq(sceneId, sql.placeholder('sceneId')))
+    .orderBy(desc(createdAt), desc(sql`rowid`))
+    .limit(1)
+    .prepare();
+}

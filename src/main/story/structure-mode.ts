@@ -1,0 +1,204 @@
+import { and, asc, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
+import type { NovelStructureSnapshot } from '#shared/records/revisions';
+import type { Connection } from '../storage/database';
+import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
+import { actLevel, chapterLevel, visibleUnder } from './positions';
+import { visibleScene } from './structure';
+
+/*
+ * A novel without acts, or without chapters, still has one of them, which holds everything visible. What such a
+ * change leaves empty is deleted. An act or chapter that still holds something the writer had deleted is
+ * archived: out of sight, so that this deletion can be undone later.
+ */
+
+export function countStructure(connection: Connection, novelId: string) {
+  const visible = (table: typeof chaptersTable | typeof scenesTable) =>
+    countDistinct(sql`iif(${table.state} = 'active', ${table.id}, null)`);
+  return connection
+    .select({
+      acts: countDistinct(actsTable.id),
+      chapters: visible(chaptersTable),
+      scenes: visible(scenesTable),
+    })
+    .from(actsTable)
+    .leftJoin(chaptersTable, eq(chaptersTable.actId, actsTable.id))
+    .leftJoin(scenesTable, eq(scenesTable.chapterId, chaptersTable.id))
+    .where(visibleUnder(actLevel, novelId))
+    .get()!;
+}
+
+export function flattenToChaptersOnly(connection: Connection, novelId: string): void {
+  const updatedAt = new Date().toISOString();
+  const act = ensureDefaultAct(connection, novelId);
+  visibleChapterIds(connection, novelId).forEach((id, index) => {
+    const place = { actId: act.id, position: index + 1, updatedAt };
+    connection.update(chaptersTable).set(place).where(eq(chaptersTable.id, id)).run();
+  });
+  connection.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, act.id)).run();
+  retireOtherActs(connection, novelId, act.id);
+}
+
+export function flattenToScenesOnly(connection: Connection, novelId: string): void {
+  const updatedAt = new Date().toISOString();
+  const act = ensureDefaultAct(connection, novelId);
+  const sceneIds = visibleSceneIds(connection, novelId);
+  const [first] = visibleChapterIds(connection, novelId);
+  const chapterId = first ?? ensureDefaultChapter(connection, act.id).id;
+  connection
+    .update(chaptersTable)
+    .set({ title: '', actId: act.id, position: 1, updatedAt })
+    .where(eq(chaptersTable.id, chapterId))
+    .run();
+  sceneIds.forEach((id, index) => {
+    const place = { chapterId, position: index + 1, updatedAt };
+    connection.update(scenesTable).set(place).where(eq(scenesTable.id, id)).run();
+  });
+  retireOtherChapters(connection, novelId, chapterId);
+  connection
+    .update(actsTable)
+    .set({ title: '', position: 1, updatedAt })
+    .where(eq(actsTable.id, act.id))
+    .run();
+  retireOtherActs(connection, novelId, act.id);
+}
+
+export function ensureDefaultAct(connection: Connection, novelId: string) {
+  const first = connection
+    .select()
+    .from(actsTable)
+    .where(visibleUnder(actLevel, novelId))
+    .orderBy(asc(actsTable.position), asc(actsTable.id))
+    .get();
+  return first ?? insertFirstAct(connection, novelId);
+}
+
+export function ensureDefaultChapter(connection: Connection, actId: string) {
+  const first = connection
+    .select()
+    .from(chaptersTable)
+    .where(visibleUnder(chapterLevel, actId))
+    .orderBy(asc(chaptersTable.position), asc(chaptersTable.id))
+    .get();
+  return first ?? insertFirstChapter(connection, actId);
+}
+
+export function insertFirstAct(connection: Connection, novelId: string) {
+  return connection
+    .insert(actsTable)
+    .values({ novelId, title: 'Untitled Act', ...firstOfNovel() })
+    .returning()
+    .get();
+}
+
+export function insertFirstChapter(connection: Connection, actId: string) {
+  return connection
+    .insert(chaptersTable)
+    .values({ actId, title: 'Untitled Chapter', ...firstOfNovel() })
+    .returning()
+    .get();
+}
+
+function firstOfNovel() {
+  const now = new Date().toISOString();
+  return { numerate: true, position: 1, createdAt: now, updatedAt: now };
+}
+
+type SnapshotHeading = Omit<NovelStructureSnapshot['acts'][number], 'chapters'>;
+
+/** Puts the acts, chapters and scenes of a snapshot back into their places. Whatever it does not name stays. */
+export function restoreStructure(
+  connection: Connection,
+  novelId: string,
+  { acts }: NovelStructureSnapshot,
+): string[] {
+  const now = new Date().toISOString();
+  const heading = ({ title, numerate, position }: SnapshotHeading, index: number) => ({
+    title: title ?? '',
+    numerate: numerate ?? null,
+    position: position ?? index + 1,
+    state: 'active' as const,
+    updatedAt: now,
+  });
+
+  acts.forEach((act, index) => {
+    const values = heading(act, index);
+    connection
+      .insert(actsTable)
+      .values({ ...values, id: act.id, novelId, createdAt: now })
+      .onConflictDoUpdate({ target: actsTable.id, set: values })
+      .run();
+  });
+  for (const act of acts) {
+    act.chapters.forEach((chapter, index) => {
+      const values = { ...heading(chapter, index), actId: act.id };
+      connection
+        .insert(chaptersTable)
+        .values({ ...values, id: chapter.id, createdAt: now })
+        .onConflictDoUpdate({ target: chaptersTable.id, set: values })
+        .run();
+    });
+  }
+  const chapters = acts.flatMap((act) => act.chapters);
+  for (const chapter of chapters) {
+    chapter.scenes.forEach((scene, index) => {
+      const place = { chapterId: chapter.id, position: scene.position ?? index + 1, updatedAt: now };
+      connection.update(scenesTable).set(place).where(eq(scenesTable.id, scene.id)).run();
+    });
+  }
+  return chapters.flatMap((chapter) => chapter.scenes.map((scene) => scene.id));
+}
+
+function visibleChapterIds(connection: Connection, novelId: string): string[] {
+  return connection
+    .select({ id: chaptersTable.id })
+    .from(chaptersTable)
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(visibleUnder(actLevel, novelId), eq(chaptersTable.state, 'active')))
+    .orderBy(asc(actsTable.position), asc(actsTable.id), asc(chaptersTable.position), asc(chaptersTable.id))
+    .all()
+    .map((chapter) => chapter.id);
+}
+
+function visibleSceneIds(connection: Connection, novelId: string): string[] {
+  return connection
+    .select({ id: scenesTable.id })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(eq(actsTable.novelId, novelId), visibleScene))
+    .orderBy(
+      asc(actsTable.position),
+      asc(actsTable.id),
+      asc(chaptersTable.position),
+      asc(chaptersTable.id),
+      asc(scenesTable.position),
+      asc(scenesTable.id),
+    )
+    .all()
+    .map((scene) => scene.id);
+}
+
+function retireOtherActs(connection: Connection, novelId: string, keptId: string): void {
+  const others = and(visibleUnder(actLevel, novelId), ne(actsTable.id, keptId));
+  const chapters = connection.select().from(chaptersTable).where(eq(chaptersTable.actId, actsTable.id));
+  connection
+    .delete(actsTable)
+    .where(and(others, notExists(chapters)))
+    .run();
+  connection.update(actsTable).set({ state: 'archived' }).where(others).run();
+}
+
+function retireOtherChapters(connection: Connection, novelId: string, keptId: string): void {
+  const acts = connection.select({ id: actsTable.id }).from(actsTable).where(eq(actsTable.novelId, novelId));
+  const others = and(
+    inArray(chaptersTable.actId, acts),
+    eq(chaptersTable.state, 'active'),
+    ne(chaptersTable.id, keptId),
+  );
+  const scenes = connection.select().from(scenesTable).where(eq(scenesTable.chapterId, chaptersTable.id));
+  connection
+    .delete(chaptersTable)
+    .where(and(others, notExists(scenes)))
+    .run();
+  connection.update(chaptersTable).set({ state: 'archived' }).where(others).run();
+}
