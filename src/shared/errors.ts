@@ -72,3 +72,14 @@ function textsOf<Field extends string>(source: object, fields: readonly Field[])
     fields.flatMap((field) => (typeof record[field] === 'string' ? [[field, record[field]]] : [])),
   ) as { [F in Field]?: string };
 }
+
+/** Anything can be thrown; this is it as an error. */
+export function toError(thrown: unknown): Error {
+  if (thrown instanceof Error) return thrown;
+  if (typeof thrown === 'string') return new Error(thrown);
+  try {
+    return new Error(JSON.stringify(thrown) ?? String(thrown));
+  } catch {
+    return new Error(String(thrown));
+  }
+}

@@ -25,6 +25,8 @@ export const windowControls = area('window', {
   toggleMaximize: ask<WindowState>(),
   close: ask<void>(),
   confirmClose: ask<void>('confirm-close'),
+  /** The page could not save: its window stays, and the next wish to close asks again. */
+  declineClose: ask<void>('decline-close'),
   getState: ask<WindowState>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),

@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { build } from 'vite';
+import { builtMark, programFolder } from './ground.js';
+
+const inProgram = (path) => join(programFolder, path);
+const common = { configFile: false, logLevel: 'warn', publicDir: false };
+
+const page = {
+  ...common,
+  root: inProgram('src/ui'),
+  plugins: [react()],
+  build: {
+    outDir: inProgram('dist/page'),
+    emptyOutDir: true,
+    // The pages' security header allows no inlined images or fonts.
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 10_000,
+    reportCompressedSize: false,
+  },
+};
+
+const bridge = {
+  ...common,
+  root: inProgram('src/bridge'),
+  build: {
+    outDir: inProgram('dist'),
+    emptyOutDir: false,
+    reportCompressedSize: false,
+    lib: { entry: 'index.ts', formats: ['iife'], name: 'bridge', fileName: () => 'bridge.js' },
+  },
+};
+
+/** Each becomes a file of its own beside the others; packages stay in node_modules. */
+const programs = {
+  main: 'src/main/main.ts',
+  browser: 'src/host/browser.ts',
+  'textcheck-worker': 'src/main/textcheck/worker.ts',
+};
+
+const program = {
+  ...common,
+  root: programFolder,
+  build: {
+    outDir: inProgram('dist/main'),
+    emptyOutDir: true,
+    ssr: true,
+    target: 'node20',
+    minify: false,
+    sourcemap: true,
+    rollupOptions: {
+      input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(inProgram(file)))),
+      output: { entryFileNames: '[name].js' },
+    },
+  },
+};
+
+await Promise.all([page, bridge, program].map((part) => build(part)));
+await writeFile(builtMark, '');

@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { hasPackages, isBuilt, programFolder } from './ground.js';
+
+/** Brings up to date what the program stands on: its packages, its build and a browser. */
+
+function run(command, ...args) {
+  console.log(`> ${[command, ...args].join(' ')}`);
+  execFileSync(command, args, { cwd: programFolder, stdio: 'inherit', shell: process.platform === 'win32' });
+}
+
+if (!hasPackages()) run('npm', 'ci', '--no-audit', '--no-fund');
+if (!isBuilt()) run(process.execPath, join('scripts', 'build.js'));
+
+const { findBrowser, howToInstallBrowser } = await import(
+  pathToFileURL(join(programFolder, 'dist', 'main', 'browser.js'))
+);
+
+function mayInstall() {
+  return process.platform === 'linux' && process.getuid() === 0 && findsAptGet();
+}
+
+function findsAptGet() {
+  try {
+    execFileSync('apt-get', ['--version'], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+if (!findBrowser() && mayInstall()) {
+  run('apt-get', 'update', '-qq');
+  run('apt-get', 'install', '-y', '-qq', '--no-install-recommends', 'chromium');
+}
+if (!findBrowser()) {
+  console.error(howToInstallBrowser());
+  process.exit(1);
+}

@@ -1,0 +1,60 @@
+import type { Area, Ask, Member, Stream, StreamKind } from '#shared/channels/define';
+import { toRendererError } from '#shared/errors';
+import { ask, on, tell } from './transport';
+
+type Callback = (payload?: unknown) => void;
+
+/** An area of the channel map as the object that a page calls. */
+export function pageArea(area: Area): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(area).map(([name, member]) => [name, pageMember(member)]));
+}
+
+function pageMember(member: Member) {
+  switch (member.shape) {
+    case 'ask':
+      return (...args: unknown[]) => ask(member.channel, (member as Ask).pack(...args));
+    case 'tell':
+      return (payload: unknown) => tell(member.channel, payload);
+    case 'push':
+      return (listener: Callback) => on(member.channel, listener);
+    case 'stream':
+      return (request: unknown, callbacks: object, options?: { callId?: string }) =>
+        startStream(member, request, callbacks as Record<string, Callback | undefined>, options?.callId);
+  }
+}
+
+/** Listens to every kind of piece first, so that none is missed, and only then starts the run. */
+function startStream(
+  { channel, family, kinds, id }: Stream,
+  request: unknown,
+  callbacks: Record<string, Callback | undefined>,
+  callId = createCallId(),
+): () => void {
+  const streamId = id === 'call' ? callId : id(request);
+  const endings: (() => void)[] = [];
+  const stop = () => {
+    for (const end of endings) end();
+  };
+  for (const kind of kinds) {
+    endings.push(
+      on(`${family}:${kind}:${streamId}`, (payload) => {
+        if (kind === 'complete' || kind === 'error') stop();
+        callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(payload) : payload);
+      }),
+    );
+  }
+  tell(channel, id === 'call' ? { payload: request, callId } : request);
+  return stop;
+}
+
+const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
+
+export function createCallId(): string {
+  if (crypto?.randomUUID) return crypto.randomUUID();
+  if (!crypto?.getRandomValues) return `${Date.now()}-${Math.random().toString(16).slice(2)}`;
+  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  bytes[6] = (bytes[6]! & 0x0f) | 0x40;
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
+  const digits = [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}

@@ -1,0 +1,72 @@
+/** The page's side of the line to the program. */
+
+/** Given by the host to this script alone. */
+declare const line: {
+  binding: string;
+  receiver: string;
+  environment: Record<string, string | undefined>;
+};
+
+type Listener = (payload: unknown) => void;
+type Incoming = { channel: string; payload: unknown } | { id: number; payload?: unknown; error?: string };
+
+const page = globalThis as unknown as Record<string, unknown>;
+const post = page[line.binding] as (message: string) => void;
+delete page[line.binding];
+
+/** Frames and documents that the program did not open get nothing. */
+export const isOwnPage =
+  location.protocol === 'https:' &&
+  (window.top === window || new URLSearchParams(location.search).has('layer'));
+
+export const environment = line.environment;
+
+const listeners = new Map<string, Set<Listener>>();
+const waiting = new Map<number, { resolve: Listener; reject: Listener; channel: string }>();
+let lastId = 0;
+
+function send(message: { channel: string; payload?: unknown; id?: number }) {
+  post(JSON.stringify(message));
+}
+
+export function tell(channel: string, payload?: unknown) {
+  send({ channel, payload });
+}
+
+export function ask(channel: string, payload?: unknown): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    lastId += 1;
+    waiting.set(lastId, { resolve, reject, channel });
+    send({ channel, payload, id: lastId });
+  });
+}
+
+/** Every subscription hears for itself and ends by its own function alone. */
+export function on(channel: string, listener: Listener): () => void {
+  const own: Listener = (payload) => listener(payload);
+  const all = listeners.get(channel) ?? new Set();
+  listeners.set(channel, all.add(own));
+  return () => all.delete(own);
+}
+
+function receive(message: Incoming) {
+  if ('channel' in message) {
+    for (const listener of [...(listeners.get(message.channel) ?? [])]) hear(listener, message.payload);
+    return;
+  }
+  const asked = waiting.get(message.id);
+  waiting.delete(message.id);
+  if (message.error === undefined) asked?.resolve(message.payload);
+  else asked?.reject(new Error(`Error invoking remote method '${asked.channel}': ${message.error}`));
+}
+
+/** A listener that fails keeps nothing from the others. */
+function hear(listener: Listener, payload: unknown) {
+  try {
+    listener(payload);
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+if (isOwnPage) Object.defineProperty(page, line.receiver, { value: receive });

@@ -1,0 +1,65 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+/** Looked for on the PATH, the first one found wins. */
+const COMMANDS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'brave-browser',
+  'chrome',
+  'msedge',
+];
+
+const MAC_APPLICATIONS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'];
+
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
+];
+
+type Variables = Record<string, string | undefined>;
+
+/** The browser that draws the windows: the one that `TAMBERLYN_BROWSER` names, else one that the machine has. */
+export function findBrowser(variables: Variables = process.env, platform = process.platform): string | null {
+  const wished = variables.TAMBERLYN_BROWSER?.trim();
+  if (wished) return existsSync(wished) ? wished : findCommand([wished], variables, platform);
+  return (
+    findCommand(COMMANDS, variables, platform) ?? usualPlaces(variables, platform).find(existsSync) ?? null
+  );
+}
+
+function findCommand(commands: string[], variables: Variables, platform: NodeJS.Platform): string | null {
+  const ending = platform === 'win32' ? '.exe' : '';
+  const folders = (variables.PATH ?? '').split(delimiter).filter(Boolean);
+  const places = commands.flatMap((command) => folders.map((folder) => join(folder, command + ending)));
+  return places.find(existsSync) ?? null;
+}
+
+function usualPlaces(variables: Variables, platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    const folders = ['/Applications', join(variables.HOME ?? '', 'Applications')];
+    return MAC_APPLICATIONS.flatMap((name) =>
+      folders.map((folder) => join(folder, `${name}.app/Contents/MacOS`, name)),
+    );
+  }
+  if (platform === 'win32') {
+    const folders = [variables.PROGRAMFILES, variables['PROGRAMFILES(X86)'], variables.LOCALAPPDATA];
+    return folders.flatMap((folder) => (folder ? WINDOWS_PROGRAMS.map((path) => join(folder, path)) : []));
+  }
+  return [];
+}
+
+/** One sentence for a machine without a browser, with the command that installs one. */
+export function howToInstallBrowser(platform = process.platform): string {
+  const commands: Partial<Record<NodeJS.Platform, string>> = {
+    darwin: 'brew install --cask chromium',
+    win32: 'winget install Google.Chrome',
+  };
+  const command = commands[platform] ?? 'sudo apt-get install chromium';
+  return `Tamberlyn draws its windows with a Chromium-family browser and found none: install one with "${command}", or name yours in TAMBERLYN_BROWSER.`;
+}

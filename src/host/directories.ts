@@ -1,0 +1,31 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+
+/** Where this kind of machine keeps the data of its applications. */
+export function applicationDataFolder(variables = process.env, platform = process.platform): string {
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  if (platform === 'win32') return variables.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  return variables.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+/** The folder that the program lies in: the one with its package description. */
+export function programFolder(): string {
+  let folder = import.meta.dirname;
+  while (!existsSync(join(folder, 'package.json'))) {
+    if (dirname(folder) === folder) throw new Error('The program has lost its own folder.');
+    folder = dirname(folder);
+  }
+  return folder;
+}
+
+/** Where this kind of machine keeps the logs of its applications. */
+export function applicationLogsFolder(variables = process.env, platform = process.platform): string {
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Logs');
+  if (platform === 'win32') return variables.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
+  return variables.XDG_STATE_HOME || join(homedir(), '.local', 'state');
+}
+
+export function programVersion(): string {
+  return JSON.parse(readFileSync(join(programFolder(), 'package.json'), 'utf8')).version;
+}

@@ -1,0 +1,9 @@
+/** The desktop under the program: the only folder that knows what a window is made of. */
+
+export { findBrowser, howToInstallBrowser } from './browser';
+export { Desktop, type DesktopOptions } from './desktop';
+export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
+export type { Answers, Page } from './line';
+export { type Ownership, ownFolder } from './owner';
+export { Signal } from './signal';
+export type { DesktopWindow, WindowOptions } from './window';

@@ -1,0 +1,127 @@
+import type { CDPSession } from 'puppeteer-core';
+import { Signal } from './signal';
+
+/** The names under which the program and the bridge script find each other in a page. */
+const BINDING = 'tamberlynLine';
+const RECEIVER = 'tamberlynReceive';
+
+/** The program's side of the line: who answers what pages ask and hears what they tell. */
+export interface Answers {
+  ask(channel: string, payload: unknown, page: Page): Promise<unknown>;
+  tell(channel: string, payload: unknown, page: Page): void;
+}
+
+/** A page that the program opened, in a window of its own or as a layer over one. */
+export interface Page {
+  readonly isOpen: boolean;
+  /** Hands an event to the page; false when there is no page any more. */
+  send(channel: string, payload?: unknown): boolean;
+  onGone(listener: () => void): () => void;
+}
+
+/** What arrives from a page. A message without an id wants no answer. */
+interface Message {
+  channel: string;
+  payload?: unknown;
+  id?: number;
+}
+
+/** Messages between a page and its host that the program never sees. */
+const HOST_CHANNEL = 'host:';
+
+/** The line to one frame of a browser page. Its context changes with every load; who speaks is told by the context. */
+export class FramePage implements Page {
+  readonly #session: CDPSession;
+  readonly #answers: Answers;
+  readonly #gone = new Signal();
+  readonly onGone = this.#gone.subscribe;
+  /** What the bridge script tells the host alone. */
+  protected readonly notes = new Signal<string>();
+  #open = true;
+  context: number | null = null;
+
+  constructor(session: CDPSession, answers: Answers) {
+    this.#session = session;
+    this.#answers = answers;
+  }
+
+  get isOpen() {
+    return this.#open;
+  }
+
+  send(channel: string, payload?: unknown): boolean {
+    if (this.#open) this.#deliver(this.context, { channel, payload });
+    return this.#open;
+  }
+
+  /** The page is gone for good. */
+  depart() {
+    if (!this.#open) return;
+    this.#open = false;
+    this.#gone.emit();
+  }
+
+  receive(text: string) {
+    const { channel, payload, id } = JSON.parse(text) as Message;
+    if (channel.startsWith(HOST_CHANNEL)) this.notes.emit(channel.slice(HOST_CHANNEL.length));
+    else if (id === undefined) this.#answers.tell(channel, payload, this);
+    else this.#answer(id, channel, payload);
+  }
+
+  async #answer(id: number, channel: string, payload: unknown) {
+    const context = this.context;
+    try {
+      this.#deliver(context, { id, payload: await this.#answers.ask(channel, payload, this) });
+    } catch (error) {
+      this.#deliver(context, { id, error: String(error) });
+    }
+  }
+
+  /** A page that went away or was loaded again since it asked misses nothing: nobody there waits any more. */
+  #deliver(context: number | null, message: object) {
+    const json = JSON.stringify(message);
+    // Written out in a script, a field of this name would set the object's prototype.
+    const value = json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json;
+    this.evaluate(`${RECEIVER}(${value});0`, false, context);
+  }
+
+  protected evaluate(expression: string, userGesture = false, context = this.context) {
+    if (context === null || !this.#open) return;
+    this.#session.send('Runtime.evaluate', { contextId: context, expression, userGesture }).catch(() => {});
+  }
+}
+
+/** The bridge script as it runs in every page before the page's own scripts: the only holder of the binding. */
+export function bridgeSource(script: string, environment: Record<string, string | undefined>): string {
+  const line = JSON.stringify({ binding: BINDING, receiver: RECEIVER, environment });
+  return `(function (line) {${script}\n})(${line});`;
+}
+
+/** Lays the line into a browser page, for this load and every later one. */
+export async function layLine(
+  session: CDPSession,
+  source: string,
+  pageOf: (frame: string) => FramePage | undefined,
+) {
+  const speakers = new Map<number, FramePage>();
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
+    const page = isDefault && pageOf(frameId);
+    if (!page) return;
+    speakers.set(context.id, page);
+    page.context = context.id;
+  });
+  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+    speakers.delete(executionContextId),
+  );
+  session.on('Runtime.executionContextsCleared', () => speakers.clear());
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name === BINDING) speakers.get(executionContextId)?.receive(payload);
+  });
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: BINDING }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+  ]);
+}

@@ -1,0 +1,202 @@
+import type { CDPSession, Protocol } from 'puppeteer-core';
+import { type Answers, FramePage, layLine } from './line';
+import { Signal } from './signal';
+
+export interface WindowOptions {
+  /** What the page shows: the part of its address behind the "#". */
+  route?: string;
+  title?: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+}
+
+/** How a page's process ended. */
+interface PageFault {
+  reason: string;
+  exitCode: number;
+}
+
+type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
+
+/** How long the writer's hand must rest before a window that was made too small grows back. */
+const RESIZE_REST = 250;
+
+export class DesktopWindow extends FramePage {
+  readonly id: string;
+  readonly #session: CDPSession;
+  readonly #options: WindowOptions;
+  readonly #closeAsked = new Signal();
+  readonly #crashed = new Signal<PageFault>();
+  readonly #maximizeChanged = new Signal<boolean>();
+  #title: string | undefined;
+  #address: string;
+  #hasCrashed = false;
+  #state: State = 'normal';
+  /** Who began the navigation that is under way. */
+  #leaving: 'page' | 'browser' | null = null;
+  #rest: NodeJS.Timeout | undefined;
+
+  /** The writer wants to close the window. It stays until `close` is called. */
+  readonly onCloseAsked = this.#closeAsked.subscribe;
+  /** The page's process ended. Its window can only be closed. */
+  readonly onCrashed = this.#crashed.subscribe;
+  /** True when the window fills the screen, false when it no longer does. */
+  readonly onMaximizeChange = this.#maximizeChanged.subscribe;
+
+  constructor(id: string, address: string, session: CDPSession, options: WindowOptions, answers: Answers) {
+    super(session, answers);
+    this.id = id;
+    this.#address = address;
+    this.#session = session;
+    this.#options = options;
+    this.#title = options.title;
+    this.notes.subscribe((note) => {
+      if (note === 'loaded') this.#greet();
+      if (note === 'resized') this.#followSize();
+    });
+  }
+
+  /** Everything that must stand before the first document loads. */
+  async prepare(bridgeSource: string) {
+    this.#holdOnLeaving();
+    await layLine(this.#session, bridgeSource, (frame) => (frame === this.id ? this : undefined));
+  }
+
+  /** The page can be asked something. */
+  get isResponsive() {
+    return this.isOpen && !this.#hasCrashed;
+  }
+
+  get isMaximized() {
+    return this.#state === 'maximized' || this.#state === 'fullscreen';
+  }
+
+  get address() {
+    return this.#address;
+  }
+
+  get route() {
+    return new URL(this.#address).hash.slice(1);
+  }
+
+  async load(address: string) {
+    this.#leaving = 'page';
+    await this.#session.send('Page.navigate', { url: address });
+  }
+
+  async go(route: string) {
+    await this.load(`${this.#address.split('#')[0]}#${route}`);
+  }
+
+  setTitle(title: string) {
+    this.#title = title;
+    this.evaluate(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  async focus() {
+    const { bounds } = await this.#place();
+    if (bounds.windowState === 'minimized') await this.#changeState('normal');
+    await this.#session.send('Page.bringToFront');
+  }
+
+  async minimize() {
+    await this.#changeState('minimized');
+  }
+
+  async toggleMaximize() {
+    await this.#changeState(this.isMaximized ? 'normal' : 'maximized');
+    await this.#readState();
+  }
+
+  crash(fault: PageFault) {
+    this.#hasCrashed = true;
+    this.#crashed.emit(fault);
+  }
+
+  /** Closes the window without asking anybody. */
+  async close() {
+    if (this.isOpen) await this.#session.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
+  }
+
+  /** Asks the browser for a further window, out of reach of the page's own scripts. */
+  async openAnother(address: string, width: number, height: number) {
+    const world = await this.#session.send('Page.createIsolatedWorld', { frameId: this.id });
+    const features = `popup,noopener,width=${width},height=${height}`;
+    await this.#session.send('Runtime.evaluate', {
+      contextId: world.executionContextId,
+      expression: `window.open(${JSON.stringify(address)}, '_blank', '${features}');0`,
+      userGesture: true,
+    });
+  }
+
+  /**
+   * The page holds on to every departure, and the browser then asks. A page that loads itself again may go; a reload
+   * by key is refused, since a writer would lose what is not saved yet; what is left is the wish to close.
+   */
+  #holdOnLeaving() {
+    const ownFrame = (event: { frameId: string }) => event.frameId === this.id;
+    this.#session.on('Page.frameRequestedNavigation', (event) => {
+      if (ownFrame(event)) this.#leaving = 'page';
+    });
+    this.#session.on('Page.frameStartedNavigating', (event) => {
+      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.#leaving ??= 'browser';
+    });
+    this.#session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== this.id) return;
+      this.#leaving = null;
+      this.#address = frame.url + (frame.urlFragment ?? '');
+    });
+    this.#session.on('Page.navigatedWithinDocument', (event) => {
+      if (ownFrame(event)) this.#address = event.url;
+    });
+    this.#session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const leaving = this.#leaving;
+      this.#leaving = null;
+      this.#session.send('Page.handleJavaScriptDialog', { accept: leaving === 'page' }).catch(() => {});
+      if (!leaving) this.#closeAsked.emit();
+    });
+  }
+
+  #greet() {
+    // A browser asks before leaving only where the user has done something. The program counts as that user.
+    this.evaluate('0', true);
+    if (this.#title) this.setTitle(this.#title);
+  }
+
+  async #followSize() {
+    const { width = 0, height = 0 } = await this.#readState();
+    const { minWidth, minHeight } = this.#options;
+    clearTimeout(this.#rest);
+    if (this.#state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
+    this.#rest = setTimeout(
+      () => this.#change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
+      RESIZE_REST,
+    );
+  }
+
+  async #readState() {
+    const { bounds } = await this.#place();
+    const before = this.#state;
+    if (bounds.windowState && bounds.windowState !== 'minimized') this.#state = bounds.windowState;
+    if (this.#state !== before) this.#maximizeChanged.emit(this.isMaximized);
+    return bounds;
+  }
+
+  #place() {
+    return this.#session.send('Browser.getWindowForTarget');
+  }
+
+  /** The browser refuses to go from one special state to another at once. */
+  async #changeState(windowState: State) {
+    if (windowState !== 'normal') await this.#change({ windowState: 'normal' });
+    await this.#change({ windowState });
+  }
+
+  async #change(bounds: Protocol.Browser.Bounds) {
+    const { windowId } = await this.#place();
+    await this.#session.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+}

@@ -1,0 +1,21 @@
+import { toError } from '#shared/errors';
+import { logger } from '../storage/logging';
+import type { CrashReporter } from './crash-reports';
+
+const log = logger.child('MAIN');
+
+/** Faults that nothing caught are logged and reported, and the program goes on. Returns what removes the handlers. */
+export function installProcessErrorHandlers(report: CrashReporter): () => void {
+  const handler = (message: string) => (thrown: unknown) => {
+    log.fatal(message, { error: toError(thrown) });
+    report(thrown);
+  };
+  const onException = handler('Unhandled exception in the main process.');
+  const onRejection = handler('Unhandled rejection in the main process.');
+  process.on('uncaughtException', onException);
+  process.on('unhandledRejection', onRejection);
+  return () => {
+    process.off('uncaughtException', onException);
+    process.off('unhandledRejection', onRejection);
+  };
+}

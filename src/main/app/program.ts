@@ -1,0 +1,237 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import {
+  applicationDataFolder,
+  applicationLogsFolder,
+  Desktop,
+  ownFolder,
+  programFolder,
+  programVersion,
+  Signal,
+} from '#host';
+import { type Database, type DatabaseHandles, openDatabase } from '../storage/database';
+import {
+  loadEnvironment,
+  resolveAppDataDirName,
+  resolveUpdateFeed,
+  shouldShowWindows,
+} from '../storage/environment';
+import { flushLog, initLogging, logger } from '../storage/logging';
+import { applyMigrations } from '../storage/migrations';
+import {
+  type CrashReporter,
+  resolveCrashReportEnvironment,
+  shouldStartCrashReporting,
+  startCrashReporting,
+} from './crash-reports';
+import { installProcessErrorHandlers } from './faults';
+import { Router } from './router';
+import { composeServices } from './services';
+import { MAIN_WINDOW, ProgramWindows, serveWindowControls } from './windows';
+
+const log = logger.child('MAIN');
+
+/** Pages load nothing but what the program itself serves, and run no script of anybody else's. */
+const PAGE_HEADERS = {
+  'Content-Security-Policy':
+    "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; script-src 'self' ",
+};
+
+const SCRIPTED_WINDOW_DELAY = 300;
+
+export interface ProgramOptions {
+  /** Where everything is kept; by default this program's folder among the system's application data. */
+  dataFolder?: string;
+  /** Where the built pages lie. */
+  pageFolder?: string;
+  /** Signals of the system that ask the program to quit. */
+  quitOn?: NodeJS.Signals[];
+}
+
+/**
+ * Starts the program and resolves when its window is open. Null when the data folder has an owner already, whose
+ * window then comes forward. A start that fails leaves nothing open.
+ */
+export async function startProgram(options: ProgramOptions = {}): Promise<Program | null> {
+  const { mode, path } = loadEnvironment();
+  await initLogging({ logsDirectory: applicationLogsFolder(), processKind: 'main' });
+  log.info('Environment configuration loaded', {
+    mode,
+    envFile: path ?? null,
+    appDataDirName: resolveAppDataDirName(),
+    envValue: process.env.TAMBERLYN_APP_DATA_DIR_NAME ?? null,
+    windowVisibleEnv: process.env.TAMBERLYN_WINDOW_VISIBLE ?? null,
+    showMainWindow: shouldShowWindows(),
+    updatesBaseUrl: resolveUpdateFeed().baseUrl,
+    appVersion: programVersion(),
+  });
+  const endings: Ending[] = [flushLog];
+  try {
+    const dataFolder = options.dataFolder ?? usualDataFolder(endings);
+    mkdirSync(dataFolder, { recursive: true });
+    const ownership = ownFolder(dataFolder);
+    if (!ownership) return null;
+    endings.push(ownership.release);
+    const { db, sqlite } = openStory(dataFolder);
+    endings.push(() => sqlite.close());
+    const program = new Program({ ...options, dataFolder, endings });
+    ownership.onKnock(() => program.windows.comeForward());
+    await program.start(db, sqlite);
+    return program;
+  } catch (error) {
+    log.fatal('The program could not start.', error);
+    await runEndings(endings);
+    throw error;
+  }
+}
+
+function openStory(dataFolder: string): DatabaseHandles {
+  const handles = openDatabase(process.env.E2E === '1' ? ':memory:' : join(dataFolder, 'app.db'));
+  applyMigrations(handles.sqlite, join(programFolder(), 'resources', 'migrations'));
+  return handles;
+}
+
+type Ending = () => unknown;
+
+/** What was opened last ends first. */
+async function runEndings(endings: Ending[]) {
+  for (const end of endings.splice(0).reverse()) await end();
+}
+
+function usualDataFolder(endings: Ending[]): string {
+  if (process.env.E2E !== '1') return join(applicationDataFolder(), resolveAppDataDirName());
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-'));
+  endings.push(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+type Settings = ProgramOptions & { dataFolder: string; endings: Ending[] };
+
+/** One run of the program, from its first window to its end. */
+export class Program {
+  readonly #isScripted = process.env.E2E === '1';
+  readonly #endings: Ending[];
+  readonly #willQuit = new Signal();
+  readonly #hasEnded = new Signal();
+  readonly #startedAt = Date.now();
+  #windowOpening: Promise<void> | undefined;
+  #isStarted = false;
+  readonly router = new Router();
+  readonly desktop: Desktop;
+  readonly windows: ProgramWindows;
+  readonly dataFolder: string;
+  readonly ended: Promise<void>;
+  isQuitting = false;
+
+  constructor({ dataFolder, pageFolder, quitOn = [], endings }: Settings) {
+    this.dataFolder = dataFolder;
+    this.#endings = endings;
+    this.ended = new Promise((resolve) => this.#hasEnded.subscribe(resolve));
+    this.#mindSignals(quitOn);
+    this.#endings.push(installProcessErrorHandlers(crashReporter()));
+    this.desktop = this.#openDesktop(pageFolder);
+    this.windows = new ProgramWindows({
+      desktop: this.desktop,
+      isStarted: () => this.#isStarted,
+      quitApp: () => this.quit(),
+      onAllClosed: () => process.platform !== 'darwin' && this.quit(),
+    });
+  }
+
+  async start(db: Database, sqlite: DatabaseHandles['sqlite']) {
+    serveWindowControls(this.router, this.windows);
+    const composed = composeServices({
+      db,
+      sqlite,
+      router: this.router,
+      desktop: this.desktop,
+      windows: this.windows,
+      broadcast: this.windows.broadcast,
+      dataFolder: this.dataFolder,
+      startedAt: this.#startedAt,
+      isScripted: this.#isScripted,
+      isQuitting: () => this.isQuitting,
+      onWillQuit: this.#willQuit.subscribe,
+      openMainWindowOnce: () => this.openMainWindowOnce(),
+    });
+    // A writer who closes the window while the program waits for something ends the start.
+    await Promise.race([composed, this.ended]);
+    this.#isStarted = true;
+    if (!this.isQuitting) await this.openMainWindowOnce();
+  }
+
+  openMainWindowOnce(): Promise<void> {
+    this.#windowOpening ??= this.#openMainWindow().finally(() => {
+      this.#windowOpening = undefined;
+    });
+    return this.#windowOpening;
+  }
+
+  async #openMainWindow() {
+    if (this.#isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
+    await this.windows.createMainWindow();
+  }
+
+  /** Quits as soon as the page has saved. */
+  quit() {
+    if (this.isQuitting || this.windows.closing.handleBeforeQuit()) return;
+    this.end();
+  }
+
+  /** Ends without asking the page. */
+  end(): Promise<void> {
+    if (!this.isQuitting) this.#end();
+    return this.ended;
+  }
+
+  #openDesktop(pageFolder = join(programFolder(), 'dist', 'page')): Desktop {
+    const { E2E, E2E_TEST_BUILD, NODE_ENV } = process.env;
+    const scale = Number(this.#isScripted ? process.env.TAMBERLYN_E2E_DEVICE_SCALE_FACTOR : undefined);
+    const desktop = new Desktop({
+      profileFolder: join(this.dataFolder, 'browser'),
+      pageFolder,
+      bridgeScript: readFileSync(join(programFolder(), 'dist', 'bridge.js'), 'utf8'),
+      bridgeEnvironment: { E2E, E2E_TEST_BUILD, NODE_ENV },
+      headers: PAGE_HEADERS,
+      answers: this.router,
+      firstWindow: MAIN_WINDOW,
+      visible: shouldShowWindows(),
+      scale: scale > 0 && Number.isFinite(scale) ? scale : undefined,
+      log,
+    });
+    this.#endings.push(() => desktop.close());
+    desktop.onEnded(({ exitCode }) => {
+      if (!this.isQuitting && desktop.windows.length > 0)
+        log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
+      queueMicrotask(() => this.quit());
+    });
+    return desktop;
+  }
+
+  #mindSignals(signals: NodeJS.Signals[]) {
+    const quit = () => this.quit();
+    for (const signal of signals) process.on(signal, quit);
+    this.#endings.push(() => {
+      for (const signal of signals) process.off(signal, quit);
+    });
+  }
+
+  async #end() {
+    this.isQuitting = true;
+    this.windows.closing.handleWillQuit();
+    this.#willQuit.emit();
+    await runEndings(this.#endings);
+    this.#hasEnded.emit();
+  }
+}
+
+function crashReporter(): CrashReporter {
+  if (!shouldStartCrashReporting()) return () => {};
+  return startCrashReporting({
+    endpoint: process.env.TAMBERLYN_CRASH_REPORT_ENDPOINT,
+    environment: resolveCrashReportEnvironment(),
+    release: programVersion(),
+  });
+}

@@ -1,0 +1,43 @@
+import type { Answers, Page } from '#host';
+import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
+import { logger } from '../storage/logging';
+
+const log = logger.child('MAIN');
+
+// biome-ignore lint/suspicious/noExplicitAny: every member's payload is checked where it is registered
+type Handler = (payload: any, caller: Page) => unknown;
+
+/** Who serves what the pages ask and tell, by the members of the channel map. */
+export class Router implements Answers {
+  readonly #answering = new Map<string, Handler>();
+  readonly #hearing = new Map<string, Handler>();
+
+  // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
+  answer<Member extends Ask<any, any, any>>(
+    member: Member,
+    handler: (payload: PayloadOf<Member>, caller: Page) => ReplyOf<Member> | Promise<ReplyOf<Member>>,
+  ) {
+    this.#answering.set(member.channel, handler);
+  }
+
+  hear<Payload>(member: Tell<Payload>, handler: (payload: Payload, caller: Page) => void): void;
+  hear<Payload>(member: Stream, handler: (payload: Payload, caller: Page) => void): void;
+  hear(member: Tell | Stream, handler: Handler) {
+    this.#hearing.set(member.channel, handler);
+  }
+
+  async ask(channel: string, payload: unknown, caller: Page) {
+    const handler = this.#answering.get(channel);
+    if (!handler) throw new Error(`No handler serves '${channel}'.`);
+    try {
+      return await handler(payload, caller);
+    } catch (error) {
+      log.warn(`Request failed: ${channel}`, error);
+      throw error;
+    }
+  }
+
+  tell(channel: string, payload: unknown, caller: Page) {
+    this.#hearing.get(channel)?.(payload, caller);
+  }
+}

@@ -1,0 +1,122 @@
+import type { Desktop, DesktopWindow, Page, WindowOptions } from '#host';
+import * as channels from '#shared/channels/index';
+import { logger } from '../storage/logging';
+import { WindowCloseCoordinator } from './close-coordinator';
+import type { Router } from './router';
+import { type Broadcast, broadcastToAllWindows, sendToWindow } from './sending';
+
+export const MAIN_WINDOW: WindowOptions = { width: 1400, height: 900, minWidth: 638, minHeight: 720 };
+
+interface WindowsOptions {
+  desktop: Desktop;
+  /** False while the program still starts: its page then has nothing to save. */
+  isStarted: () => boolean;
+  quitApp: () => void;
+  onAllClosed: () => void;
+}
+
+const log = logger.child('MAIN');
+
+/** The program's windows: the main one, and others beside it. */
+export class ProgramWindows {
+  readonly #options: WindowsOptions;
+  #mainOpening: Promise<DesktopWindow> | undefined;
+  readonly closing: WindowCloseCoordinator;
+  readonly broadcast: Broadcast;
+  main: DesktopWindow | undefined;
+
+  constructor(options: WindowsOptions) {
+    this.#options = options;
+    this.broadcast = broadcastToAllWindows(() => options.desktop.pages);
+    this.closing = new WindowCloseCoordinator({
+      hasTargetWindow: () => options.isStarted() && Boolean(this.main?.isResponsive),
+      requestRendererClose: () => sendToWindow(this.main, channels.windowControls.onCloseRequest, undefined),
+      closeWindow: () => this.main?.close(),
+      quitApp: options.quitApp,
+    });
+  }
+
+  /** The main window, made when there is none. */
+  createMainWindow(): Promise<DesktopWindow> {
+    this.#mainOpening ??= this.#openMain().finally(() => {
+      this.#mainOpening = undefined;
+    });
+    return this.#mainOpening;
+  }
+
+  async #openMain() {
+    if (this.main) return this.main;
+    const window = await this.open(MAIN_WINDOW);
+    this.main = window;
+    window.onCloseAsked(() => this.askToClose(window));
+    window.onGone(() => {
+      this.main = undefined;
+      this.closing.handleWindowClosed();
+    });
+    return window;
+  }
+
+  async comeForward() {
+    const window = await this.createMainWindow();
+    await window.focus();
+  }
+
+  /** What the window's close button does. */
+  askToClose(window: DesktopWindow) {
+    const waits = window === this.main && this.closing.handleWindowCloseRequest();
+    if (!waits) window.close();
+  }
+
+  /** The window whose page speaks; a layer over the main window speaks for it. */
+  windowOf(page: Page): DesktopWindow | undefined {
+    return this.#options.desktop.windows.find((window) => window === page) ?? this.main;
+  }
+
+  /** The page has saved. While the program still starts there is nothing to save, and its page asks to quit. */
+  confirmClose() {
+    if (this.#options.isStarted()) this.closing.confirmClose();
+    else this.#options.quitApp();
+  }
+
+  async open(options: WindowOptions): Promise<DesktopWindow> {
+    const window = await this.#options.desktop.openWindow(options);
+    window.onMaximizeChange((isMaximized) =>
+      sendToWindow(window, channels.windowControls.onMaximizeChange, isMaximized),
+    );
+    window.onCrashed(({ reason, exitCode }) =>
+      log.error('Renderer process terminated unexpectedly.', {
+        reason,
+        exitCode,
+        renderProcessId: window.id,
+        url: window.route,
+      }),
+    );
+    window.onGone(() => {
+      if (this.#options.desktop.windows.length === 0) this.#options.onAllClosed();
+    });
+    return window;
+  }
+}
+
+/** The requests of a page's own window buttons, and its answers when it is asked to save. */
+export function serveWindowControls(router: Router, windows: ProgramWindows) {
+  const { minimize, toggleMaximize, close, confirmClose, declineClose, getState } = channels.windowControls;
+  const isMaximized = (page: Page) => windows.windowOf(page)?.isMaximized ?? false;
+
+  router.answer(minimize, async (_, caller) => windows.windowOf(caller)?.minimize());
+  router.answer(toggleMaximize, async (_, caller) => {
+    await windows.windowOf(caller)?.toggleMaximize();
+    return { isMaximized: isMaximized(caller) };
+  });
+  router.answer(getState, (_, caller) => ({ isMaximized: isMaximized(caller) }));
+  router.answer(close, (_, caller) => {
+    const window = windows.windowOf(caller);
+    if (window) windows.askToClose(window);
+  });
+  router.answer(confirmClose, (_, caller) => {
+    if (caller === windows.main) windows.confirmClose();
+  });
+  router.answer(declineClose, (_, caller) => {
+    if (caller === windows.main) windows.closing.declineClose();
+  });
+}

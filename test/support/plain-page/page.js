@@ -1,0 +1,9 @@
+/** The smallest page that keeps what a writer types: it saves when its window is about to close. */
+const text = document.getElementById('text');
+text.value = localStorage.getItem('text') ?? '';
+
+windowControls.onCloseRequest(() => {
+  if (text.value === 'unsavable') return windowControls.declineClose();
+  localStorage.setItem('text', text.value);
+  windowControls.confirmClose();
+});

@@ -1,0 +1,87 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import type { DesktopWindow } from '#host';
+import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
+
+interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
+  /** The database in memory, fixtures and a scripted model; on unless said otherwise. */
+  scripted?: boolean;
+  /** Stays when the program stops, so that it can start there again. */
+  dataDir?: string;
+  env?: Record<string, string | undefined>;
+}
+
+/** The whole program in the test's own process, with its window invisible. */
+export async function startProgram({ scripted = true, dataDir, env, pageFolder }: TestOptions = {}) {
+  const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
+  const logs = join(folder, 'logs');
+  mkdirSync(logs, { recursive: true });
+  const restore = setVariables({
+    E2E: scripted ? '1' : undefined,
+    TAMBERLYN_WINDOW_VISIBLE: '0',
+    TAMBERLYN_LOG_DIR: logs,
+    ...env,
+  });
+  const cleanUp = () => {
+    restore();
+    if (!dataDir) rmSync(folder, { recursive: true, force: true });
+  };
+  const program = await start({ dataFolder: folder, pageFolder }).catch((error) => {
+    cleanUp();
+    throw error;
+  });
+  if (!program) {
+    cleanUp();
+    throw new Error('The data folder has an owner already.');
+  }
+  const browser = await program.desktop.browser;
+  const pageOf = async ({ address }: DesktopWindow) => {
+    const { search } = new URL(address);
+    const target = await browser.waitForTarget((candidate) => candidate.url().includes(search));
+    return (await target.page())!;
+  };
+  const page = await pageOf(program.windows.main!);
+
+  return {
+    program,
+    /** The main window's page. */
+    page,
+    dataDir: folder,
+    logFile: join(logs, 'tamberlyn-main.log'),
+    /** The pages of all open windows. */
+    windows: () => Promise.all(program.desktop.windows.map(pageOf)),
+    /** `call('scenes.update', id, data)` calls a bridge member in the main window's page. */
+    call: (member: string, ...args: unknown[]) => callMember(page, member, args),
+    async stop() {
+      await program.end();
+      cleanUp();
+    },
+  };
+}
+
+export function callMember(page: Page, member: string, args: unknown[]): Promise<unknown> {
+  return page.evaluate(
+    (area, name, given) => {
+      const bridge = globalThis as unknown as Record<string, Record<string, (...args: unknown[]) => unknown>>;
+      return bridge[area]![name]!(...given);
+    },
+    ...(member.split('.') as [string, string]),
+    args,
+  );
+}
+
+/** Returns what sets the environment back. */
+function setVariables(variables: Record<string, string | undefined>): () => void {
+  const before = Object.fromEntries(Object.keys(variables).map((name) => [name, process.env[name]]));
+  assign(variables);
+  return () => assign(before);
+}
+
+function assign(variables: Record<string, string | undefined>) {
+  for (const [name, value] of Object.entries(variables)) {
+    if (value === undefined) delete process.env[name];
+    else process.env[name] = value;
+  }
+}
