@@ -12,7 +12,8 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-const novelCount = sql<number>`(select count(*) from ${novelsTable} where ${novelsTable.language} = ${languagesTable.id})`;
+const itsNovels = eq(novelsTable.language, languagesTable.id);
+const novelCount = sql<number>`(select count(*) from ${novelsTable} where ${itsNovels})`;
 
 /** The languages that a writer writes in. */
 export class LanguagesModel {

@@ -1,0 +1,115 @@
+import { and, desc, eq, inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import { IgnoredGrammarOccurrence, IgnoredGrammarOccurrenceInput } from '#shared/records/ignored-grammar';
+import type { GrammarFinding } from '#shared/records/textcheck';
+import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { matchesIgnoredOccurrence } from '#shared/textcheck/anchors';
+import type { Database } from '../storage/database';
+import {
+  chaptersTable,
+  ignoredGrammarOccurrencesTable as ignoredTable,
+  scenesTable,
+} from '../storage/schema';
+
+type Surface = IgnoredGrammarOccurrence['surface'];
+
+interface Answer<Item = IgnoredGrammarOccurrence> {
+  data: Item[];
+  total: number;
+}
+
+const OfNovel = z.object({ novelId: z.string().min(1) });
+const OfId = z.object({ id: z.string().min(1) });
+
+/** The findings that the writer chose to ignore, for as long as the passage around them stays as it is. */
+export class IgnoredGrammarOccurrencesModel {
+  constructor(private readonly db: Database) {}
+
+  list(request: { novelId: string }): Answer {
+    const { novelId } = OfNovel.parse(request);
+    const rows = this.db
+      .select({
+        ignored: ignoredTable,
+        scene: { number: scenesTable.position, subtitle: scenesTable.subtitle },
+        chapter: { position: chaptersTable.position, title: chaptersTable.title },
+      })
+      .from(ignoredTable)
+      .leftJoin(scenesTable, eq(scenesTable.id, ignoredTable.sceneId))
+      .leftJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .where(eq(ignoredTable.novelId, novelId))
+      .orderBy(desc(ignoredTable.createdAt))
+      .all();
+    return answer(
+      rows.map(({ ignored, scene, chapter }) => {
+        const sceneTitle = scene && formatSceneLabelWithSubtitle(chapter ?? {}, scene);
+        return IgnoredGrammarOccurrence.parse({ ...ignored, sceneTitle });
+      }),
+    );
+  }
+
+  listForScene(sceneId: string, surface: Surface): IgnoredGrammarOccurrence[] {
+    return this.db
+      .select()
+      .from(ignoredTable)
+      .where(and(eq(ignoredTable.sceneId, sceneId), eq(ignoredTable.surface, surface)))
+      .orderBy(desc(ignoredTable.createdAt))
+      .all()
+      .map(read);
+  }
+
+  /** Forgets what no finding of the newest check is any more. */
+  pruneStaleForSceneSurface(
+    sceneId: string,
+    surface: Surface,
+    findings: readonly GrammarFinding[],
+  ): Answer<{ id: string }> {
+    const stale = this.listForScene(sceneId, surface)
+      .filter((ignored) => !findings.some((finding) => matchesIgnoredOccurrence(finding, ignored)))
+      .map(({ id }) => ({ id }));
+    if (stale.length > 0) {
+      const ids = stale.map(({ id }) => id);
+      this.db.delete(ignoredTable).where(inArray(ignoredTable.id, ids)).run();
+    }
+    return answer(stale);
+  }
+
+  /** A finding that is ignored already keeps its entry. */
+  create(input: IgnoredGrammarOccurrenceInput): IgnoredGrammarOccurrence {
+    const values = IgnoredGrammarOccurrenceInput.parse(input);
+    const added = this.db.insert(ignoredTable).values(values).onConflictDoNothing().returning().get();
+    if (added) return read(added);
+    const { sceneId, surface, ruleId, matchedText, prefix, suffix } = values;
+    const stored = this.db
+      .select()
+      .from(ignoredTable)
+      .where(
+        and(
+          eq(ignoredTable.sceneId, sceneId),
+          eq(ignoredTable.surface, surface),
+          eq(ignoredTable.ruleId, ruleId),
+          eq(ignoredTable.matchedText, matchedText),
+          eq(ignoredTable.prefix, prefix),
+          eq(ignoredTable.suffix, suffix),
+        ),
+      )
+      .get();
+    if (!stored) throw new Error('Ignored grammar occurrence could not be created');
+    return read(stored);
+  }
+
+  remove(request: { id: string }): IgnoredGrammarOccurrence | null {
+    const { id } = OfId.parse(request);
+    const removed = this.db.delete(ignoredTable).where(eq(ignoredTable.id, id)).returning().get();
+    return removed ? read(removed) : null;
+  }
+
+  clearForNovel(request: { novelId: string }): Answer {
+    const { novelId } = OfNovel.parse(request);
+    const removed = this.db.delete(ignoredTable).where(eq(ignoredTable.novelId, novelId)).returning().all();
+    return answer(removed.map(read));
+  }
+}
+
+const read = (row: unknown) => IgnoredGrammarOccurrence.parse(row);
+
+const answer = <Item>(data: Item[]): Answer<Item> => ({ data, total: data.length });

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
+import { LabelsModel } from './labels';
+import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
+import { UndoHistoryModel } from './undo-log';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let undo: UndoHistoryModel;
+let labels: LabelsModel;
+let links: ScenesToLabelsModel;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
+  handles = createTestDatabase();
+  undo = new UndoHistoryModel(handles.db);
+  labels = new LabelsModel(handles.db, undo);
+  links = new ScenesToLabelsModel(handles.db, undo);
+  insertSmallNovel(handles.db, { dawn: '', dusk: '' });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  handles.sqlite.close();
+});
+
+const history = () => undo.list().map(({ actionType, description }) => `${actionType}: ${description}`);
+const sceneLinks = () => handles.db.select().from(scenesLabelsTable).all();
+
+test('the history says what happened to a label', () => {
+  const { id } = labels.create({ label: 'Draft', color: 'blue' });
+  labels.update(id, { label: 'First draft' });
+  labels.update(id, { label: 'Rough' });
+  vi.advanceTimersByTime(3000);
+  labels.update(id, { color: 'red' });
+  vi.advanceTimersByTime(3000);
+  labels.update(id, { label: 'Rough', color: 'red' });
+  labels.remove(id);
+  expect(history()).toEqual([
+    'label.delete: Deleted label "Rough"',
+    'label.update: Changed color for label "Rough"',
+    'label.update: Renamed label "First draft" to "Rough"',
+    'label.create: Created label "Draft"',
+  ]);
+  expect(undo.list()[2]?.before).toMatchObject({ label: 'Draft' });
+  expect(() => labels.update(id, { label: 'x' })).toThrow('Label to update not found');
+  expect(() => labels.remove(id)).toThrow('Label to delete not found');
+});
+
+test('a renamed label keeps its place, and restoring its old name keeps the links made since', () => {
+  const { id } = labels.create({ label: 'Draft', position: 4 });
+  labels.update(id, { label: 'Rough' });
+  links.create({ sceneId: 'dawn', labelId: id });
+  const [renamed] = undo.list().filter(({ actionType }) => actionType === 'label.update');
+  labels.restoreSnapshot(renamed!.before as never);
+  expect(labels.getOne(id)).toEqual({ id, label: 'Draft', color: null, position: 4 });
+  expect(sceneLinks()).toHaveLength(1);
+});
+
+test('a deleted label comes back with the links whose other end still stands', () => {
+  const { id } = labels.create({ label: 'Draft' });
+  for (const sceneId of ['dawn', 'dusk']) links.create({ sceneId, labelId: id });
+  handles.db.insert(novelsToLabels).values({ novelId: 'novel', labelId: id }).run();
+  labels.remove(id);
+  expect(sceneLinks()).toEqual([]);
+  handles.db.run(`delete from scenes where id = 'dusk'`);
+  labels.restoreSnapshot(undo.list()[0]!.before as never);
+  expect(sceneLinks()).toEqual([{ sceneId: 'dawn', labelId: id, state: 'active' }]);
+  expect(handles.db.select().from(novelsToLabels).all()).toEqual([{ novelId: 'novel', labelId: id }]);
+});
+
+test('reordering puts the named labels first and the others behind them', () => {
+  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((label, position) => labels.create({ label, position }).id);
+  const order = () =>
+    labels
+      .list({ sort: { field: 'position', order: 'ASC' } })
+      .data.map((label) => [label.label, label.position]);
+  labels.reorder([c!, 'gone', c!, a!]);
+  expect(order()).toEqual([
+    ['c', 0],
+    ['a', 1],
+    ['b', 2],
+    ['d', 3],
+  ]);
+  labels.reorder([c!, a!]);
+  vi.advanceTimersByTime(1000);
+  labels.reorder([d!]);
+  const reorders = undo.list().filter(({ actionType }) => actionType === 'label.reorder');
+  expect(reorders).toMatchObject([{ before: { order: [a, b, c, d] }, after: { order: [d, c, a, b] } }]);
+});
+
+test('a link is made once, comes back from hiding and is gone once removed', () => {
+  const { id: labelId } = labels.create({ label: 'Draft' });
+  const id = `dawn:${labelId}`;
+  expect(links.create({ sceneId: 'dawn', labelId })).toEqual({
+    sceneId: 'dawn',
+    labelId,
+    state: 'active',
+    id,
+  });
+  links.create({ sceneId: 'dawn', labelId });
+  handles.db.update(scenesLabelsTable).set({ state: 'deleted' }).run();
+  expect(links.create({ sceneId: 'dawn', labelId }).state).toBe('active');
+  expect(links.remove(id)).toMatchObject({ id, labelId });
+  expect(links.remove(id)).toBeNull();
+
+  const steps = undo.list().map(({ actionType }) => actionType);
+  expect(steps).toEqual(['scene.label.remove', 'scene.label.assign', 'scene.label.assign', 'label.create']);
+  expect(undo.list()[0]).toMatchObject({
+    novelId: 'novel',
+    before: { labelId, label: 'Draft' },
+    after: null,
+  });
+  expect(() => links.remove('dawn:')).toThrow('Invalid composite ID for scene-to-label deletion.');
+});
+
+test('a link to something that does not exist leaves no trace', () => {
+  const loreLinks = new ScenesToLoreEntriesModel(handles.db, undo);
+  expect(() => loreLinks.create({ sceneId: 'dawn', loreEntryId: 'nobody' })).toThrow();
+  expect(undo.list()).toEqual([]);
+  expect(handles.db.select().from(scenesTable).all()).toHaveLength(2);
+});

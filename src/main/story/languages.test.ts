@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import {
+  getLanguageName,
+  LanguagesModel,
+  putLanguageName,
+  removeLanguageName,
+  setLanguageNames,
+} from './languages';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let languages: LanguagesModel;
+
+beforeEach(() => {
+  handles = createTestDatabase();
+  languages = new LanguagesModel(handles.db);
+});
+
+afterEach(() => handles.sqlite.close());
+
+test('languages are listed by place, then name, with the number of novels in them', () => {
+  insertSmallNovel(handles.db);
+  handles.db.run(
+    `insert into languages (id, name, position) values ('en', 'English', 1), ('uk', 'Ukrainian', 1)`,
+  );
+  const french = languages.create({ name: 'French' });
+  expect(languages.list({ sort: { field: 'position', order: 'ASC' } })).toEqual({
+    data: [
+      { id: french.id, name: 'French', position: 0, novelCount: 0 },
+      { id: 'en', name: 'English', position: 1, novelCount: 1 },
+      { id: 'uk', name: 'Ukrainian', position: 1, novelCount: 0 },
+    ],
+    total: 3,
+  });
+  languages.reorder(['uk', french.id]);
+  expect(languages.update(french.id, { name: 'Français' })).toMatchObject({ name: 'Français', position: 1 });
+  expect(languages.remove(french.id).name).toBe('Français');
+  expect(() => languages.remove(french.id)).toThrow('Language to delete not found');
+});
+
+test('prompts call a language by the name it has now', () => {
+  setLanguageNames([{ id: 'en', name: 'English' }]);
+  putLanguageName({ id: 'fr', name: 'French' });
+  putLanguageName({ id: 'fr', name: 'Français' });
+  removeLanguageName('en');
+  expect(['en', 'fr', 'xx'].map(getLanguageName)).toEqual(['', 'Français', '']);
+});

@@ -1,0 +1,119 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { loreEntriesTable, loreMatchesTable, notesTable, scenesTable } from '../storage/schema';
+import { LoreEntriesModel } from './lore-entries';
+import { LoreMatchesModel } from './lore-matches';
+import { LoreMentionService } from './lore-mentions';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let mentions: LoreMentionService;
+let entries: LoreEntriesModel;
+
+beforeEach(() => {
+  handles = createTestDatabase();
+  mentions = new LoreMentionService(handles.db);
+  entries = new LoreEntriesModel(handles.db, mentions);
+  insertSmallNovel(handles.db, { dawn: 'Ann met Tom at the weir.', dusk: 'Nobody came.' });
+});
+
+afterEach(() => handles.sqlite.close());
+
+const addEntry = (name: string, more: object = {}) => entries.create({ name, novelId: 'novel', ...more }).id;
+
+/** As "dawn:manuscript Ann@0". */
+const found = () =>
+  handles.db
+    .select()
+    .from(loreMatchesTable)
+    .orderBy(loreMatchesTable.sourceId, loreMatchesTable.sourceType, loreMatchesTable.startIndex)
+    .all()
+    .map((match) => `${match.sourceId}:${match.sourceType} ${match.matchedText}@${match.startIndex}`);
+
+test('every text of a novel is searched, but what is hidden and what the entry says of itself', async () => {
+  const ann = addEntry('Ann', { description: 'Ann is the sister of Tom.' });
+  addEntry('Tom', { aiVisibility: 'hidden' });
+  addEntry('weir', { aiVisibility: 'manual' });
+  handles.db.update(scenesTable).set({ summary: 'Tom waits.' }).where(eq(scenesTable.id, 'dawn')).run();
+  handles.db
+    .insert(notesTable)
+    .values([
+      { id: 'note', novelId: 'novel', content: paragraph('Ask Tom') },
+      { id: 'old', novelId: 'novel', content: paragraph('Ask Tom'), state: 'deleted' },
+    ])
+    .run();
+  await mentions.rescanNovel('novel');
+  expect(found().sort()).toEqual(
+    [
+      `${ann}:lore_description Tom@21`,
+      'dawn:manuscript Ann@0',
+      'dawn:manuscript Tom@8',
+      'dawn:summary Tom@0',
+      'note:note Tom@4',
+    ].sort(),
+  );
+});
+
+test('texts are searched for the names of the moment, also after a change that was rolled back', () => {
+  const ann = addEntry('Ann');
+  mentions.syncForScene(handles.db, 'dawn');
+  expect(found()).toEqual(['dawn:manuscript Ann@0']);
+
+  expect(() =>
+    handles.db.transaction((tx) => {
+      tx.update(loreEntriesTable).set({ name: 'Tom' }).where(eq(loreEntriesTable.id, ann)).run();
+      mentions.syncForScene(tx, 'dawn');
+      throw new Error('Changed my mind');
+    }),
+  ).toThrow('Changed my mind');
+  mentions.syncForScene(handles.db, 'dawn');
+  expect(found()).toEqual(['dawn:manuscript Ann@0']);
+
+  entries.remove(ann);
+  mentions.syncForScene(handles.db, 'dawn');
+  expect(found()).toEqual([]);
+});
+
+test('renaming an entry searches the whole novel again', async () => {
+  const entry = addEntry('Nobody');
+  await entries.update(entry, { name: 'Ann' });
+  expect(found()).toEqual(['dawn:manuscript Ann@0']);
+  await entries.update(entry, { name: 'Zoe', aliases: ['Nobody'] });
+  expect(found()).toEqual(['dusk:manuscript Nobody@0']);
+  await entries.update(entry, { aliases: [] });
+  expect(found()).toEqual([]);
+});
+
+test('a page replaces the mentions of one text, whole or not at all', () => {
+  const matches = new LoreMatchesModel(handles.db);
+  const loreEntryId = addEntry('Ann');
+  const match = { loreEntryId, startIndex: 0, endIndex: 3, matchedText: 'Ann' };
+  expect(matches.sync({ sceneId: 'dawn', matches: [match] })).toEqual({ count: 1 });
+  expect(() => matches.sync({ sceneId: 'dawn', matches: [{ ...match, loreEntryId: 'gone' }] })).toThrow();
+  expect(matches.listAll(loreEntryId)).toMatchObject({
+    total: 1,
+    data: [{ sceneId: 'dawn', sourceId: 'dawn', sourceType: 'manuscript', isManual: false, ...match }],
+  });
+  matches.sync({ sceneId: 'dawn', matches: [] });
+  expect(matches.listAll().total).toBe(0);
+  expect(() => matches.sync({ matches: [match] })).toThrow('Lore match sync requires a sourceId.');
+});
+
+test('a long novel is searched again without keeping other requests waiting', async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `Person${toLetters(index)}`);
+  for (const name of names) addEntry(name, { description: `${name} knows ${names[7]}.` });
+  const text = Array.from({ length: 2000 }, (_, at) => (at % 50 ? 'water' : names[at % 300])).join(' ');
+  for (let scene = 0; scene < 150; scene++) {
+    const row = { id: `long-${scene}`, chapterId: 'chapter', content: paragraph(text) };
+    handles.db.insert(scenesTable).values(row).run();
+  }
+  let turns = 0;
+  const watch = setInterval(() => turns++, 1);
+  await entries.update(entries.list({ filter: { q: names[9] } }).data[0]!.id, { name: 'Renamed' });
+  clearInterval(watch);
+  expect(turns).toBeGreaterThan(3);
+  expect(found().filter((mention) => mention.startsWith('long-149:'))).toHaveLength(40);
+});
+
+const toLetters = (number: number) => String.fromCharCode(97 + (number % 26), 97 + Math.floor(number / 26));

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { loreMatchesTable } from '../storage/schema';
+import { LoreEntriesModel } from './lore-entries';
+import { LoreMentionService } from './lore-mentions';
+import { NotesModel } from './notes';
+import { UndoHistoryModel } from './undo-log';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let undo: UndoHistoryModel;
+let notes: NotesModel;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
+  handles = createTestDatabase();
+  undo = new UndoHistoryModel(handles.db);
+  const mentions = new LoreMentionService(handles.db);
+  notes = new NotesModel(handles.db, mentions, undo);
+  insertSmallNovel(handles.db);
+  new LoreEntriesModel(handles.db, mentions).create({ name: 'Ann', novelId: 'novel' });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  handles.sqlite.close();
+});
+
+const steps = () => undo.list().map(({ actionType }) => actionType);
+const mentioned = () => handles.db.select().from(loreMatchesTable).all().length;
+
+test('a new note starts with one empty paragraph and belongs to a novel', () => {
+  const { id, content } = notes.create({ novelId: 'novel' });
+  expect(content).toEqual({
+    type: 'doc',
+    content: [{ type: 'paragraph', attrs: { id: expect.any(String), textAlign: null } }],
+  });
+  expect(notes.getOne(id)).toMatchObject({ state: 'active', name: null });
+  expect(() => notes.create({ name: 'Stray' })).toThrow('Notes must belong to a novel.');
+});
+
+test('name and text are two steps of undo, and saving the same again is none', () => {
+  const { id } = notes.create({ novelId: 'novel', name: 'To do' });
+  const change = { name: 'Done', content: paragraph('Ask Ann') };
+  notes.update(id, change);
+  vi.advanceTimersByTime(5000);
+  const { updatedAt } = notes.update(id, change);
+  expect(steps()).toEqual(['note.content', 'note.rename', 'note.create']);
+  expect(updatedAt).toBe('2026-03-01T10:00:05.000Z');
+
+  // A burst of typing is one step, however long it takes.
+  for (const name of ['x', 'xy', 'xyz']) {
+    vi.advanceTimersByTime(60_000);
+    notes.update(id, { name, __undoGroupId: 'typing' });
+  }
+  expect(undo.list()[0]).toMatchObject({
+    before: { name: 'Done' },
+    after: { name: 'xyz' },
+    groupId: 'typing',
+  });
+  expect(steps()).toHaveLength(4);
+});
+
+test('a deleted note is out of sight with its mentions until it is restored', () => {
+  const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
+  expect(mentioned()).toBe(1);
+  notes.remove(id);
+  expect(notes.remove(id).state).toBe('deleted');
+  expect([notes.getOne(id), notes.list().total, mentioned()]).toEqual([null, 0, 0]);
+  expect(() => notes.update(id, { name: 'x' })).toThrow('Note to update is not active');
+
+  notes.restore(id);
+  notes.restore(id);
+  expect([notes.list({ filter: { novelId: 'novel' } }).total, mentioned()]).toEqual([1, 1]);
+  expect(steps()).toEqual(['note.restore', 'note.delete', 'note.create']);
+
+  notes.remove(id);
+  expect(notes.update(id, { name: 'x' }, { restoreIfDeleted: true })).toMatchObject({
+    state: 'active',
+    name: 'x',
+  });
+  expect(mentioned()).toBe(1);
+});
