@@ -1,0 +1,144 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { loreEntriesRelations, scenesToLoreEntries, seriesTable } from '../storage/schema';
+import { LoreEntriesModel, type LoreEntrySnapshot } from './lore-entries';
+import { LoreFieldSelectOptionsModel } from './lore-field-options';
+import { type LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
+import { LoreGroupsModel } from './lore-groups';
+import { UndoHistoryModel } from './undo-log';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let undo: UndoHistoryModel;
+let entries: LoreEntriesModel;
+let fields: LoreFieldsModel;
+let options: LoreFieldSelectOptionsModel;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
+  handles = createTestDatabase();
+  undo = new UndoHistoryModel(handles.db);
+  entries = new LoreEntriesModel(handles.db, undefined, undo);
+  fields = new LoreFieldsModel(handles.db, undo);
+  options = new LoreFieldSelectOptionsModel(handles.db, undo);
+  insertSmallNovel(handles.db, { dawn: '' });
+  handles.db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  handles.sqlite.close();
+});
+
+const steps = () => undo.list().map(({ actionType }) => actionType);
+const addField = (name: string, type = 'text') => fields.create({ name, type, novelId: 'novel' }).id;
+const textarea = (contents: string) => ({ textarea: { contents } });
+
+test('an entry carries its custom details, and an update replaces them only when it names them', async () => {
+  const [eyes, home] = [addField('Eyes'), addField('Home')];
+  const { id } = entries.create({ name: '', novelId: 'novel', fields: { [eyes]: textarea('grey') } });
+  const details = () => entries.getOne(id)?.loreEntriesToLoreFields?.map(({ loreField }) => loreField.name);
+  expect(entries.getOne(id)).toMatchObject({ name: 'Untitled Entry', aliases: [], aiVisibility: 'visible' });
+  await entries.update(id, { color: 'red' });
+  expect(details()).toEqual(['Eyes']);
+  await entries.update(id, { fields: { [home]: textarea('the mill') } });
+  expect(details()).toEqual(['Home']);
+  await entries.update(id, { fields: {} });
+  expect(details()).toEqual([]);
+
+  expect(undo.list()).toMatchObject([
+    {
+      actionType: 'lore.entry.update',
+      before: { color: null, fields: { [eyes]: textarea('grey') } },
+      after: { color: 'red', fields: {} },
+    },
+    { actionType: 'lore.entry.create', before: null, after: { fields: { [eyes]: textarea('grey') } } },
+    { actionType: 'lore.field.create' },
+    { actionType: 'lore.field.create' },
+  ]);
+  expect(() => entries.update(id, { name: 'x', fields: { gone: null } })).toThrow();
+  expect(entries.getOne(id)?.name).toBe('Untitled Entry');
+  expect(await entries.update('gone', { name: 'x' })).toBeNull();
+});
+
+test('a deleted entry comes back with all that was tied to it', async () => {
+  const ann = entries.create({ name: 'Ann', novelId: 'novel' }).id;
+  const tom = entries.create({ name: 'Tom', novelId: 'novel' }).id;
+  handles.db.insert(scenesToLoreEntries).values({ sceneId: 'dawn', loreEntryId: ann }).run();
+  handles.db.insert(loreEntriesRelations).values({ loreEntryId: tom, relatedId: ann }).run();
+  handles.db.run(
+    `insert into chat_conversations (id, title, novel_id, character_lore_entry_id) values ('chat', 'Talk', 'novel', '${ann}')`,
+  );
+  const tied = () => [
+    handles.db.select().from(scenesToLoreEntries).all().length,
+    handles.db.select().from(loreEntriesRelations).all().length,
+    handles.sqlite.prepare('select character_lore_entry_id from chat_conversations').pluck().get(),
+  ];
+  expect(entries.remove(ann)).toMatchObject({ id: ann, name: 'Ann' });
+  expect(tied()).toEqual([0, 0, null]);
+  await entries.restoreSnapshot(undo.list()[0]!.before as unknown as LoreEntrySnapshot);
+  expect(tied()).toEqual([1, 1, ann]);
+  expect(() => entries.remove('gone')).toThrow('Lore entry to delete not found');
+});
+
+test('a novel lists its own lore, and on request that of its series', () => {
+  const groups = new LoreGroupsModel(handles.db);
+  for (const service of [entries, groups]) {
+    service.create({ name: 'Mill', novelId: 'novel' });
+    service.create({ name: 'River', seriesId: 'series' });
+    const names = (filter: object) => service.list({ filter }).data.map(({ name }) => name);
+    expect(names({ novelId: 'novel' })).toEqual(['Mill']);
+    expect(names({ seriesId: 'series' })).toEqual(['River']);
+    expect(names({ novelId: 'novel', seriesId: 'series' })).toEqual(['River', 'Mill']);
+    expect(names({ q: 'MIL' })).toEqual(['Mill']);
+  }
+  const { id } = groups.create({ name: 'People', tags: ['a'], novelId: 'novel' });
+  expect(groups.update(id, { name: 'Folk' })).toMatchObject({ name: 'Folk', tags: ['a'] });
+  expect(groups.remove(id).name).toBe('Folk');
+  expect(groups.getOne(id)).toBeNull();
+});
+
+test('a field changes only in what a patch says, and repeating what is stored is no step', () => {
+  const { id } = fields.create({ name: 'Eyes', type: 'line', collects: ['character'], aiContext: 'never' });
+  const renamed = { name: 'Gaze', aiContext: 'never', collects: ['character'], showInList: false };
+  expect(fields.update(id, { name: 'Gaze' })).toMatchObject(renamed);
+  fields.update(id, { name: 'Gaze', collects: ['character'] });
+  expect(steps()).toEqual(['lore.field.update', 'lore.field.create']);
+  expect(() => fields.update('gone', {})).toThrow('Lore field to update not found');
+});
+
+test('a removed field takes its options out of sight and brings back those it had', () => {
+  const id = addField('Side', 'dropdown');
+  const [north, south] = ['North', 'South'].map((label) => options.create({ loreFieldId: id, label }).id);
+  options.remove(north!);
+  const shown = () => fields.getOne(id)?.selectOptions?.map(({ label }) => label);
+  expect(shown()).toEqual(['South']);
+
+  expect(fields.remove(id).state).toBe('archived');
+  expect(fields.remove(id).state).toBe('archived');
+  expect([fields.list().total, shown(), options.getOne(south!)?.state]).toEqual([0, [], 'archived']);
+  expect(steps().filter((step) => step === 'lore.field.delete')).toHaveLength(1);
+
+  fields.restoreSnapshot(undo.list()[0]!.before as unknown as LoreFieldSnapshot);
+  expect([fields.list().total, shown()]).toEqual([1, ['South']]);
+});
+
+test('options stand in an order of their own', () => {
+  const id = addField('Side', 'dropdown');
+  expect(() => options.create({ loreFieldId: id, label: '' })).toThrow('Label is required');
+  const [a, b, c] = ['a', 'b', 'c'].map((label) => options.create({ loreFieldId: id, label }).id);
+  options.update(c!, { position: 5 });
+  expect(options.create({ loreFieldId: id })).toMatchObject({ label: 'Untitled Option', position: 6 });
+  const order = () =>
+    fields
+      .getOne(id)
+      ?.selectOptions?.map((option) => option.label.slice(0, 1))
+      .join('');
+
+  fields.reorderOptions(id, [a!, b!]);
+  expect(steps()[0]).not.toBe('lore.field.option.reorder');
+  fields.reorderOptions(id, [c!, 'gone', a!]);
+  expect(order()).toBe('cabU');
+  expect(undo.list()[0]).toMatchObject({ entityType: 'lore_field', entityId: id, novelId: 'novel' });
+  expect(() => options.update('gone', {})).toThrow('Lore field option to update not found');
+});

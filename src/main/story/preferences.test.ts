@@ -1,0 +1,129 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { novelPreferencesTable } from '../storage/schema';
+import { IgnoredGrammarOccurrencesModel } from './ignored-grammar';
+import { NovelPreferencesModel } from './preferences';
+import { NovelViewPositionsModel } from './view-positions';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let preferences: NovelPreferencesModel;
+
+beforeEach(() => {
+  handles = createTestDatabase();
+  preferences = new NovelPreferencesModel(handles.db);
+  insertSmallNovel(handles.db, { dawn: '', dusk: '' });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  handles.sqlite.close();
+});
+
+test('a save changes the settings that it carries', () => {
+  expect(preferences.getForNovel('novel')).toBeNull();
+  preferences.upsert({
+    novelId: 'novel',
+    outlineSidebarOpen: false,
+    exportSettings: { includedSectionColors: [] },
+  });
+  preferences.upsert({ novelId: 'novel', formatSettings: { textSize: 'lg' }, dialogueLineSettings: null });
+  expect(preferences.getForNovel('novel')).toMatchObject({
+    rememberViewPosition: true,
+    outlineSidebarOpen: false,
+    formatSettings: { textSize: 'lg' },
+    exportSettings: { includedSectionColors: [] },
+    dialogueLineSettings: { promptId: null },
+    autoSummarySettings: { mode: 'off' },
+    spellcheckSettings: { locales: ['en-US'] },
+    floaterSettings: null,
+  });
+  const incomplete = { novelId: 'novel', rememberViewPosition: false, autoSummarySettings: { mode: 'off' } };
+  expect(() => preferences.upsert(incomplete as never)).toThrow();
+  expect(preferences.getForNovel('novel')?.rememberViewPosition).toBe(true);
+});
+
+test('damaged settings read as their defaults, each for itself', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  handles.db
+    .insert(novelPreferencesTable)
+    .values({
+      novelId: 'novel',
+      formatSettings: '{"textSize":',
+      autoSummarySettings: '{"mode":"smart"}',
+      spellcheckSettings: '{"locales":["xx"],"quoteStyle":"german"}',
+      dialogueLineSettings: '[1]',
+      exportSettings: '{}',
+      floaterSettings: '{"loreFloaters":[{"sourceId":"a","x":"left","y":1,"mode":"compact"}]}',
+    })
+    .run();
+  expect(preferences.getForNovel('novel')).toMatchObject({
+    formatSettings: null,
+    autoSummarySettings: { mode: 'smart', model: null, includeRewriteApply: false },
+    spellcheckSettings: { locales: ['en-US'], quoteStyle: 'german' },
+    dialogueLineSettings: { promptId: null },
+    exportSettings: null,
+    floaterSettings: null,
+  });
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    'Failed to parse novel formatSettings JSON, ignoring',
+    expect.objectContaining({ novelId: 'novel' }),
+  );
+});
+
+test('the rules that need removed language data are switched off where they were on', () => {
+  const spellcheckSettings = { locales: ['en-GB'], englishNgramRulesEnabled: true };
+  preferences.upsert({ novelId: 'novel', spellcheckSettings });
+  expect(preferences.disableEnglishNgramsForAllNovels()).toEqual(['novel']);
+  expect(preferences.getForNovel('novel')?.spellcheckSettings).toMatchObject({
+    locales: ['en-GB'],
+    englishNgramRulesEnabled: false,
+  });
+  expect(preferences.disableEnglishNgramsForAllNovels()).toEqual([]);
+});
+
+test('a novel has one place, the last one', () => {
+  const places = new NovelViewPositionsModel(handles.db);
+  expect(places.getForNovel('novel')).toBeNull();
+  const { id } = places.upsert({ novelId: 'novel', entryType: 'node', entryId: 'p1', sceneId: 'dawn' });
+  places.upsert({ novelId: 'novel', entryType: 'act', entryId: 'act' });
+  expect(places.getForNovel('novel')).toEqual({
+    id,
+    novelId: 'novel',
+    entryType: 'act',
+    entryId: 'act',
+    sceneId: null,
+  });
+});
+
+test('an ignored finding stays ignored until its passage changes', () => {
+  const ignored = new IgnoredGrammarOccurrencesModel(handles.db);
+  const finding = { ruleId: 'COMMA', text: 'and', prefix: 'salt', suffix: 'pepper' };
+  const { text: matchedText, ...anchor } = finding;
+  const ignore = (sceneId: string, surface: 'default' | 'summary' = 'default') =>
+    ignored.create({ novelId: 'novel', sceneId, surface, matchedText, ...anchor });
+
+  const first = ignore('dawn');
+  expect(ignore('dawn').id).toBe(first.id);
+  ignore('dawn', 'summary');
+  handles.db.run(`update scenes set subtitle = ' Night ', position = 3 where id = 'dusk'`);
+  ignore('dusk');
+  expect(
+    ignored
+      .list({ novelId: 'novel' })
+      .data.map(({ sceneTitle }) => sceneTitle)
+      .sort(),
+  ).toEqual([
+    'Chapter 1: Water - Scene 1',
+    'Chapter 1: Water - Scene 1',
+    'Chapter 1: Water - Scene 3: Night',
+  ]);
+
+  const prune = (findings: object[]) =>
+    ignored.pruneStaleForSceneSurface('dawn', 'default', findings as never).data;
+  expect(prune([finding])).toEqual([]);
+  expect(prune([{ ...finding, suffix: 'vinegar' }])).toEqual([{ id: first.id }]);
+  expect(ignored.clearForNovel({ novelId: 'novel' }).total).toBe(2);
+  expect(ignored.remove({ id: first.id })).toBeNull();
+  expect(() => ignored.list({ novelId: '' })).toThrow();
+});
