@@ -1,7 +1,13 @@
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { logger } from './logging';
+import { appliedVersion, applyMigrations } from './migrations';
+import { repairStoredRows } from './repairs';
+import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
+import { type Seeds, seedDatabase } from './seeding';
 
 const log = logger.child('DB');
 
@@ -14,6 +20,37 @@ export type Connection = Database | Transaction;
 export interface DatabaseHandles {
   db: Database;
   sqlite: Sqlite.Database;
+}
+
+export interface DatabaseSetup {
+  /** Where the program keeps its data; without one, `.data` in the working directory. */
+  dataFolder?: string;
+  migrationsFolder: string;
+  seeds: Seeds;
+}
+
+/** Opens the program's database, brings its tables up to date and fills what a new or older one lacks. */
+export async function initializeDatabase(setup: DatabaseSetup): Promise<DatabaseHandles> {
+  const path = resolveDatabasePath(setup.dataFolder);
+  const handles = openDatabase(path);
+  try {
+    // A start that broke off before the tables were there has left a file, and counts for nothing.
+    const isFirstRun = appliedVersion(handles.sqlite) === 0;
+    log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
+    bringUpToDate(handles.sqlite, setup.migrationsFolder);
+    await seedDatabase(handles.db, setup.seeds, isFirstRun);
+    backfillSceneRevisions(handles.db);
+    return handles;
+  } catch (error) {
+    handles.sqlite.close();
+    throw error;
+  }
+}
+
+export function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db'): string {
+  if (process.env.E2E === '1') return ':memory:';
+  mkdirSync(dataFolder, { recursive: true });
+  return join(dataFolder, fileName);
 }
 
 export function openDatabase(path: string): DatabaseHandles {
@@ -30,4 +67,16 @@ export function openDatabase(path: string): DatabaseHandles {
     throw new Error('The database cannot enforce foreign keys.');
   }
   return { sqlite, db: drizzle(sqlite, { schema: databaseSchema }) };
+}
+
+function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string): void {
+  log.info(`Looking for migrations in: ${migrationsFolder}`);
+  const start = Date.now();
+  const { batches, statements } = applyMigrations(sqlite, migrationsFolder);
+  repairStoredRows(sqlite);
+  log.info(
+    statements === 0
+      ? 'No migrations to apply (database is up-to-date).'
+      : `Applied ${batches} migration batch(es), ${statements} statement(s) in ${Date.now() - start}ms.`,
+  );
 }

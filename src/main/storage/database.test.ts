@@ -1,0 +1,151 @@
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { initializeDatabase } from './database';
+import type { Seeds } from './seeding';
+
+const migrationsFolder = resolve('resources/migrations');
+const seeds = { sampleData: vi.fn(), defaultLanguages: vi.fn(), promptLibrary: vi.fn() } satisfies Seeds;
+
+let folder: string;
+let file: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'database-'));
+  file = join(folder, 'app.db');
+  vi.resetAllMocks();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+const calls = () => Object.values(seeds).map((seed) => seed.mock.calls.length);
+async function start(migrations = migrationsFolder) {
+  vi.clearAllMocks();
+  const { sqlite } = await initializeDatabase({ dataFolder: folder, migrationsFolder: migrations, seeds });
+  return sqlite;
+}
+
+it('keeps its rows from one start to the next', async () => {
+  const first = await start();
+  expect(first.pragma('journal_mode', { simple: true })).toBe('wal');
+  expect(() => first.exec(`INSERT INTO chapters (id, title, act_id) VALUES ('c', 'C', 'none')`)).toThrow(
+    /FOREIGN KEY/,
+  );
+  first.exec(`INSERT INTO series (id, title) VALUES ('s', 'Saga')`);
+  first.close();
+  const second = await start();
+  expect(second.prepare('SELECT title FROM series').all()).toEqual([{ title: 'Saga' }]);
+  second.close();
+});
+
+it.each(['no database', 'no database '.repeat(1000)])(
+  'leaves a file that is none untouched',
+  async (text) => {
+    writeFileSync(file, text);
+    await expect(start()).rejects.toThrow(/not a database/);
+    expect(readFileSync(file, 'utf8')).toBe(text);
+    expect(readdirSync(folder)).toEqual(['app.db']);
+    expect(calls()).toEqual([0, 0, 0]);
+  },
+);
+
+it('takes back a broken migration whole and makes up for it at the next start', async () => {
+  const migrations = join(folder, 'migrations');
+  cpSync(migrationsFolder, migrations, { recursive: true });
+  const written = readFileSync(join(migrations, '0001.sql'), 'utf8');
+  writeFileSync(join(migrations, '0001.sql'), `${written}\n\nCREATE TABLE novels (id text);`);
+  await expect(start(migrations)).rejects.toThrow(/already exists/);
+  const left = new Sqlite(file);
+  expect(left.prepare('SELECT name FROM sqlite_master').all()).toEqual([]);
+  left.close();
+
+  const repaired = await start();
+  expect(calls()).toEqual([1, 1, 0]);
+  repaired.close();
+});
+
+it('applies only the migrations that are new', async () => {
+  (await start()).close();
+  const migrations = join(folder, 'migrations');
+  cpSync(migrationsFolder, migrations, { recursive: true });
+  writeFileSync(join(migrations, '0002.sql'), '-- One more\nCREATE TABLE more (id text);\n');
+  (await start(migrations)).close();
+  const sqlite = await start(migrations);
+  expect(sqlite.prepare('SELECT count(*) AS rows FROM more').get()).toEqual({ rows: 0 });
+  sqlite.close();
+});
+
+it.each([
+  { name: 'a first run', env: {}, first: [1, 1, 0], later: [0, 0, 1] },
+  { name: 'a first run of a release', env: { NODE_ENV: 'production' }, first: [0, 1, 1], later: [0, 0, 1] },
+  { name: 'a scripted run', env: { E2E: '1' }, first: [0, 0, 1], later: [0, 0, 1] },
+])('seeds $name by its kind', async ({ env, first, later }) => {
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  (await start()).close();
+  expect(calls()).toEqual(first);
+  (await start()).close();
+  expect(calls()).toEqual(later);
+  expect(existsSync(file)).toBe(!('E2E' in env));
+});
+
+it('starts although every seed fails, and then seeds the prompt library by itself', async () => {
+  for (const seed of Object.values(seeds)) seed.mockRejectedValue(new Error('No seed'));
+  const sqlite = (await initializeDatabase({ dataFolder: folder, migrationsFolder, seeds })).sqlite;
+  expect(calls()).toEqual([1, 1, 1]);
+  sqlite.close();
+});
+
+it('repairs older rows and gives scenes their first revision', async () => {
+  const old = await start();
+  old.exec(`
+    INSERT INTO novels (id, title, tense, language, structure_mode) VALUES
+      ('n', 'N', 'past', 'en', 'acts_chapters_scenes'), ('flat', 'N', 'past', 'en', 'scenes_only');
+    INSERT INTO acts (id, title, novel_id) VALUES ('a', '', 'n'), ('fa', '', 'flat');
+    INSERT INTO chapters (id, title, act_id) VALUES ('blank', '  ', 'a'), ('named', ' x ', 'a'), ('only', '', 'fa');
+    INSERT INTO scenes (id, chapter_id, state, content, created_at, updated_at) VALUES
+      ('s', 'named', 'active', '{"type":"doc","content":[{"type":"beat","content":[{"type":"text","text":"do"}]},{"type":"paragraph","content":[{"type":"text","text":"Rain."}]}]}', '2024-05-01 10:00:00', '2024-05-02T11:00:00.000Z'),
+      ('empty', 'named', 'active', NULL, '2024-05-01 10:00:00', '2024-05-01 10:00:00'),
+      ('gone', 'named', 'deleted', NULL, '2024-05-01 10:00:00', '2024-05-01 10:00:00');
+    INSERT INTO llm_providers (id, provider_key, name) VALUES ('p', 'ollama', 'P');
+    INSERT INTO llm_provider_model_overrides (id, provider_id, model_id, overrides) VALUES
+      ('o1', 'p', '1', 'undefined'), ('o2', 'p', '2', '  '), ('o3', 'p', '3', '{"a'), ('o4', 'p', '4', '{"family":"x"}');
+    ALTER TABLE lore_entries DROP COLUMN "aiVisibility";
+  `);
+  old.close();
+
+  const sqlite = await start();
+  const column = (statement: string) => sqlite.prepare(statement).pluck().all();
+  expect(column('SELECT title FROM chapters ORDER BY id')).toEqual(['Untitled Chapter', ' x ', '']);
+  expect(sqlite.prepare(`SELECT created_at, updated_at FROM scenes WHERE id = 's'`).raw().get()).toEqual([
+    '2024-05-01T10:00:00Z',
+    '2024-05-02T11:00:00.000Z',
+  ]);
+  expect(column('SELECT overrides FROM llm_provider_model_overrides ORDER BY model_id')).toEqual([
+    '{}',
+    '{}',
+    '{"a',
+    '{"family":"x"}',
+  ]);
+  sqlite.exec(`INSERT INTO lore_entries (id) VALUES ('e')`);
+  expect(column('SELECT "aiVisibility" FROM lore_entries')).toEqual(['visible']);
+  expect(
+    sqlite
+      .prepare('SELECT scene_id, novel_id, source, content_text, created_at FROM scene_revisions ORDER BY 1')
+      .raw()
+      .all(),
+  ).toEqual([
+    ['empty', 'n', 'import', '', '2024-05-01T10:00:00Z'],
+    ['s', 'n', 'import', 'Rain.', '2024-05-01T10:00:00Z'],
+  ]);
+  expect(column(`SELECT content_hash FROM scene_revisions WHERE scene_id = 'empty'`)).toEqual([
+    '74234e98afe7498fb5daf1f36ac2d78acc339464f950703b8c019892f982b90b',
+  ]);
+  sqlite.close();
+
+  const again = await start();
+  expect(again.prepare('SELECT count(*) FROM scene_revisions').pluck().get()).toBe(2);
+  again.close();
+});

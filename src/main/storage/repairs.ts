@@ -1,0 +1,67 @@
+import type { Database as Sqlite } from 'better-sqlite3';
+import { logger } from './logging';
+
+const log = logger.child('DB');
+
+const TIMESTAMPED_TABLES = [
+  'series',
+  'acts',
+  'chapters',
+  'scenes',
+  'novels',
+  'lore_groups',
+  'lore_entries',
+  'notes',
+  'lore_fields',
+  'prompts',
+  'prompt_library',
+];
+
+/** Puts right what older versions have stored. Safe at every start; a repair that fails stops nothing. */
+export function repairStoredRows(sqlite: Sqlite): void {
+  attempt('Lore entries aiVisibility backfill', () => addLoreVisibility(sqlite));
+  attempt('LLM model override cleanup', () => emptyMissingOverrides(sqlite));
+  attempt('Timestamp normalization', () => normalizeTimestampsAndTitles(sqlite));
+}
+
+function attempt(name: string, repair: () => void): void {
+  try {
+    repair();
+  } catch (error) {
+    log.warn(`${name} skipped (non-fatal):`, error);
+  }
+}
+
+function addLoreVisibility(sqlite: Sqlite): void {
+  const columns = sqlite.pragma('table_info(lore_entries)') as { name: string }[];
+  if (columns.some((column) => column.name === 'aiVisibility')) return;
+  sqlite.exec(`ALTER TABLE lore_entries ADD COLUMN "aiVisibility" text NOT NULL DEFAULT 'visible'`);
+}
+
+function emptyMissingOverrides(sqlite: Sqlite): void {
+  sqlite.exec(`
+    UPDATE llm_provider_model_overrides SET overrides = '{}'
+    WHERE overrides IS NULL OR trim(overrides) = '' OR overrides = 'undefined'
+  `);
+}
+
+function normalizeTimestampsAndTitles(sqlite: Sqlite): void {
+  sqlite.transaction(() => {
+    for (const table of TIMESTAMPED_TABLES) {
+      for (const column of ['created_at', 'updated_at']) {
+        sqlite.exec(`
+          UPDATE ${table} SET ${column} = replace(${column}, ' ', 'T') || 'Z'
+          WHERE instr(${column}, 'T') = 0
+        `);
+      }
+    }
+    // A novel of scenes only has one chapter, which is meant to have no title.
+    sqlite.exec(`
+      UPDATE chapters SET title = 'Untitled Chapter'
+      WHERE trim(coalesce(title, '')) = '' AND act_id NOT IN (
+        SELECT acts.id FROM acts JOIN novels ON novels.id = acts.novel_id
+        WHERE novels.structure_mode = 'scenes_only'
+      )
+    `);
+  })();
+}

@@ -1,0 +1,49 @@
+import type { Database } from './database';
+import { isProductionBuild } from './environment';
+import { logger } from './logging';
+
+const log = logger.child('DB');
+
+type Seed = (db: Database) => void | Promise<void>;
+
+/** What fills a new database. The sample data brings the prompt library with it. */
+export interface Seeds {
+  sampleData: Seed;
+  defaultLanguages: Seed;
+  promptLibrary: Seed;
+}
+
+/** Nothing that fails here stops the start. */
+export async function seedDatabase(db: Database, seeds: Seeds, isFirstRun: boolean): Promise<void> {
+  const isScripted = process.env.E2E === '1';
+  const isSampled = isFirstRun && !isScripted && !isProductionBuild() && (await seedSample(db, seeds));
+  if (!isFirstRun) log.info('Not first run: skipping seed.');
+  else if (isScripted) log.info('Fresh DB in test environment: skipping main seed.');
+  else if (isProductionBuild()) log.info('Fresh DB in end-user build: skipping main seed.');
+
+  if (isFirstRun && !isScripted) {
+    try {
+      await seeds.defaultLanguages(db);
+      log.info('Ensured default languages (first run).');
+    } catch (error) {
+      log.warn('Default language seed skipped (non-fatal):', error);
+    }
+  }
+  if (isSampled) return;
+  try {
+    await seeds.promptLibrary(db);
+  } catch (error) {
+    log.warn('Prompt library seed skipped (non-fatal):', error);
+  }
+}
+
+async function seedSample(db: Database, seeds: Seeds): Promise<boolean> {
+  try {
+    await seeds.sampleData(db);
+    log.info('Seeded initial data (first run).');
+    return true;
+  } catch (error) {
+    log.error('Seeding failed:', error);
+    return false;
+  }
+}
