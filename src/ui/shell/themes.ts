@@ -45,7 +45,7 @@ const button = '&.main-nav-button';
 const focusRing = (theme: Theme) => `2px solid ${theme.palette.primary.light}`;
 
 const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
-  typography: { fontFamily },
+  typography: { fontFamily, button: { textTransform: 'none' } },
   components: {
     MuiCssBaseline: {
       styleOverrides: (theme: Theme) => ({
@@ -83,6 +83,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     },
     MuiMenuItem: { styleOverrides: { root: { fontSize: '0.875rem' } } },
     MuiButton: {
+      defaultProps: { disableElevation: true },
       styleOverrides: {
         root: {
           height: 40,
@@ -114,13 +115,14 @@ const barsAndTabs = {
         minHeight: 40,
         borderBottom: `1px solid ${theme.palette.divider}`,
       }),
+      indicator: ({ theme }: { theme: Theme }) => ({ backgroundColor: theme.palette.primary.light }),
     },
   },
   MuiTab: {
     styleOverrides: {
       root: ({ theme }: { theme: Theme }) => ({
         minHeight: 40,
-        textTransform: 'none',
+        '&.Mui-selected': { color: theme.palette.text.primary },
         '&:hover': { backgroundColor: theme.palette.action.hover },
       }),
     },

@@ -23,10 +23,10 @@ export interface PageEvents {
   /** Acts, chapters or scenes changed elsewhere: load them again. */
   'tamberlyn:novelStructureChanged': undefined;
   /**
-   * An undo or redo has stored another state of this thing. An editor that shows it drops the save that was
-   * waiting and takes the stored text, focused or not.
+   * An undo, redo or restore has stored another state of these things. An editor that shows one of them drops the
+   * save that was waiting and takes the stored text, focused or not.
    */
-  'tamberlyn:storyRestored': UndoHistoryEntry;
+  'tamberlyn:storyRestored': { entries: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>[] };
   /** An editor is about to undo or redo a step of its own history. */
   'tamberlyn:sceneLocalHistory': { sceneId: string };
   'tamberlyn:sceneAiApplied': {

@@ -1,0 +1,35 @@
+import './shell/fonts.css';
+import { createRoot } from 'react-dom/client';
+import { createHashRouter, RouterProvider } from 'react-router';
+import { texts } from './i18n';
+import { AppErrorBoundary } from './shell/AppErrorBoundary';
+import { AppRoot } from './shell/AppRoot';
+import { startCrashReports } from './shell/crash-reports';
+import { crashReportEnvironment, isCrashReportingEnabled } from './shell/run-flags';
+import { SearchIndexGate } from './shell/SearchIndexGate';
+import { installWindowErrorHandlers } from './shell/window-errors';
+
+if (isCrashReportingEnabled()) {
+  startCrashReports({
+    endpoint: import.meta.env.VITE_CRASH_REPORT_ENDPOINT,
+    environment: crashReportEnvironment(),
+    release: '1.0.7',
+  });
+}
+installWindowErrorHandlers();
+
+/** One route around everything: only a data router can hold a navigation until the page is saved. */
+const router = createHashRouter([
+  {
+    path: '*',
+    element: (
+      <AppErrorBoundary translate={texts.translate}>
+        <SearchIndexGate>
+          <AppRoot />
+        </SearchIndexGate>
+      </AppErrorBoundary>
+    ),
+  },
+]);
+
+createRoot(document.getElementById('root')!).render(<RouterProvider router={router} />);

@@ -1,0 +1,40 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { ConsoleLogger } from './console-logger';
+import { reportCrash } from './crash-reports';
+import { toError } from './errors';
+import { isCrashReportingEnabled } from './run-flags';
+
+interface Props {
+  translate: (key: string) => string;
+  children: ReactNode;
+}
+
+/** The last resort of a page: it has no themes and no data, only the message and the way back by reloading. */
+export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
+  override state = { error: null };
+  private readonly logger = ConsoleLogger.child(['RENDERER', 'REACT']);
+  private readonly reportsCrashes = isCrashReportingEnabled();
+
+  static getDerivedStateFromError(thrown: unknown) {
+    return { error: toError(thrown) };
+  }
+
+  override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo) {
+    const error = toError(thrown);
+    this.logger.error('Unhandled error while the page was rendering.', { error, componentStack });
+    if (this.reportsCrashes) {
+      reportCrash(error, { tags: { 'error.scope': 'app-error-boundary' }, extras: { componentStack } });
+    }
+  }
+
+  override render() {
+    const error = this.state.error as Error | null;
+    if (!error) return this.props.children;
+    return (
+      <div role="alert" style={{ fontFamily: 'system-ui, sans-serif', padding: 32 }}>
+        <h1 style={{ fontSize: 20 }}>{this.props.translate('system.errorBoundary.title')}</h1>
+        <p>{error.message}</p>
+      </div>
+    );
+  }
+}

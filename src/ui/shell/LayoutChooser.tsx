@@ -1,0 +1,25 @@
+import type { LayoutProps } from 'react-admin';
+import { matchPath, useLocation } from 'react-router';
+import { MainLayout } from './MainLayout';
+import { NovelLayout } from './NovelLayout';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from './refreshers';
+import { SavingStatusProvider } from './SavingStatusProvider';
+import { UnsavedChangesGuard } from './UnsavedChangesGuard';
+
+const novelRoutes = ['manuscript/*', 'settings/*', 'storyboard', 'lore', 'chats', 'diff', 'revisions'];
+
+/** Stays while the location changes, and so does what is not saved yet. */
+export function LayoutChooser(props: LayoutProps) {
+  const { pathname } = useLocation();
+  const isNovelRoute = novelRoutes.some((route) => matchPath(`/novels/:novelId/${route}`, pathname));
+  const Layout = isNovelRoute ? NovelLayout : MainLayout;
+  return (
+    <SavingStatusProvider>
+      <UnsavedChangesGuard />
+      <LoreChangeRefresher />
+      <NoteChangeRefresher />
+      <NovelStructureRefresher />
+      <Layout {...props} />
+    </SavingStatusProvider>
+  );
+}

@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useRef } from 'react';
+import { useNotify } from 'react-admin';
+import { useBlocker, useNavigate } from 'react-router';
+import { bridge } from './bridge';
+import { messageOf } from './errors';
+import { useSavingRegister } from './SavingStatusProvider';
+
+/** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
+export function UnsavedChangesGuard() {
+  const saveBeforeLeaving = useSaveBeforeLeaving();
+  useNavigationBlocker(saveBeforeLeaving);
+  usePlainLinks();
+  useEffect(
+    () =>
+      bridge.windowControls?.onCloseRequest(async () => {
+        if (await saveBeforeLeaving()) bridge.windowControls.confirmClose();
+      }),
+    [saveBeforeLeaving],
+  );
+  return null;
+}
+
+/** One attempt at a time: whoever asks while it runs gets its answer. */
+function useSaveBeforeLeaving() {
+  const { ensureSaved } = useSavingRegister();
+  const notify = useNotify();
+  const attempt = useRef<Promise<boolean>>(undefined);
+  return useCallback(() => {
+    attempt.current ??= ensureSaved()
+      .then(
+        () => true,
+        (reason) => {
+          notify(messageOf(reason) || 'Failed to save changes.', { type: 'warning' });
+          return false;
+        },
+      )
+      .finally(() => {
+        attempt.current = undefined;
+      });
+    return attempt.current;
+  }, [ensureSaved, notify]);
+}
+
+/** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
+export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
+  const blocker = useBlocker(({ currentLocation, nextLocation }) =>
+    (['pathname', 'search', 'hash'] as const).some((part) => currentLocation[part] !== nextLocation[part]),
+  );
+  useEffect(() => {
+    if (blocker.state !== 'blocked') return;
+    let isAsked = true;
+    mayLeave().then((mayGo) => {
+      if (!isAsked) return;
+      if (mayGo) blocker.proceed();
+      else blocker.reset();
+    });
+    return () => {
+      isAsked = false;
+    };
+  }, [blocker, mayLeave]);
+}
+
+/** Links that are not the router's own would change the address past the blocker. */
+function usePlainLinks() {
+  const navigate = useNavigate();
+  useEffect(() => {
+    const follow = (event: MouseEvent) => {
+      const { button, metaKey, ctrlKey, altKey, shiftKey } = event;
+      if (event.defaultPrevented || button !== 0 || metaKey || ctrlKey || altKey || shiftKey) return;
+      const link = event.target instanceof Element ? event.target.closest('a[href]') : null;
+      const address = link?.getAttribute('href') ?? '';
+      const target = link?.getAttribute('target') ?? '_self';
+      if (!address.startsWith('#/') || address === window.location.hash || target !== '_self') return;
+      event.preventDefault();
+      navigate(address.slice(1));
+    };
+    document.addEventListener('click', follow);
+    return () => document.removeEventListener('click', follow);
+  }, [navigate]);
+}

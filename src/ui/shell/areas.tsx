@@ -1,0 +1,82 @@
+import { type ComponentType, lazy, type ReactNode } from 'react';
+import { NovelEditorProvider } from '../manuscript/NovelEditorProvider';
+
+/**
+ * What each area of the program puts into the frame, one line each. The frame shows a link, a tab, a menu entry or a
+ * button only when the place it leads to stands here.
+ */
+
+interface Screen {
+  path: string;
+  screen: ComponentType;
+  /** Screens inside this one, at paths relative to it. The first is shown when none is named. */
+  tabs?: { path: string; screen: ComponentType }[];
+  /** Shown alone, without bars and sidebar. */
+  isBare?: boolean;
+}
+
+const loads: (() => Promise<unknown>)[] = [];
+
+/** `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. */
+function part<Name extends string, Props>(
+  load: () => Promise<{ [name in Name]: ComponentType<Props> }>,
+  name: Name,
+): ComponentType<Props> {
+  loads.push(load);
+  return lazy(async () => ({ default: (await load())[name] })) as unknown as ComponentType<Props>;
+}
+
+export function loadAllParts() {
+  for (const load of loads) load().catch(() => {});
+}
+
+/** The pages of the resource `novels`. */
+export const novelPages: { list: ComponentType; create?: ComponentType } = {
+  list: part(() => import('./StartPage'), 'StartPage'),
+};
+
+export const screens: Screen[] = [];
+
+export const hasScreen = (path: string) =>
+  path === '/novels' || screens.some((screen) => screen.path === path);
+
+/** The whole page of the window that floats over the manuscript. */
+export const floatersOverlay: ComponentType | null = null;
+
+/** Around everything of a page, outermost first. */
+export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
+
+/** Beside the screens, on every page: notices and listeners. */
+export const pageFixtures: ComponentType[] = [];
+
+/** Around the screens of an open novel, outermost first. */
+export const novelProviders: ComponentType<{ children: ReactNode }>[] = [NovelEditorProvider];
+
+/** Nearer to the screens, inside the undo history. */
+export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [];
+
+/** Floating over the screens of an open novel. */
+export const novelDialogs: ComponentType[] = [];
+
+export interface SidebarPanels {
+  lore?: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
+  notes?: ComponentType<{ activeNoteId: string | null; onSelectNote: (id: string | null) => void }>;
+  chat?: ComponentType<{
+    activeConversationId: string | null;
+    activeBranchId: string | null;
+    onSelectConversation: (id: string | null) => void;
+    onSelectBranch: (id: string | null) => void;
+  }>;
+  search?: ComponentType<{ novelId: string | null; isActive: boolean; focusKey: number }>;
+}
+
+export const sidebarPanels: SidebarPanels = {};
+
+type Dialog = ComponentType<{ open: boolean; onClose: () => void }>;
+
+/** What the app bars hold for other areas. */
+export const barParts: {
+  providersDialog?: Dialog;
+  promptCollectionDialog?: Dialog;
+  stateIndicator?: ComponentType<{ onOpenProviders: () => void }>;
+} = {};

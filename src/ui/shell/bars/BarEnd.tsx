@@ -1,0 +1,38 @@
+import { Box, type Theme, useMediaQuery } from '@mui/material';
+import { type ReactNode, Suspense, useState } from 'react';
+import { barParts } from '../areas';
+import { usePageEvent } from '../window-events';
+import { SupportMenu } from './SupportMenu';
+import { ThemeToggleButton } from './ThemeToggleButton';
+import { WindowControlButtons } from './WindowControlButtons';
+
+/** The right end of both bars, with the dialogs that it opens. */
+export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {
+  const isLarge = useMediaQuery((theme: Theme) => theme.breakpoints.up('lg'));
+  const [openDialog, setOpenDialog] = useState<'providers' | 'promptCollection' | null>(null);
+  const openProviders = () => setOpenDialog('providers');
+  const close = () => setOpenDialog(null);
+  usePageEvent('tamberlyn:open-llm-providers-dialog', openProviders);
+  const { stateIndicator: StateIndicator, providersDialog, promptCollectionDialog } = barParts;
+  const dialogs = { providers: providersDialog, promptCollection: promptCollectionDialog };
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+      <Suspense fallback={null}>
+        {StateIndicator && <StateIndicator onOpenProviders={openProviders} />}
+      </Suspense>
+      {children}
+      {isLarge && <ThemeToggleButton />}
+      <SupportMenu
+        tooltip={supportTooltip}
+        onOpenProviders={openProviders}
+        onOpenPromptCollection={() => setOpenDialog('promptCollection')}
+      />
+      <WindowControlButtons />
+      <Suspense fallback={null}>
+        {Object.entries(dialogs).map(
+          ([name, Dialog]) => Dialog && <Dialog key={name} open={openDialog === name} onClose={close} />,
+        )}
+      </Suspense>
+    </Box>
+  );
+}

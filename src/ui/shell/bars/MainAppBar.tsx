@@ -1,0 +1,22 @@
+import { Box } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { BarEnd } from './BarEnd';
+import { MainNavigation } from './MainNavigation';
+import { NovelQuickSwitcher } from './NovelQuickSwitcher';
+import { WindowTitleBar } from './WindowTitleBar';
+
+/** The bar of every page outside a novel. */
+export function MainAppBar() {
+  const translate = useTranslate();
+  return (
+    <WindowTitleBar
+      center={
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
+          <MainNavigation />
+          <NovelQuickSwitcher />
+        </Box>
+      }
+      right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport', { context: 'title' })} />}
+    />
+  );
+}

@@ -1,0 +1,52 @@
+import Forum from '@mui/icons-material/Forum';
+import ForumOutlined from '@mui/icons-material/ForumOutlined';
+import MenuBook from '@mui/icons-material/MenuBook';
+import MenuBookOutlined from '@mui/icons-material/MenuBookOutlined';
+import TextSnippet from '@mui/icons-material/TextSnippet';
+import TextSnippetOutlined from '@mui/icons-material/TextSnippetOutlined';
+import { Box, Button } from '@mui/material';
+import type { ComponentType } from 'react';
+import { useTranslate } from 'react-admin';
+import { Link, useMatch } from 'react-router';
+import { hasScreen } from '../areas';
+import { noDrag } from './WindowTitleBar';
+
+interface NavIcon {
+  regular: ComponentType;
+  solid: ComponentType;
+}
+
+const links = [
+  { to: '/novels', text: 'system.nav.novels', icon: { regular: MenuBookOutlined, solid: MenuBook } },
+  { to: '/chats', text: 'system.nav.chats', icon: { regular: ForumOutlined, solid: Forum } },
+  { to: '/prompts', text: 'system.nav.prompts', icon: { regular: TextSnippetOutlined, solid: TextSnippet } },
+].filter(({ to }) => hasScreen(to));
+
+export function MainNavigation() {
+  const translate = useTranslate();
+  return (
+    <Box component="nav" sx={{ display: 'flex', justifyContent: 'center', gap: 1 }}>
+      {links.map(({ to, text, icon }) => (
+        <MainNavButton key={to} to={to} label={translate(text, { context: 'title' })} icon={icon} />
+      ))}
+    </Box>
+  );
+}
+
+export function MainNavButton({ to, label, icon }: { to: string; label: string; icon: NavIcon }) {
+  const isActive = useMatch(`${to}/*`) !== null;
+  const Icon = isActive ? icon.solid : icon.regular;
+  return (
+    <Button
+      component={Link}
+      to={to}
+      className="main-nav-button"
+      variant={isActive ? 'contained' : 'text'}
+      aria-current={isActive ? 'page' : undefined}
+      startIcon={<Icon />}
+      sx={{ ...noDrag, px: '14px', py: '6px', fontSize: 14, fontWeight: 600, whiteSpace: 'nowrap' }}
+    >
+      {label}
+    </Button>
+  );
+}

@@ -1,0 +1,114 @@
+import Dashboard from '@mui/icons-material/Dashboard';
+import Edit from '@mui/icons-material/Edit';
+import Forum from '@mui/icons-material/Forum';
+import Settings from '@mui/icons-material/Settings';
+import { Box, Button, Fade, type Theme, Tooltip } from '@mui/material';
+import { alpha } from '@mui/material/styles';
+import { useTranslate } from 'react-admin';
+import { Link, useMatch } from 'react-router';
+import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { hasScreen } from '../areas';
+import { useNovelEditorLayout } from '../NovelEditorLayout';
+import { useOpenNovelId } from '../refreshers';
+import { useUIState } from '../UIStateProvider';
+import { UndoRedoButtons } from '../undo/UndoRedoButtons';
+import { BarEnd } from './BarEnd';
+import { NovelQuickSwitcher } from './NovelQuickSwitcher';
+import { noDrag, WindowTitleBar } from './WindowTitleBar';
+
+const modes = [
+  { name: 'write', path: 'manuscript', icon: Edit },
+  { name: 'storyboard', path: 'storyboard', icon: Dashboard },
+  { name: 'settings', path: 'settings', icon: Settings },
+  { name: 'chats', path: 'chats', icon: Forum },
+].filter(({ path }) => hasScreen(`/novels/:novelId/${path}`));
+
+/** The bar of an open novel: it begins where the sidebar ends. */
+export function NovelEditorAppBar() {
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  const routeNovelId = useOpenNovelId();
+  const novelId = novelStructure?.id ?? routeNovelId;
+  const { isSidebarOpen } = useUIState();
+  const { isResizing } = useNovelEditorLayout();
+  return (
+    <WindowTitleBar
+      appBarSx={(theme) => ({
+        marginLeft: 'var(--ra-sidebar-width)',
+        width: 'calc(100% - var(--ra-sidebar-width))',
+        transition: isResizing
+          ? 'none'
+          : theme.transitions.create(['width', 'margin'], {
+              easing: theme.transitions.easing.sharp,
+              duration: theme.transitions.duration.enteringScreen,
+            }),
+      })}
+      toolbarSx={{ maxWidth: 1320 }}
+      left={
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
+          {!isSidebarOpen && (
+            <Fade in>
+              <Box sx={{ maxWidth: 240 }}>
+                <NovelQuickSwitcher
+                  size="compact"
+                  currentNovelId={novelId}
+                  currentNovelTitle={novelStructure?.title}
+                />
+              </Box>
+            </Fade>
+          )}
+          <Box component="nav" sx={{ display: 'flex', gap: '10px' }}>
+            {modes.map((mode) => (
+              <ModeButton key={mode.name} mode={mode} novelId={novelId} />
+            ))}
+          </Box>
+        </Box>
+      }
+      right={
+        <BarEnd supportTooltip={translate('system.supportMenu.settings', { context: 'title' })}>
+          <UndoRedoButtons />
+        </BarEnd>
+      }
+    />
+  );
+}
+
+function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: string | null }) {
+  const translate = useTranslate();
+  const pattern = `/novels/:novelId/${mode.path}${['manuscript', 'settings'].includes(mode.path) ? '/*' : ''}`;
+  const isActive = useMatch(pattern) !== null;
+  const title = translate(`editor.novelEditor.appBar.${mode.name}`, { context: 'title' });
+  const action = translate(`editor.novelEditor.appBar.${mode.name}Mode`, { context: 'action_command' });
+  const Icon = mode.icon;
+  return (
+    <Tooltip title={isActive ? title : action}>
+      <span>
+        <Button
+          component={Link}
+          to={novelId ? `/novels/${novelId}/${mode.path}` : '#'}
+          disabled={!novelId}
+          className="main-nav-button"
+          aria-label={action}
+          aria-current={isActive ? 'page' : undefined}
+          variant={isActive ? 'contained' : 'outlined'}
+          sx={isActive ? activeMode : inactiveMode}
+        >
+          {isActive ? <Icon sx={{ fontSize: 20 }} /> : title}
+        </Button>
+      </span>
+    </Tooltip>
+  );
+}
+
+const activeMode = { ...noDrag, px: '10px', py: '6px', minWidth: 44, border: 1, borderColor: 'divider' };
+const inactiveMode = (theme: Theme) => {
+  const isDark = theme.palette.mode === 'dark';
+  return {
+    ...noDrag,
+    padding: '6px 16px',
+    minWidth: 64,
+    color: 'text.primary',
+    backgroundColor: 'background.paper',
+    borderColor: alpha(isDark ? '#ffffff' : '#000000', 0.5),
+  };
+};

@@ -1,0 +1,233 @@
+import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
+import Check from '@mui/icons-material/Check';
+import MenuBook from '@mui/icons-material/MenuBookOutlined';
+import {
+  Box,
+  Button,
+  Divider,
+  ListItemIcon,
+  ListItemText,
+  Menu,
+  MenuItem,
+  TextField,
+  Typography,
+} from '@mui/material';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useGetList, useLocaleState, useTranslate } from 'react-admin';
+import { useNavigate } from 'react-router';
+import type { Novel } from '#shared/records/novels';
+import { resolveNovelOpenPath } from '../../novels/open-path';
+import { useOpenNovelId } from '../refreshers';
+import { noDrag } from './WindowTitleBar';
+
+interface NovelQuickSwitcherProps {
+  currentNovelId?: string | null;
+  currentNovelTitle?: string;
+  size?: 'default' | 'compact';
+  fullWidth?: boolean;
+}
+
+const newestFirst = {
+  pagination: { page: 1, perPage: 100 },
+  sort: { field: 'updatedAt', order: 'DESC' },
+} as const;
+
+/** Names the open novel and opens another. */
+export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
+  const { currentNovelTitle, size = 'default', fullWidth = false } = props;
+  const translate = useTranslate();
+  const routeNovelId = useOpenNovelId();
+  const currentNovelId = props.currentNovelId ?? routeNovelId;
+  const { data: novels = [], isPending, refetch } = useGetList<Novel>('novels', newestFirst);
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const isOneLine = useOneLine(button, size);
+
+  const current = novels.find(({ id }) => id === currentNovelId);
+  const title =
+    currentNovelTitle ||
+    current?.title ||
+    (isPending
+      ? translate('system.novelQuickSwitcher.loadingNovels', { context: 'title' })
+      : translate('system.novelQuickSwitcher.selectNovel', { context: 'action_instruction' }));
+
+  return (
+    <>
+      <Button
+        ref={button}
+        variant="outlined"
+        disabled={isPending && novels.length === 0}
+        fullWidth={fullWidth}
+        startIcon={<MenuBook />}
+        endIcon={<ArrowDropDown />}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => {
+          setAnchor(event.currentTarget);
+          refetch();
+        }}
+        sx={{ ...noDrag, ...pill, minHeight: size === 'compact' ? 36 : 44 }}
+      >
+        <CurrentNovel title={title} updatedAt={current?.updatedAt} isOneLine={isOneLine} />
+      </Button>
+      <NovelMenu
+        anchor={anchor}
+        novels={novels}
+        currentNovelId={currentNovelId}
+        onClose={() => setAnchor(null)}
+      />
+    </>
+  );
+}
+
+const pill = {
+  borderRadius: 999,
+  height: 'auto',
+  maxWidth: '100%',
+  minWidth: 0,
+  py: 0.25,
+  px: 1.5,
+  textAlign: 'left',
+};
+
+function CurrentNovel(props: { title: string; updatedAt?: string; isOneLine: boolean }) {
+  const { title, updatedAt, isOneLine } = props;
+  const updated = useUpdatedText();
+  return (
+    <Box component="span" sx={{ flexGrow: 1, minWidth: 0 }}>
+      <Box
+        component="span"
+        sx={[{ overflow: 'hidden', fontWeight: 500, lineHeight: 1.25 }, isOneLine ? oneLine : twoLines]}
+      >
+        {title}
+      </Box>
+      {isOneLine && updatedAt && (
+        <Typography
+          component="span"
+          variant="caption"
+          noWrap
+          color="text.secondary"
+          sx={{ display: 'block', lineHeight: 1.2 }}
+        >
+          {updated(updatedAt)}
+        </Typography>
+      )}
+    </Box>
+  );
+}
+
+const oneLine = { display: 'block', whiteSpace: 'nowrap', textOverflow: 'ellipsis' } as const;
+const twoLines = { display: '-webkit-box', WebkitLineClamp: 2, WebkitBoxOrient: 'vertical' } as const;
+
+const oneLineFrom = { default: 240, compact: 190 };
+/** Between the two widths the title stays as it is, so that it does not flicker while the sidebar is dragged. */
+const hysteresis = 12;
+
+function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'compact') {
+  const [isOneLine, setIsOneLine] = useState(true);
+  useEffect(() => {
+    if (!element.current || !('ResizeObserver' in window)) return;
+    const observer = new ResizeObserver(([entry]) => {
+      const width = entry?.borderBoxSize[0]?.inlineSize ?? 0;
+      setIsOneLine((is) => (is ? width > oneLineFrom[size] - hysteresis : width >= oneLineFrom[size]));
+    });
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element, size]);
+  return isOneLine;
+}
+
+function useUpdatedText() {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  const format = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
+  return (updatedAt: string) =>
+    translate('system.novelQuickSwitcher.updated', {
+      context: 'novel',
+      date: format.format(new Date(updatedAt)),
+    });
+}
+
+const plain = (text: string) => text.trim().toLowerCase();
+
+function NovelMenu(props: {
+  anchor: HTMLElement | null;
+  novels: Novel[];
+  currentNovelId: string | null;
+  onClose: () => void;
+}) {
+  const { anchor, novels, currentNovelId, onClose } = props;
+  const translate = useTranslate();
+  const navigate = useNavigate();
+  const updated = useUpdatedText();
+  const [search, setSearch] = useState('');
+  const found = novels.filter(({ title }) => plain(title ?? '').includes(plain(search)));
+
+  const close = () => {
+    onClose();
+    setSearch('');
+  };
+  const open = async ({ id, viewPosition }: Novel) => {
+    close();
+    navigate(await resolveNovelOpenPath({ novelId: id, fallbackViewPosition: viewPosition }));
+  };
+
+  return (
+    <Menu
+      anchorEl={anchor}
+      open={Boolean(anchor)}
+      onClose={close}
+      autoFocus={false}
+      disableAutoFocusItem
+      slotProps={{ paper: { sx: { width: 320, maxHeight: 480 } } }}
+    >
+      <SearchField value={search} onChange={setSearch} />
+      <Divider component="li" sx={{ my: 0.5 }} />
+      {found.length === 0 && (
+        <MenuItem disabled>
+          {translate(`system.novelQuickSwitcher.${search ? 'noMatchingNovels' : 'noNovelsYet'}`)}
+        </MenuItem>
+      )}
+      {found.map((novel) => {
+        const isCurrent = novel.id === currentNovelId;
+        return (
+          <MenuItem key={novel.id} selected={isCurrent} onClick={() => open(novel)}>
+            <ListItemIcon>
+              {isCurrent ? <Check fontSize="small" /> : <MenuBook fontSize="small" />}
+            </ListItemIcon>
+            <ListItemText
+              primary={novel.title || translate('system.novelQuickSwitcher.untitledNovel')}
+              secondary={novel.updatedAt && updated(novel.updatedAt)}
+              slotProps={{ primary: { noWrap: true, fontWeight: isCurrent ? 700 : undefined } }}
+            />
+          </MenuItem>
+        );
+      })}
+    </Menu>
+  );
+}
+
+function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+  const label = useTranslate()('system.novelQuickSwitcher.searchPlaceholder', { context: 'action_behavior' });
+  return (
+    <Box
+      component="li"
+      role="none"
+      sx={{ px: 1.5, py: 0.5 }}
+      onKeyDown={(event) => {
+        // The menu would take letters and arrows for its own.
+        if (event.key !== 'Escape' && event.key !== 'ArrowDown') event.stopPropagation();
+      }}
+    >
+      <TextField
+        autoFocus
+        hiddenLabel
+        margin="none"
+        value={value}
+        placeholder={label}
+        slotProps={{ htmlInput: { 'aria-label': label } }}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Box>
+  );
+}

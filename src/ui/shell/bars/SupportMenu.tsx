@@ -1,0 +1,138 @@
+import Article from '@mui/icons-material/ArticleOutlined';
+import Contrast from '@mui/icons-material/ContrastOutlined';
+import Hub from '@mui/icons-material/HubOutlined';
+import Info from '@mui/icons-material/InfoOutlined';
+import Settings from '@mui/icons-material/SettingsOutlined';
+import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Tooltip, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { type ReactNode, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { Link } from 'react-router';
+import { barParts, hasScreen } from '../areas';
+import { bridge } from '../bridge';
+import { RoundButton } from './RoundButton';
+import { useThemeToggle } from './ThemeToggleButton';
+
+interface SupportMenuProps {
+  tooltip: string;
+  onOpenProviders: () => void;
+  onOpenPromptCollection: () => void;
+}
+
+/** The gear of both bars and its menu. */
+export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }: SupportMenuProps) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const close = () => setAnchor(null);
+  const closeAnd = (open: () => void) => () => {
+    close();
+    open();
+  };
+  return (
+    <>
+      <Tooltip title={tooltip}>
+        <RoundButton
+          aria-label={tooltip}
+          aria-haspopup="menu"
+          aria-expanded={Boolean(anchor)}
+          onClick={(event) => setAnchor(event.currentTarget)}
+        >
+          <Settings fontSize="small" />
+        </RoundButton>
+      </Tooltip>
+      <Menu
+        anchorEl={anchor}
+        open={Boolean(anchor)}
+        onClose={close}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
+        transformOrigin={{ vertical: 'top', horizontal: 'right' }}
+        slotProps={{ paper: { sx: { minWidth: 260, mt: 0.5 } } }}
+      >
+        <ThemeRow />
+        {barParts.providersDialog && (
+          <MenuItem onClick={closeAnd(onOpenProviders)}>
+            <Row
+              icon={<Hub />}
+              text={translate('system.supportMenu.manageProviders', { context: 'action_command' })}
+            />
+          </MenuItem>
+        )}
+        {barParts.promptCollectionDialog && (
+          <MenuItem onClick={closeAnd(onOpenPromptCollection)}>
+            <Row
+              icon={<Article />}
+              text={translate('system.supportMenu.promptCollection', { context: 'title' })}
+            />
+          </MenuItem>
+        )}
+        {hasScreen('/settings') && (
+          <MenuItem component={Link} to="/settings" onClick={close}>
+            <Row icon={<Settings />} text={translate('system.supportMenu.settings', { context: 'title' })} />
+          </MenuItem>
+        )}
+        <VersionRow />
+      </Menu>
+    </>
+  );
+}
+
+const Row = ({ icon, text, end }: { icon: ReactNode; text: string; end?: ReactNode }) => (
+  <>
+    <ListItemIcon sx={{ '& svg': { fontSize: 20 } }}>{icon}</ListItemIcon>
+    <ListItemText primary={text} slotProps={{ primary: { variant: 'body2' } }} />
+    {end}
+  </>
+);
+
+/** Only the switch takes the mouse; the keyboard reaches the row. */
+function ThemeRow(props: { autoFocus?: boolean; tabIndex?: number }) {
+  const text = useTranslate()('system.supportMenu.theme', { context: 'title' });
+  const { isDark, toggle } = useThemeToggle();
+  return (
+    <MenuItem
+      {...props}
+      role="menuitemcheckbox"
+      aria-checked={isDark}
+      sx={{ cursor: 'default' }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' || event.key === ' ') toggle();
+      }}
+    >
+      <Row
+        icon={<Contrast />}
+        text={text}
+        end={
+          <Switch
+            edge="end"
+            size="small"
+            checked={isDark}
+            onChange={toggle}
+            slotProps={{ input: { 'aria-label': text, tabIndex: -1 } }}
+          />
+        }
+      />
+    </MenuItem>
+  );
+}
+
+function VersionRow() {
+  const translate = useTranslate();
+  const { data } = useQuery({
+    queryKey: ['appInfo'],
+    queryFn: () => bridge.appInfo.getInfo(),
+    staleTime: Number.POSITIVE_INFINITY,
+  });
+  return (
+    <MenuItem disabled sx={{ '&.Mui-disabled': { opacity: 1 } }}>
+      <Row
+        icon={<Info />}
+        text={translate('system.supportMenu.version', { context: 'title' })}
+        end={
+          <Typography variant="body2" color="text.secondary">
+            {data?.version ?? translate('system.supportMenu.versionUnknown')}
+          </Typography>
+        }
+      />
+    </MenuItem>
+  );
+}

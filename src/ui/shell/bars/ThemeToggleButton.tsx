@@ -1,0 +1,24 @@
+import DarkMode from '@mui/icons-material/DarkModeOutlined';
+import LightMode from '@mui/icons-material/LightModeOutlined';
+import { Tooltip, useTheme as usePalette } from '@mui/material';
+import { useTheme, useTranslate } from 'react-admin';
+import { RoundButton } from './RoundButton';
+
+export function useThemeToggle() {
+  const [, setTheme] = useTheme();
+  const isDark = usePalette().palette.mode === 'dark';
+  return { isDark, toggle: () => setTheme(isDark ? 'light' : 'dark') };
+}
+
+export function ThemeToggleButton() {
+  const translate = useTranslate();
+  const { isDark, toggle } = useThemeToggle();
+  const name = translate('ra.action.toggle_theme', { context: 'action_command' });
+  return (
+    <Tooltip title={name}>
+      <RoundButton aria-label={name} onClick={toggle}>
+        {isDark ? <DarkMode fontSize="small" /> : <LightMode fontSize="small" />}
+      </RoundButton>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,76 @@
+import { Box, ButtonBase, SvgIcon } from '@mui/material';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { bridge } from '../bridge';
+import { hasSystemFrame } from '../platform';
+import { noDrag } from './WindowTitleBar';
+
+const minimizeIcon = 'M4 11.25h16v1.5H4z';
+const maximizeIcon = 'M5 5h14v14H5zM6.5 6.5v11h11v-11z';
+const restoreIcon = 'M8 4h12v12h-3v-1.5h1.5v-9h-9V7H8zM4 8h12v12H4zm1.5 1.5v9h9v-9z';
+
+const hasNoButtons = hasSystemFrame();
+
+/** Minimise, maximise and close, where the window has no buttons of its own. */
+export function WindowControlButtons() {
+  return hasNoButtons || !bridge.windowControls ? null : <Buttons />;
+}
+
+function Buttons() {
+  const translate = useTranslate();
+  const [isMaximized, setIsMaximized] = useState(false);
+  const { windowControls } = bridge;
+  useEffect(() => {
+    windowControls.getState().then(
+      (state) => setIsMaximized(state.isMaximized),
+      () => {},
+    );
+    return windowControls.onMaximizeChange(setIsMaximized);
+  }, []);
+  const toggle = async () => setIsMaximized((await windowControls.toggleMaximize()).isMaximized);
+
+  return (
+    <Box sx={{ display: 'flex', gap: 0.5, ...noDrag }}>
+      <ControlButton
+        name={translate('system.windowControls.minimizeWindow')}
+        onClick={() => windowControls.minimize()}
+      >
+        <Drawing path={minimizeIcon} />
+      </ControlButton>
+      <ControlButton
+        name={translate(`system.windowControls.${isMaximized ? 'restoreWindow' : 'maximizeWindow'}`)}
+        onClick={toggle}
+      >
+        <Drawing path={isMaximized ? restoreIcon : maximizeIcon} />
+      </ControlButton>
+      <ControlButton
+        name={translate('system.windowControls.closeWindow')}
+        onClick={() => windowControls.close()}
+        isClose
+      >
+        <span style={{ fontSize: 22, lineHeight: 1, pointerEvents: 'none' }}>×</span>
+      </ControlButton>
+    </Box>
+  );
+}
+
+const Drawing = ({ path }: { path: string }) => (
+  <SvgIcon sx={{ fontSize: 16, pointerEvents: 'none' }}>
+    <path fillRule="evenodd" d={path} />
+  </SvgIcon>
+);
+
+function ControlButton(props: { name: string; onClick: () => void; isClose?: boolean; children: ReactNode }) {
+  const hover = props.isClose
+    ? { backgroundColor: 'error.main', color: 'error.contrastText' }
+    : { backgroundColor: 'action.hover' };
+  return (
+    <ButtonBase
+      aria-label={props.name}
+      onClick={props.onClick}
+      sx={{ width: 32, height: 32, borderRadius: 1, '&:hover': hover }}
+    >
+      {props.children}
+    </ButtonBase>
+  );
+}

@@ -1,0 +1,76 @@
+import { AppBar, Box, type SxProps, type Theme, Toolbar } from '@mui/material';
+import { alpha } from '@mui/material/styles';
+import type { MouseEvent, ReactNode } from 'react';
+import { bridge } from '../bridge';
+
+type Styles = SxProps<Theme>;
+const listOf = (styles: Styles | undefined) => (Array.isArray(styles) ? styles : [styles]);
+
+export interface WindowTitleBarProps {
+  left?: ReactNode;
+  center?: ReactNode;
+  right?: ReactNode;
+  appBarSx?: Styles;
+  toolbarSx?: Styles;
+  /** The writer can move the window by the middle of the bar too. */
+  centerDragRegion?: boolean;
+}
+
+const drag = { WebkitAppRegion: 'drag' } as const;
+export const noDrag = { WebkitAppRegion: 'no-drag' } as const;
+
+const barSx = (theme: Theme) => ({
+  ...drag,
+  zIndex: theme.zIndex.drawer + 1,
+  color: 'text.primary',
+  backgroundImage: 'none',
+  backgroundColor: alpha(theme.palette.background.default, 0.8),
+  backdropFilter: 'blur(12px)',
+});
+
+/** The strip at the top of a window: its handle, and the place of the page's controls. */
+export function WindowTitleBar(props: WindowTitleBarProps) {
+  const { left, center, right, appBarSx, toolbarSx, centerDragRegion = false } = props;
+  return (
+    <AppBar
+      elevation={0}
+      data-note-dialog-safe
+      onDoubleClick={toggleMaximize}
+      sx={[barSx, ...listOf(appBarSx)] as Styles}
+    >
+      <Toolbar
+        disableGutters
+        sx={
+          [
+            {
+              position: 'relative',
+              width: '100%',
+              maxWidth: 1420,
+              mx: 'auto',
+              px: 2,
+              gap: 1.5,
+              minHeight: 56,
+            },
+            ...listOf(toolbarSx),
+          ] as Styles
+        }
+      >
+        <Box sx={{ ...drag, position: 'absolute', inset: 0, pointerEvents: 'none' }} />
+        <Box sx={{ ...slot, ...noDrag, flexShrink: 0 }}>{left}</Box>
+        <Box sx={{ ...slot, ...(centerDragRegion ? drag : noDrag), flexGrow: 1, justifyContent: 'center' }}>
+          {center}
+        </Box>
+        <Box sx={{ ...slot, ...noDrag, flexShrink: 0, justifyContent: 'flex-end' }}>{right}</Box>
+      </Toolbar>
+    </AppBar>
+  );
+}
+
+const slot = { position: 'relative', display: 'flex', alignItems: 'center', minWidth: 0 } as const;
+
+function toggleMaximize({ target }: MouseEvent) {
+  if (!(target instanceof Element)) return;
+  if (target.closest('[data-window-chrome-skip]') || target.matches('input, textarea, select, option'))
+    return;
+  bridge.windowControls?.toggleMaximize();
+}

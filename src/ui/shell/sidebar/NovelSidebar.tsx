@@ -1,0 +1,219 @@
+import ArrowBack from '@mui/icons-material/ArrowBack';
+import ChevronLeft from '@mui/icons-material/ChevronLeft';
+import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
+import { useRef } from 'react';
+import { useTranslate } from 'react-admin';
+import { Link } from 'react-router';
+import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { sidebarPanels } from '../areas';
+import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
+import { useNovelEditorLayout } from '../NovelEditorLayout';
+import { useNovelSidebar } from '../NovelSidebarProvider';
+import { isMacPlatform } from '../platform';
+import { useUIState } from '../UIStateProvider';
+import { SidebarResizeHandle } from './SidebarResizeHandle';
+import { SidebarTabPanel } from './SidebarTabPanel';
+import { type SidebarTab, tabs } from './tabs';
+import { useSidebarTabs } from './use-sidebar-tabs';
+import { useSidebarWidth } from './use-sidebar-width';
+import { useTabLabelMode } from './use-tab-label-mode';
+
+const width = 'var(--ra-sidebar-width)';
+
+/** The workspace beside the text: lore, notes, chat and search of the open novel. */
+export function NovelSidebar() {
+  const { isSidebarOpen } = useUIState();
+  const { isResizing } = useNovelEditorLayout();
+  const startDrag = useSidebarWidth();
+  const sidebarTabs = useSidebarTabs();
+  const animated = (theme: Theme) =>
+    isResizing
+      ? 'none'
+      : theme.transitions.create('width', {
+          easing: theme.transitions.easing.sharp,
+          duration: theme.transitions.duration.leavingScreen,
+        });
+  return (
+    <Drawer
+      variant="permanent"
+      component="aside"
+      onClick={(event) => event.stopPropagation()}
+      sx={{ width, flexShrink: 0, transition: animated }}
+      slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}
+    >
+      <Header />
+      <Divider />
+      {isSidebarOpen ? <OpenTabs {...sidebarTabs} /> : <CollapsedTabs open={sidebarTabs.open} />}
+      {isSidebarOpen && <SidebarResizeHandle onMouseDown={startDrag} />}
+    </Drawer>
+  );
+}
+
+function Header() {
+  const translate = useTranslate();
+  const { isSidebarOpen, setIsSidebarOpen } = useUIState();
+  const { novelStructure } = useNovelEditor();
+  const back = translate('system.novelSidebar.backToNovels', { context: 'action_command' });
+  const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}`, {
+    context: 'action_command',
+  });
+  return (
+    <Box
+      sx={{
+        display: 'flex',
+        flexShrink: 0,
+        alignItems: 'center',
+        gap: 1,
+        px: 1.5,
+        pl: isMacPlatform() ? '74px' : undefined,
+        minHeight: { xs: 56, sm: 70 },
+      }}
+    >
+      {isSidebarOpen && (
+        <>
+          <Tooltip title={back}>
+            <IconButton component={Link} to="/novels" aria-label={back}>
+              <ArrowBack fontSize="small" />
+            </IconButton>
+          </Tooltip>
+          <Box sx={{ flexGrow: 1, minWidth: 0 }}>
+            <NovelQuickSwitcher
+              fullWidth
+              currentNovelId={novelStructure?.id}
+              currentNovelTitle={
+                novelStructure ? novelStructure.title || translate('system.novelSidebar.novel') : undefined
+              }
+            />
+          </Box>
+        </>
+      )}
+      <Tooltip title={fold}>
+        <IconButton
+          aria-label={fold}
+          aria-expanded={isSidebarOpen}
+          onClick={() => setIsSidebarOpen(!isSidebarOpen)}
+          sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
+        >
+          <ChevronLeft />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+}
+
+type SidebarTabs = ReturnType<typeof useSidebarTabs>;
+
+function OpenTabs({ panel, select, searchFocusKey }: SidebarTabs) {
+  const strip = useRef<HTMLDivElement>(null);
+  const mode = useTabLabelMode(strip, true);
+  const translate = useTranslate();
+  if (!panel) return null;
+  return (
+    <>
+      <Tabs
+        ref={strip}
+        value={panel}
+        onChange={(_, next: SidebarTab['panel']) => select(next)}
+        sx={{
+          flexShrink: 0,
+          height: 56,
+          px: 1,
+          border: 0,
+          '& .MuiTabs-list': { height: 56, gap: '4px' },
+        }}
+      >
+        {tabs.map(({ panel: value, index, icon: Icon, name, labels }) => {
+          const label = labels[mode];
+          return (
+            <Tab
+              key={value}
+              value={value}
+              id={`sidebar-tab-${index}`}
+              aria-controls={`sidebar-tabpanel-${index}`}
+              aria-label={translate(name)}
+              icon={<Icon sx={{ fontSize: 20 }} />}
+              iconPosition="start"
+              label={label && translate(label)}
+              sx={label ? labelledTab : iconTab}
+            />
+          );
+        })}
+      </Tabs>
+      <Divider />
+      <Panels panel={panel} searchFocusKey={searchFocusKey} />
+    </>
+  );
+}
+
+const tabSize = { height: 56, minHeight: 56, flexShrink: 0 };
+const iconTab = { ...tabSize, minWidth: 44, width: 44, p: 0, '& .MuiTab-icon': { m: 0 } };
+const labelledTab = {
+  ...tabSize,
+  minWidth: 0,
+  px: '9px',
+  whiteSpace: 'nowrap',
+  textOverflow: 'ellipsis',
+  '& .MuiTab-icon': { mr: '6px' },
+};
+
+function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchFocusKey: number }) {
+  const sidebar = useNovelSidebar();
+  const { activeLoreEntryId, setActiveLoreEntryId, activeNoteId, setActiveNoteId } = sidebar;
+  const novelId = useNovelEditor().novelStructure?.id ?? null;
+  const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
+
+  // One thing floats beside the sidebar at a time, and choosing it again puts it away.
+  const selectLoreEntry = (id: string | null) => {
+    if (id) setActiveNoteId(null);
+    setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
+  };
+  const selectNote = (id: string | null) => {
+    setActiveLoreEntryId(null);
+    setActiveNoteId(id === activeNoteId ? null : id);
+  };
+
+  const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {
+    lore: Lore && <Lore activeEntryId={activeLoreEntryId} onSelectEntry={selectLoreEntry} />,
+    notes: Notes && <Notes activeNoteId={activeNoteId} onSelectNote={selectNote} />,
+    chat: Chat && (
+      <Chat
+        activeConversationId={sidebar.activeChatConversationId}
+        activeBranchId={sidebar.activeChatBranchId}
+        onSelectConversation={sidebar.setActiveChatConversationId}
+        onSelectBranch={sidebar.setActiveChatBranchId}
+      />
+    ),
+    search: Search && <Search novelId={novelId} isActive={panel === 'search'} focusKey={searchFocusKey} />,
+  };
+  const selected = tabs.findIndex((tab) => tab.panel === panel);
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, overflowY: 'auto' }}>
+      {tabs.map((tab) => (
+        <SidebarTabPanel key={tab.panel} value={tabs[selected]?.index ?? -1} index={tab.index}>
+          {contents[tab.panel]}
+        </SidebarTabPanel>
+      ))}
+    </Box>
+  );
+}
+
+function CollapsedTabs({ open }: Pick<SidebarTabs, 'open'>) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 0.5, p: 1 }}>
+      {tabs.map(({ panel, icon: Icon, title, openAction }) => (
+        <Button
+          key={panel}
+          fullWidth
+          size="small"
+          aria-label={translate(openAction, { context: 'action_command' })}
+          onClick={() => open(panel)}
+          sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
+        >
+          <Icon sx={{ fontSize: 20 }} />
+          {translate(title)}
+        </Button>
+      ))}
+    </Box>
+  );
+}

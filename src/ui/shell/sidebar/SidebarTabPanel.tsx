@@ -1,0 +1,26 @@
+import { Box, type BoxProps } from '@mui/material';
+import { Suspense } from 'react';
+
+/** Renders its content only while it is the selected one. */
+export function SidebarTabPanel({
+  value,
+  index,
+  children,
+  ...props
+}: BoxProps & { value: number; index: number }) {
+  const isSelected = value === index;
+  return (
+    <Box
+      role="tabpanel"
+      id={`sidebar-tabpanel-${index}`}
+      aria-labelledby={`sidebar-tab-${index}`}
+      hidden={!isSelected}
+      {...props}
+      sx={
+        isSelected ? { display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, p: 2 } : undefined
+      }
+    >
+      {isSelected && <Suspense fallback={null}>{children}</Suspense>}
+    </Box>
+  );
+}

@@ -1,0 +1,63 @@
+import type { SvgIconComponent } from '@mui/icons-material';
+import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
+import Forum from '@mui/icons-material/ForumOutlined';
+import Search from '@mui/icons-material/Search';
+import Article from '@mui/icons-material/StickyNote2Outlined';
+import { type SidebarPanels, sidebarPanels } from '../areas';
+import type { LabelMode } from './tab-labels';
+
+export interface SidebarTab {
+  panel: keyof SidebarPanels;
+  index: number;
+  icon: SvgIconComponent;
+  /** What the tab is called by a screen reader, and on the collapsed sidebar. */
+  name: string;
+  title: string;
+  /** What a collapsed sidebar's button does. */
+  openAction: string;
+  /** The key of its label in each mode; without one it shows its icon alone. */
+  labels: { [Mode in LabelMode]?: string };
+}
+
+const key = (name: string) => `system.novelSidebar.${name}`;
+
+const allTabs: SidebarTab[] = [
+  {
+    panel: 'lore',
+    index: 0,
+    icon: AutoStories,
+    name: key('loreEntries'),
+    title: key('lore'),
+    openAction: key('openLoreTab'),
+    labels: { full: key('lore'), chatIcon: key('lore'), compact: key('loreShort') },
+  },
+  {
+    panel: 'notes',
+    index: 1,
+    icon: Article,
+    name: key('notes'),
+    title: key('notes'),
+    openAction: key('openNotesTab'),
+    labels: { full: key('notes'), chatIcon: key('notes'), compact: key('notesShort') },
+  },
+  {
+    panel: 'chat',
+    index: 2,
+    icon: Forum,
+    name: key('chat'),
+    title: key('chat'),
+    openAction: key('openChatTab'),
+    labels: { full: key('chat') },
+  },
+  {
+    panel: 'search',
+    index: 3,
+    icon: Search,
+    name: 'search.sidebar.tab_title',
+    title: 'search.sidebar.tab_title',
+    openAction: key('openSearchTab'),
+    labels: {},
+  },
+];
+
+export const tabs = allTabs.filter(({ panel }) => sidebarPanels[panel]);

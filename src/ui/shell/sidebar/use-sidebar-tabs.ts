@@ -1,0 +1,69 @@
+import { useCallback, useEffect, useState } from 'react';
+import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { bridge } from '../bridge';
+import { letterOf } from '../keyboard';
+import { useNovelSidebar } from '../NovelSidebarProvider';
+import { useUIState } from '../UIStateProvider';
+import { usePageEvent } from '../window-events';
+import { clearPendingChatMerge, readPendingChatMerge } from './pending-chat-merge';
+import { type SidebarTab, tabs } from './tabs';
+
+type Panel = SidebarTab['panel'];
+
+/** Which panel the sidebar shows, and everything that opens one. */
+export function useSidebarTabs() {
+  const { setIsSidebarOpen } = useUIState();
+  const [panel, setPanel] = useState<Panel | undefined>(tabs[0]?.panel);
+  const [searchFocusKey, setSearchFocusKey] = useState(0);
+
+  const open = useCallback(
+    (next: Panel) => {
+      if (!tabs.some((tab) => tab.panel === next)) return;
+      setIsSidebarOpen(true);
+      setPanel(next);
+      if (next === 'search') setSearchFocusKey((key) => key + 1);
+    },
+    [setIsSidebarOpen],
+  );
+  useSearchShortcut(open);
+  useOpenChat(open);
+  return { panel, select: setPanel, open, searchFocusKey };
+}
+
+function useSearchShortcut(open: (panel: Panel) => void) {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || letterOf(event) !== 'f') return;
+      event.preventDefault();
+      open('search');
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [open]);
+}
+
+/** A chat that becomes active shows itself; so does one that comes back from a window of its own. */
+function useOpenChat(open: (panel: Panel) => void) {
+  const { activeChatConversationId, setActiveChatConversationId, setActiveChatBranchId } = useNovelSidebar();
+  const novelId = useNovelEditor().novelStructure?.id;
+
+  useEffect(() => {
+    if (activeChatConversationId) open('chat');
+  }, [activeChatConversationId, open]);
+
+  const takeMergedChat = useCallback(async () => {
+    const merge = novelId ? readPendingChatMerge() : null;
+    if (!merge || merge.novelId !== novelId) return;
+    clearPendingChatMerge();
+    open('chat');
+    setActiveChatConversationId(merge.conversationId);
+    const { conversationId } = merge;
+    const found = await bridge.chat?.getConversation({ conversationId }).catch(() => null);
+    setActiveChatBranchId(found?.data?.activeBranchId ?? null);
+  }, [novelId, open, setActiveChatConversationId, setActiveChatBranchId]);
+
+  useEffect(() => {
+    takeMergedChat();
+  }, [takeMergedChat]);
+  usePageEvent('chat:pending-merge', takeMergedChat);
+}

@@ -1,0 +1,46 @@
+import { type RefObject, useLayoutEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import {
+  chooseSidebarTabLabelMode,
+  type LabelMode,
+  measureLike,
+  nextSidebarTabLabelMode,
+  strip,
+} from './tab-labels';
+import { tabs } from './tabs';
+
+/** How much the tabs can say in the width that the strip has. */
+export function useTabLabelMode(stripRef: RefObject<HTMLElement | null>, isOpen: boolean): LabelMode {
+  const translate = useTranslate();
+  const [mode, setMode] = useState<LabelMode>('full');
+
+  useLayoutEffect(() => {
+    const element = stripRef.current;
+    if (!isOpen || !element || !('ResizeObserver' in window)) return;
+    const labelsOf = (tried: LabelMode) =>
+      tabs.map(({ labels }) => {
+        const label = labels[tried];
+        return label ? translate(label) : null;
+      });
+    const adapt = () => {
+      const available = element.clientWidth;
+      if (available <= 0) return;
+      const measure = measureLike(element.querySelector('[role="tab"]') ?? element);
+      setMode(chooseSidebarTabLabelMode(available, labelsOf, measure));
+    };
+    adapt();
+    const observer = new ResizeObserver(adapt);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [stripRef, isOpen, translate]);
+
+  // The measured text can still be wider than its room: then less is said, until nothing is cut off.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the mode is checked again
+  useLayoutEffect(() => {
+    const scroller = stripRef.current?.querySelector('.MuiTabs-scroller');
+    if (!isOpen || !scroller) return;
+    if (scroller.scrollWidth - scroller.clientWidth > strip.tolerance) setMode(nextSidebarTabLabelMode);
+  }, [stripRef, isOpen, mode]);
+
+  return mode;
+}

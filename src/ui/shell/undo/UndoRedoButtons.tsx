@@ -1,0 +1,136 @@
+import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
+import Redo from '@mui/icons-material/Redo';
+import Undo from '@mui/icons-material/Undo';
+import { Box, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
+import { useLocaleState, useTranslate } from 'react-admin';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { noDrag } from '../bars/WindowTitleBar';
+import { historyActionLabel } from './history-labels';
+import { useUndoRedo } from './UndoRedoProvider';
+import type { Direction } from './undo-redo';
+import { usePickEntry } from './use-pick-entry';
+
+/** Undo and redo, each with the menu of its history. */
+export function UndoRedoButtons() {
+  const undoRedo = useUndoRedo();
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', ...noDrag }}>
+      <HistoryControls
+        direction="undo"
+        canStep={undoRedo.canUndo}
+        onStep={() => undoRedo.handleUndoRequest({ preferLocal: true })}
+        onOpen={undoRedo.openUndoMenu}
+        buttonRef={undoRedo.registerUndoAnchor}
+      />
+      <HistoryControls
+        direction="redo"
+        canStep={undoRedo.canRedo}
+        onStep={() => undoRedo.handleRedoRequest({ preferLocal: true })}
+        onOpen={undoRedo.openRedoMenu}
+        buttonRef={undoRedo.registerRedoAnchor}
+      />
+      <HistoryMenu direction="undo" entries={undoRedo.undoEntries} anchor={undoRedo.undoAnchorEl} />
+      <HistoryMenu direction="redo" entries={undoRedo.redoEntries} anchor={undoRedo.redoAnchorEl} />
+    </Box>
+  );
+}
+
+interface HistoryControlsProps {
+  direction: Direction;
+  canStep: boolean;
+  onStep: () => void;
+  onOpen: (anchor: HTMLElement) => void;
+  buttonRef: (button: HTMLElement | null) => void;
+}
+
+function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: HistoryControlsProps) {
+  const translate = useTranslate();
+  const context = 'action_command_undo_redo';
+  const menuKey = direction === 'undo' ? 'history.openUndoMenu' : 'history.openRedoMenu';
+  const menuName = translate(menuKey, { context });
+  const Arrow = direction === 'undo' ? Undo : Redo;
+  return (
+    <>
+      <Tooltip title={translate(`history.${direction}`, { context })}>
+        <span>
+          <IconButton
+            ref={buttonRef}
+            aria-label={translate(`history.${direction}`)}
+            disabled={!canStep}
+            // The text that has the focus keeps it: it tells what the writer means.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={onStep}
+            sx={{ width: 36, height: 36 }}
+          >
+            <Arrow fontSize="small" />
+          </IconButton>
+        </span>
+      </Tooltip>
+      <Tooltip title={menuName}>
+        <IconButton
+          aria-label={menuName}
+          aria-haspopup="menu"
+          onClick={(event) => {
+            event.stopPropagation();
+            onOpen(event.currentTarget);
+          }}
+          sx={{ width: 28, height: 28, ml: '-4px' }}
+        >
+          <ArrowDropDown fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    </>
+  );
+}
+
+function HistoryMenu(props: {
+  direction: Direction;
+  entries: UndoHistoryEntry[];
+  anchor: HTMLElement | null;
+}) {
+  const { direction, entries, anchor } = props;
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  const { closeMenu } = useUndoRedo();
+  const placeAndTime = usePlaceAndTime();
+  const pick = usePickEntry();
+  return (
+    <Menu
+      anchorEl={anchor}
+      open={Boolean(anchor)}
+      onClose={closeMenu}
+      anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+      slotProps={{ paper: { sx: { maxHeight: 360, minWidth: 320, maxWidth: 480 } } }}
+    >
+      {entries.length === 0 && (
+        <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>
+      )}
+      {entries.map((entry) => (
+        <MenuItem key={entry.id} onClick={() => pick(entry, direction)}>
+          <ListItemText
+            primary={historyActionLabel(entry, translate, novelStructure)}
+            secondary={placeAndTime(entry)}
+            slotProps={{ primary: { variant: 'body2', noWrap: true }, secondary: { variant: 'caption' } }}
+          />
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}
+
+function usePlaceAndTime() {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  const format = new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  const placeOf = ({ entityType, novelLabel }: UndoHistoryEntry) => {
+    if (entityType === 'prompt') return translate('history.promptsLabel');
+    if (entityType === 'label' || entityType === 'labels') return translate('history.labelsLabel');
+    return novelLabel?.trim() || translate('history.unknownNovel');
+  };
+  return (entry: UndoHistoryEntry) => {
+    const time = new Date(entry.createdAt);
+    const texts = [placeOf(entry), Number.isNaN(time.getTime()) ? '' : format.format(time)];
+    return texts.filter(Boolean).join(' • ');
+  };
+}

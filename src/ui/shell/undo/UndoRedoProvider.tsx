@@ -1,0 +1,122 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { useNotify, useRefresh, useTranslate } from 'react-admin';
+import { letterOf } from '../keyboard';
+import { useNovelSidebar } from '../NovelSidebarProvider';
+import { useSavingRegister } from '../SavingStatusProvider';
+import { usePageEvent } from '../window-events';
+import { undoesItself } from './focus-scope';
+import { type Direction, UndoRedo, type UndoSurroundings } from './undo-redo';
+
+const UndoRedoContext = createContext<UndoRedo | null>(null);
+
+export function UndoRedoProvider({ children }: { children: ReactNode }) {
+  const surroundings = useSurroundings();
+  const [undoRedo] = useState(() => new UndoRedo(surroundings));
+  useEffect(() => {
+    undoRedo.surroundings = surroundings;
+  });
+  useEffect(() => () => undoRedo.dispose(), [undoRedo]);
+  useFreshLists(undoRedo);
+  useShortcuts(undoRedo);
+  usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
+  return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
+}
+
+function useSurroundings(): UndoSurroundings {
+  const { ensureSaved } = useSavingRegister();
+  const { activeNoteId } = useNovelSidebar();
+  const refreshPage = useRefresh();
+  const notify = useNotify();
+  const translate = useTranslate();
+  const onFailure = (direction: Direction, error: unknown) => {
+    console.error(`Failed to ${direction}`, error);
+    notify(translate(`history.errors.${direction}Failed`, { context: 'undo_redo' }), { type: 'warning' });
+  };
+  return { saveAll: ensureSaved, activeNoteId, refreshPage, onFailure };
+}
+
+/** Every save may add an entry, and so may another window. */
+function useFreshLists({ refreshHistory }: UndoRedo) {
+  const saving = useSavingRegister();
+  useEffect(() => {
+    const refresh = () => void refreshHistory().catch(() => undefined);
+    refresh();
+    window.addEventListener('focus', refresh);
+    const unsubscribe = saving.subscribe(() => {
+      if (saving.globalStatus === 'saved') refresh();
+    });
+    return () => {
+      window.removeEventListener('focus', refresh);
+      unsubscribe();
+    };
+  }, [refreshHistory, saving]);
+}
+
+function useShortcuts(undoRedo: UndoRedo) {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const direction = directionOf(event);
+      if (!direction) return;
+      const preferLocal = undoRedo.hasFocusedEditor();
+      if (!preferLocal && event.target instanceof Element && undoesItself(event.target)) return;
+      event.preventDefault();
+      if (direction === 'undo') undoRedo.handleUndoRequest({ preferLocal });
+      else undoRedo.handleRedoRequest({ preferLocal });
+    };
+    // Before the editors see the key, which then leave it alone.
+    window.addEventListener('keydown', onKeyDown, true);
+    return () => window.removeEventListener('keydown', onKeyDown, true);
+  }, [undoRedo]);
+}
+
+function directionOf(event: KeyboardEvent): Direction | null {
+  if (!event.ctrlKey && !event.metaKey) return null;
+  const letter = letterOf(event);
+  if (letter === 'y') return 'redo';
+  if (letter !== 'z') return null;
+  return event.shiftKey ? 'redo' : 'undo';
+}
+
+/** The histories without rendering again when they change, for editors; null outside a novel. */
+export const useOptionalUndoActions = (): UndoRedo | null => useContext(UndoRedoContext);
+
+/** The histories and their newest entries; renders again whenever these change. */
+export function useUndoRedo() {
+  const undoRedo = useContext(UndoRedoContext);
+  if (!undoRedo) throw new Error('useUndoRedo must be used within UndoRedoProvider');
+  return useHistories(undoRedo);
+}
+
+function useHistories(undoRedo: UndoRedo) {
+  const state = useSyncExternalStore(undoRedo.subscribe, () => undoRedo.state);
+  return useMemo(() => {
+    const { undoEntries, redoEntries, menu } = state;
+    return {
+      undoEntries,
+      redoEntries,
+      canUndo: undoEntries.length > 0 || state.editorCanUndo,
+      canRedo: redoEntries.length > 0 || state.editorCanRedo,
+      undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
+      redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
+      openUndoMenu: undoRedo.openUndoMenu,
+      openRedoMenu: undoRedo.openRedoMenu,
+      closeMenu: undoRedo.closeMenu,
+      refreshHistory: undoRedo.refreshHistory,
+      handleUndoRequest: undoRedo.handleUndoRequest,
+      handleRedoRequest: undoRedo.handleRedoRequest,
+      undoById: undoRedo.undoById,
+      redoById: undoRedo.redoById,
+      setActiveEditor: undoRedo.setActiveEditor,
+      registerUndoAnchor: undoRedo.registerUndoAnchor,
+      registerRedoAnchor: undoRedo.registerRedoAnchor,
+    };
+  }, [state, undoRedo]);
+}

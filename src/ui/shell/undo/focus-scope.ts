@@ -1,0 +1,43 @@
+import type { UndoHistoryEntry } from '#shared/records/undo';
+
+const fieldsOfTheHistory = ['notes', 'scene', 'chapter', 'act', 'labels']
+  .map((scope) => `[data-undo-scope="${scope}"]`)
+  .join();
+const textField = 'input, textarea, select, [contenteditable=""], [contenteditable="true"]';
+
+/** A text field takes back its own typing, unless it stands where the story's history is meant. */
+export function undoesItself(element: Element | null): boolean {
+  return Boolean(element?.closest(textField)) && !element?.closest(fieldsOfTheHistory);
+}
+
+export function focusedSceneId(focused: Element | null): string | null {
+  return focused?.closest('[data-scene-id]')?.getAttribute('data-scene-id') || null;
+}
+
+function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): string | null {
+  const named = focused?.closest(`[data-${kind}-id]`);
+  if (named) return named.getAttribute(`data-${kind}-id`);
+  return focused?.closest(`[data-top-entry-type="${kind}"]`)?.getAttribute('data-entry-id') ?? null;
+}
+
+/** Whether an entry of the history is about what the writer is in. */
+export function isInFocus(
+  { entityType, entityId }: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>,
+  focused: Element | null,
+  activeNoteId: string | null,
+): boolean {
+  switch (entityType) {
+    case 'note':
+      return entityId === activeNoteId;
+    case 'scene':
+      return entityId === focusedSceneId(focused);
+    case 'chapter':
+    case 'act':
+      return entityId === focusedHeadingId(focused, entityType);
+    case 'label':
+    case 'labels':
+      return Boolean(focused?.closest('[data-testid="label-manager-card"], [data-undo-scope="labels"]'));
+    default:
+      return false;
+  }
+}

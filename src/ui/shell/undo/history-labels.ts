@@ -1,0 +1,160 @@
+import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import type { NovelStructure } from '../../manuscript/NovelEditorProvider';
+
+type Translate = (key: string, options?: Record<string, unknown>) => string;
+
+/** Tells an entry of the history in words. */
+export function historyActionLabel(
+  entry: UndoHistoryEntry,
+  translate: Translate,
+  structure: NovelStructure | null,
+): string {
+  const names = namesIn(entry, translate, structure);
+  const action = actions[entry.actionType];
+  if (!action) return entry.description ?? translate('history.actions.generic');
+  const [key, values] = action(names, entry);
+  return translate(`history.actions.${key}`, values);
+}
+
+/** The number that a writer sees for a position counted from 0 or from 1. */
+export function positionToNumber(position?: number | null, fallbackIndex?: number): number {
+  if (Number.isFinite(position)) return Math.max(1, Math.floor(position!) || 1);
+  return Number.isFinite(fallbackIndex) ? Math.max(1, Math.floor(fallbackIndex!) + 1) : 1;
+}
+
+export function historySceneLabel(
+  { entityType, entityLabel, entityId }: UndoHistoryEntry,
+  translate: Translate,
+  structure: NovelStructure | null,
+): string | null {
+  if (entityType !== 'scene') return null;
+  if (entityLabel?.trim()) return entityLabel.trim();
+  for (const { scenes } of structure?.acts.flatMap(({ chapters }) => chapters) ?? []) {
+    const index = scenes.findIndex(({ id }) => id === entityId);
+    const scene = scenes[index];
+    if (!scene) continue;
+    const number = positionToNumber(scene.position, index);
+    return scene.subtitle?.trim() || translate('history.sceneNumber', { number });
+  }
+  return null;
+}
+
+type Names = ReturnType<typeof namesIn>;
+type Telling = [key: string, values?: Record<string, unknown>];
+
+function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: NovelStructure | null) {
+  const { before, after, entityLabel, novelLabel } = entry;
+  const text = (state: UndoHistoryEntry['before'], field: string) =>
+    state?.[field] as string | null | undefined;
+  /** What stands in the state after the change, else before it, else the fallback. An empty text counts. */
+  const either = (field: string, fallback: string) => text(after, field) ?? text(before, field) ?? fallback;
+  /** The same for a thing that is gone. */
+  const last = (field: string, fallback: string) => text(before, field) ?? text(after, field) ?? fallback;
+  const unknown = (thing: string) => translate(`history.unknown${thing}`);
+  const current = (thing: string) => entityLabel?.trim() || unknown(thing);
+  const mode = (state: UndoHistoryEntry['before']) =>
+    structureModeName(text(state, 'structureMode'), translate);
+  return {
+    text,
+    either,
+    last,
+    unknown,
+    current,
+    novel: novelLabel?.trim() || unknown('Novel'),
+    scene: historySceneLabel(entry, translate, structure) ?? current('Scene'),
+    modes: { before: mode(before), after: mode(after) },
+    renamed: (field: string, thing: string) => ({
+      before: text(before, field) ?? current(thing),
+      after: text(after, field) ?? current(thing),
+    }),
+  };
+}
+
+const modeKeys: Record<string, string> = {
+  acts_chapters_scenes: 'full',
+  chapters_scenes: 'chaptersOnly',
+  scenes_only: 'scenesOnly',
+};
+
+function structureModeName(mode: string | null | undefined, translate: Translate): string {
+  if (!mode) return translate('history.unknownStructureMode');
+  const key = modeKeys[mode];
+  return key ? translate(`novels.settings.structure.modes.${key}`) : mode;
+}
+
+/** Telling an action whose thing has a name today. */
+const named =
+  (key: string, thing: string) =>
+  ({ current }: Names): Telling => [key, { name: current(thing) }];
+/** Telling an action of a thing whose name the change itself remembers. */
+const remembered =
+  (key: string, field: string, thing: string) =>
+  ({ either, current }: Names): Telling => [key, { name: either(field, current(thing)) }];
+const gone =
+  (key: string, field: string, thing: string) =>
+  ({ last, current }: Names): Telling => [key, { name: last(field, current(thing)) }];
+const scene =
+  (key: string) =>
+  ({ scene }: Names): Telling => [key, { name: scene }];
+const linked = (key: string, value: string, field: string, thing: string) => (names: Names) =>
+  [key, { name: names.scene, [value]: names.either(field, names.unknown(thing)) }] satisfies Telling;
+
+const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntry) => Telling } = {
+  'note.create': named('noteCreate', 'Note'),
+  'note.rename': ({ renamed }) => ['noteRename', renamed('name', 'Note')],
+  'note.content': named('noteEdit', 'Note'),
+  'note.delete': named('noteDelete', 'Note'),
+  'note.restore': named('noteRestore', 'Note'),
+  'prompt.create': remembered('promptCreate', 'name', 'Prompt'),
+  'prompt.update': remembered('promptUpdate', 'name', 'Prompt'),
+  'prompt.delete': gone('promptDelete', 'name', 'Prompt'),
+  'novel.structureMode': ({ novel, modes }) => ['novelStructureMode', { novel, ...modes }],
+  'lore.entry.create': remembered('loreEntryCreate', 'name', 'LoreEntry'),
+  'lore.entry.update': remembered('loreEntryUpdate', 'name', 'LoreEntry'),
+  'lore.entry.delete': remembered('loreEntryDelete', 'name', 'LoreEntry'),
+  'lore.field.create': named('loreFieldCreate', 'LoreField'),
+  'lore.field.update': named('loreFieldUpdate', 'LoreField'),
+  'lore.field.delete': named('loreFieldDelete', 'LoreField'),
+  'lore.field.option.create': named('loreFieldOptionCreate', 'LoreFieldOption'),
+  'lore.field.option.update': named('loreFieldOptionUpdate', 'LoreFieldOption'),
+  'lore.field.option.delete': named('loreFieldOptionDelete', 'LoreFieldOption'),
+  'lore.field.option.reorder': named('loreFieldOptionReorder', 'LoreField'),
+  'act.create': named('actCreate', 'Act'),
+  'act.rename': ({ renamed }) => ['actRename', renamed('title', 'Act')],
+  'act.delete': named('actDelete', 'Act'),
+  'act.reorder': ({ novel }) => ['actReorder', { novel }],
+  'chapter.create': named('chapterCreate', 'Chapter'),
+  'chapter.rename': ({ renamed }) => ['chapterRename', renamed('title', 'Chapter')],
+  'chapter.delete': named('chapterDelete', 'Chapter'),
+  'chapter.move': named('chapterMove', 'Chapter'),
+  'chapter.reorder': named('chapterReorder', 'Act'),
+  'scene.create': scene('sceneCreate'),
+  'scene.delete': scene('sceneDelete'),
+  'scene.move': scene('sceneMove'),
+  'scene.reorder': named('sceneReorder', 'Chapter'),
+  'scene.summary': scene('sceneSummary'),
+  'scene.content.revision': scene('sceneContentRevision'),
+  'scene.subtitle': ({ scene, text }, { before, after }) => {
+    const had = text(before, 'subtitle') != null;
+    const has = text(after, 'subtitle') != null;
+    return [`sceneSubtitle${changeKind(had, has, 'Add')}`, { name: scene }];
+  },
+  'scene.pov': ({ scene, text }, { before, after }) => {
+    const had = Boolean(text(before, 'pov'));
+    const has = Boolean(text(after, 'pov'));
+    return [`scenePov${changeKind(had, has, 'Set')}`, { name: scene }];
+  },
+  'scene.label.assign': linked('sceneLabelAssign', 'label', 'label', 'Label'),
+  'scene.label.remove': linked('sceneLabelRemove', 'label', 'label', 'Label'),
+  'scene.lore.assign': linked('sceneLoreAssign', 'lore', 'loreEntryName', 'LoreEntry'),
+  'scene.lore.remove': linked('sceneLoreRemove', 'lore', 'loreEntryName', 'LoreEntry'),
+  'label.create': remembered('labelCreate', 'label', 'Label'),
+  'label.update': remembered('labelUpdate', 'label', 'Label'),
+  'label.delete': gone('labelDelete', 'label', 'Label'),
+  'label.reorder': () => ['labelReorder'],
+};
+
+function changeKind(had: boolean, has: boolean, first: 'Add' | 'Set') {
+  if (!had && has) return first;
+  return had && !has ? 'Remove' : 'Edit';
+}

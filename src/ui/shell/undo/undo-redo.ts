@@ -1,0 +1,220 @@
+import type { Editor } from '@tiptap/core';
+import type { Transaction } from '@tiptap/pm/state';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { bridge } from '../bridge';
+import { announce } from '../window-events';
+import { focusedSceneId, isInFocus } from './focus-scope';
+
+export type Direction = 'undo' | 'redo';
+
+interface UndoRequest {
+  /** Prefer the history of the text that has the focus. */
+  preferLocal?: boolean;
+  /** Where the menu opens when the writer has to choose; the bar's button unless given. */
+  anchorEl?: HTMLElement | null;
+}
+
+/** What the histories need from the page around them. */
+export interface UndoSurroundings {
+  saveAll: () => Promise<unknown>;
+  /** Reads everything on screen again. */
+  refreshPage: () => void;
+  activeNoteId: string | null;
+  onFailure: (direction: Direction, error: unknown) => void;
+}
+
+export interface UndoRedoState {
+  undoEntries: UndoHistoryEntry[];
+  redoEntries: UndoHistoryEntry[];
+  editorCanUndo: boolean;
+  editorCanRedo: boolean;
+  menu: { direction: Direction; anchor: HTMLElement } | null;
+}
+
+const shownEntries = 40;
+const aiEntryTries = 20;
+const aiEntryPause = 125;
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/**
+ * One undo for two histories: that of the text under the caret, and the program's own of the whole story. What has
+ * the focus decides which one the writer means. Requests run one after another.
+ */
+export class UndoRedo {
+  state: UndoRedoState = {
+    undoEntries: [],
+    redoEntries: [],
+    editorCanUndo: false,
+    editorCanRedo: false,
+    menu: null,
+  };
+  private readonly listeners = new Set<() => void>();
+  private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
+  private editor: Editor | null = null;
+  private idleCheck: number | undefined;
+  /** The scene whose newest text came from the AI: the editor's own history cannot take that back whole. */
+  private aiAppliedSceneId: string | null = null;
+  private lastRequest: Promise<unknown> = Promise.resolve();
+
+  constructor(public surroundings: UndoSurroundings) {}
+
+  readonly subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  readonly registerUndoAnchor = (element: HTMLElement | null) => {
+    this.anchors.undo = element;
+  };
+  readonly registerRedoAnchor = (element: HTMLElement | null) => {
+    this.anchors.redo = element;
+  };
+  readonly openUndoMenu = (anchor?: HTMLElement | null) => this.openMenu('undo', anchor);
+  readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openMenu('redo', anchor);
+  readonly closeMenu = () => this.set({ menu: null });
+
+  readonly handleUndoRequest = (request: UndoRequest = {}) =>
+    this.enqueue('undo', () => this.request('undo', request));
+  readonly handleRedoRequest = (request: UndoRequest = {}) =>
+    this.enqueue('redo', () => this.request('redo', request));
+  readonly undoById = (id: string) => this.enqueue('undo', () => this.saveAndRestore('undo', id));
+  readonly redoById = (id: string) => this.enqueue('redo', () => this.saveAndRestore('redo', id));
+
+  readonly refreshHistory = async () => {
+    const [undo, redo] = await Promise.all(
+      (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit: shownEntries })),
+    );
+    this.set({ undoEntries: undo?.data ?? [], redoEntries: redo?.data ?? [] });
+  };
+
+  readonly hasFocusedEditor = () => Boolean(this.editor?.isFocused);
+
+  /** The editor that has the focus, or null when it has left. */
+  readonly setActiveEditor = (editor: Editor | null) => {
+    if (editor === this.editor) return;
+    this.editor?.off('transaction', this.onTransaction);
+    this.editor = editor;
+    editor?.on('transaction', this.onTransaction);
+    if (editor) this.scheduleCheck();
+    else this.checkEditor();
+  };
+
+  readonly rememberAiApply = ({ sceneId }: { sceneId: string }) => {
+    this.aiAppliedSceneId = sceneId;
+  };
+
+  dispose() {
+    this.setActiveEditor(null);
+  }
+
+  private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
+    if (!transaction.docChanged) return;
+    // Text typed after an insertion of the AI is what the writer takes back first.
+    if (transaction.getMeta('addToHistory') !== false) this.aiAppliedSceneId = null;
+    this.scheduleCheck();
+  };
+
+  private scheduleCheck() {
+    this.idleCheck ??= requestIdleCallback(() => this.checkEditor(), { timeout: 600 });
+  }
+
+  private checkEditor() {
+    if (this.idleCheck !== undefined) cancelIdleCallback(this.idleCheck);
+    this.idleCheck = undefined;
+    const editorCanUndo = this.editorCan('undo');
+    const editorCanRedo = this.editorCan('redo');
+    if (editorCanUndo === this.state.editorCanUndo && editorCanRedo === this.state.editorCanRedo) return;
+    this.set({ editorCanUndo, editorCanRedo });
+  }
+
+  private editorCan(direction: Direction): boolean {
+    return Boolean(this.editor && !this.editor.isDestroyed && this.editor.can()[direction]());
+  }
+
+  private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
+    const run = this.lastRequest.then(work).catch((error) => this.surroundings.onFailure(direction, error));
+    this.lastRequest = run;
+    return run;
+  }
+
+  private async request(direction: Direction, { preferLocal = false, anchorEl }: UndoRequest) {
+    if (preferLocal && this.hasFocusedEditor()) {
+      const sceneId = focusedSceneId(document.activeElement);
+      if (direction === 'undo' && this.isAiApplied(sceneId)) return this.undoAiApply(this.aiAppliedSceneId!);
+      if (this.editorCan(direction)) return this.stepInEditor(direction, sceneId);
+    }
+    await this.surroundings.saveAll();
+    await this.refreshHistory();
+    const newest = this.state[`${direction}Entries`][0];
+    if (!newest) return;
+    if (isInFocus(newest, document.activeElement, this.surroundings.activeNoteId)) {
+      await this.restore(direction, newest.id);
+    } else {
+      this.openMenu(direction, anchorEl);
+    }
+  }
+
+  private isAiApplied(focusedScene: string | null) {
+    if (focusedScene && focusedScene !== this.aiAppliedSceneId) this.aiAppliedSceneId = null;
+    return this.aiAppliedSceneId !== null;
+  }
+
+  /** The scene's editor stores the insertion as a revision of its own, which may take a moment to arrive. */
+  private async undoAiApply(sceneId: string) {
+    for (let attempt = 0; attempt < aiEntryTries; attempt += 1) {
+      await this.refreshHistory();
+      const entry = this.state.undoEntries.find(
+        ({ entityType, entityId, actionType }) =>
+          entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
+      );
+      if (entry) {
+        this.aiAppliedSceneId = null;
+        return this.restore('undo', entry.id);
+      }
+      await pause(aiEntryPause);
+    }
+  }
+
+  private async stepInEditor(direction: Direction, sceneId: string | null) {
+    const editor = this.editor!;
+    if (sceneId) announce('tamberlyn:sceneLocalHistory', { sceneId });
+    editor.chain().focus()[direction]().run();
+    this.checkEditor();
+    if (!sceneId) return;
+    await bridge.undoHistory.syncSceneRevision({ sceneId, content: editor.getJSON() });
+    await this.refreshHistory();
+  }
+
+  private async saveAndRestore(direction: Direction, id: string) {
+    await this.surroundings.saveAll();
+    await this.restore(direction, id);
+  }
+
+  private async restore(direction: Direction, id: string) {
+    const { data: entry } = await bridge.undoHistory[direction]({ id });
+    if (entry) announce('tamberlyn:storyRestored', { entries: this.groupOf(entry) });
+    this.surroundings.refreshPage();
+    await this.refreshHistory();
+    announce('tamberlyn:novelStructureChanged');
+  }
+
+  private groupOf(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const listed = [...this.state.undoEntries, ...this.state.redoEntries];
+    const others = listed.filter(
+      ({ id, groupId }) => groupId && groupId === entry.groupId && id !== entry.id,
+    );
+    return [entry, ...others];
+  }
+
+  private openMenu(direction: Direction, anchor?: HTMLElement | null) {
+    const at = anchor ?? this.anchors[direction];
+    if (at) this.set({ menu: { direction, anchor: at } });
+  }
+
+  private set(change: Partial<UndoRedoState>) {
+    this.state = { ...this.state, ...change };
+    for (const listener of this.listeners) listener();
+  }
+}

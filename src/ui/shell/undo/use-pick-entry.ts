@@ -1,0 +1,58 @@
+import { matchPath, useLocation, useNavigate } from 'react-router';
+import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import { resolveNovelOpenPath } from '../../novels/open-path';
+import { type SidebarRequest, useNovelSidebar } from '../NovelSidebarProvider';
+import { useOpenNovelId } from '../refreshers';
+import { useUndoRedo } from './UndoRedoProvider';
+import type { Direction } from './undo-redo';
+
+const seenEverywhere: UndoActionType[] = ['scene.move', 'scene.reorder'];
+const seenOnStoryboard: UndoActionType[] = [
+  'scene.summary',
+  'scene.label.assign',
+  'scene.label.remove',
+  'scene.lore.assign',
+  'scene.lore.remove',
+];
+
+/** Brings the writer to what an entry of the history is about, and undoes or redoes exactly that entry. */
+export function usePickEntry() {
+  const { undoById, redoById, closeMenu } = useUndoRedo();
+  const show = useShowEntry();
+  return async (entry: UndoHistoryEntry, direction: Direction) => {
+    closeMenu();
+    await show(entry);
+    await (direction === 'undo' ? undoById : redoById)(entry.id);
+  };
+}
+
+function useShowEntry() {
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  const openNovelId = useOpenNovelId();
+  const { setActiveNoteId, setActiveLoreEntryId } = useNovelSidebar();
+
+  const openNovel = async (novelId: string, state: SidebarRequest) => {
+    navigate(await resolveNovelOpenPath({ novelId }), { state });
+  };
+  const isInPlace = ({ actionType }: UndoHistoryEntry) =>
+    seenEverywhere.includes(actionType) ||
+    (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
+
+  return async (entry: UndoHistoryEntry) => {
+    const { entityType, entityId } = entry;
+    const novelId = entry.novelId ?? openNovelId;
+    const isElsewhere = novelId !== null && novelId !== openNovelId;
+    if (entityType === 'note') {
+      if (isElsewhere) await openNovel(novelId, { activeNoteId: entityId });
+      else setActiveNoteId(entityId);
+    } else if (entityType === 'lore_entry') {
+      if (isElsewhere) await openNovel(novelId, { activeLoreEntryId: entityId });
+      else setActiveLoreEntryId(entityId);
+    } else if (entityType === 'scene' && novelId && !isInPlace(entry)) {
+      navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
+    } else if (entityType === 'prompt') {
+      navigate('/prompts', { state: { focusPromptId: entityId } });
+    }
+  };
+}

@@ -1,0 +1,77 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import type { UpdateStatus } from '#shared/records/windows';
+import { bridge } from '../bridge';
+import { initialUpdateState, noUpdate, shownStatus, withStatus } from './update-status';
+
+interface Updates {
+  status: UpdateStatus;
+  isDownloading: boolean;
+  /** The writer wants to hear of this version later. */
+  acknowledgeAvailable: () => void;
+  actions: {
+    download: () => Promise<void>;
+    cancel: () => Promise<void>;
+    quitAndInstall: () => Promise<void>;
+  };
+}
+
+const nothing = async () => {};
+
+const UpdateStatusContext = createContext<Updates>({
+  status: noUpdate,
+  isDownloading: false,
+  acknowledgeAvailable: () => {},
+  actions: { download: nothing, cancel: nothing, quitAndInstall: nothing },
+});
+
+export const useUpdateStatus = () => useContext(UpdateStatusContext);
+
+export function UpdateStatusProvider({ children }: { children: ReactNode }) {
+  return <UpdateStatusContext.Provider value={useUpdates()}>{children}</UpdateStatusContext.Provider>;
+}
+
+function useUpdates(): Updates {
+  const [state, setState] = useState(initialUpdateState);
+
+  useEffect(() => {
+    const { updates } = bridge;
+    if (!updates) return;
+    let isAnswered = false;
+    const take = (status: UpdateStatus) => {
+      isAnswered = true;
+      setState((current) => withStatus(current, status));
+    };
+    const unsubscribe = updates.onStatus(take);
+    updates.getStatus().then(
+      (status) => isAnswered || take(status),
+      () => {},
+    );
+    return () => {
+      isAnswered = true;
+      unsubscribe();
+    };
+  }, []);
+
+  return useMemo(
+    () => ({
+      status: shownStatus(state),
+      isDownloading: state.isDownloading,
+      acknowledgeAvailable: () =>
+        setState((current) => ({ ...current, acknowledgedVersion: current.held.latestVersion })),
+      actions: {
+        async download() {
+          setState((current) => withStatus(current, { ...current.held, phase: 'downloading' }));
+          await bridge.updates?.download();
+        },
+        async cancel() {
+          setState((current) => ({ ...current, isDownloading: false }));
+          await bridge.updates?.cancel();
+        },
+        async quitAndInstall() {
+          await bridge.updates?.quitAndInstall();
+        },
+      },
+    }),
+    [state],
+  );
+}

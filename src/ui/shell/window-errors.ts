@@ -1,0 +1,38 @@
+import { ConsoleLogger } from './console-logger';
+import { reportCrash } from './crash-reports';
+import { toError } from './errors';
+import { isCrashReportingEnabled } from './run-flags';
+
+const logger = ConsoleLogger.child(['RENDERER', 'WINDOW']);
+const reportsCrashes = isCrashReportingEnabled();
+
+function report(error: Error, extras: Record<string, unknown>) {
+  if (reportsCrashes) reportCrash(error, { tags: { 'error.scope': 'renderer-window' }, extras });
+}
+
+function onError({ error: thrown, message, filename, lineno, colno }: ErrorEvent) {
+  const error = toError(thrown ?? message);
+  logger.error('Unhandled error on window.', { error, filename, lineno, colno });
+  report(error, {
+    filename: filename || null,
+    lineno: lineno ?? null,
+    colno: colno ?? null,
+    type: 'window-error',
+  });
+}
+
+function onRejection({ reason }: PromiseRejectionEvent) {
+  const error = toError(reason);
+  logger.error('Unhandled promise rejection on window.', { error });
+  report(error, { type: 'unhandled-rejection' });
+}
+
+/** Returns what removes the handlers. */
+export function installWindowErrorHandlers() {
+  window.addEventListener('error', onError);
+  window.addEventListener('unhandledrejection', onRejection);
+  return () => {
+    window.removeEventListener('error', onError);
+    window.removeEventListener('unhandledrejection', onRejection);
+  };
+}
