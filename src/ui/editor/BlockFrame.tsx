@@ -1,0 +1,96 @@
+import DragIndicator from '@mui/icons-material/DragIndicator';
+import Box, { type BoxProps } from '@mui/material/Box';
+import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
+import type { ReactNode } from 'react';
+
+type NodeProps = Pick<ReactNodeViewProps, 'node' | 'updateAttributes'>;
+
+interface BlockFrameProps {
+  borderColor: string;
+  backgroundColor: string;
+  borderStyle?: 'solid' | 'dashed';
+  sx?: BoxProps['sx'];
+  children: ReactNode;
+}
+
+/** The frame that beats, sections and lore additions share. */
+export function BlockFrame({
+  borderColor,
+  backgroundColor,
+  borderStyle = 'solid',
+  sx,
+  children,
+}: BlockFrameProps) {
+  return (
+    <Box
+      component={NodeViewWrapper}
+      sx={[
+        {
+          margin: '1rem 0',
+          border: `${borderStyle === 'solid' ? 2 : 1.5}px ${borderStyle} ${borderColor}`,
+          backgroundColor,
+          borderRadius: '8px',
+          transition: 'border-color 0.3s, background-color 0.3s',
+          userSelect: 'none',
+          '& button': { height: 28 },
+        },
+        ...(Array.isArray(sx) ? sx : [sx]),
+      ]}
+    >
+      {children}
+    </Box>
+  );
+}
+
+interface BlockHeaderProps {
+  isCollapsed: boolean;
+  sx?: BoxProps['sx'];
+  children: ReactNode;
+}
+
+export function BlockHeader({ isCollapsed, sx, children }: BlockHeaderProps) {
+  return (
+    <Box
+      contentEditable={false}
+      data-collapsed={isCollapsed || undefined}
+      sx={[
+        {
+          display: 'flex',
+          justifyContent: 'space-between',
+          alignItems: 'center',
+          gap: 1,
+          padding: '4px 8px',
+          fontFamily: (theme) => theme.typography.fontFamily,
+        },
+        ...(Array.isArray(sx) ? sx : [sx]),
+      ]}
+    >
+      {children}
+    </Box>
+  );
+}
+
+/** By this the whole block is dragged. */
+export const BlockDragHandle = () => (
+  <Box component="span" data-drag-handle draggable sx={{ display: 'flex', cursor: 'grab' }}>
+    <DragIndicator fontSize="small" />
+  </Box>
+);
+
+/** The block's own text. While the block is folded it is only hidden: the editor goes on keeping it. */
+export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: BoxProps['sx'] }) => (
+  <Box
+    sx={[
+      { display: isCollapsed ? 'none' : 'block', padding: '4px 16px 12px', userSelect: 'text' },
+      (theme) => ({ color: theme.palette.text.primary }),
+      ...(Array.isArray(sx) ? sx : [sx]),
+    ]}
+  >
+    <NodeViewContent />
+  </Box>
+);
+
+export const useBlockCollapse = ({ node, updateAttributes }: NodeProps) => ({
+  isCollapsed: node.attrs.collapsed === true,
+  toggleCollapse: () => updateAttributes({ collapsed: !node.attrs.collapsed }),
+});

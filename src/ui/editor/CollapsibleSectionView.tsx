@@ -1,0 +1,177 @@
+import ExpandLess from '@mui/icons-material/ExpandLess';
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import MoreVert from '@mui/icons-material/MoreVert';
+import Visibility from '@mui/icons-material/Visibility';
+import VisibilityOff from '@mui/icons-material/VisibilityOff';
+import Box from '@mui/material/Box';
+import FormControlLabel from '@mui/material/FormControlLabel';
+import IconButton from '@mui/material/IconButton';
+import InputBase from '@mui/material/InputBase';
+import Switch from '@mui/material/Switch';
+import { useTheme } from '@mui/material/styles';
+import Tooltip from '@mui/material/Tooltip';
+import Typography from '@mui/material/Typography';
+import type { ReactNodeViewProps } from '@tiptap/react';
+import { useEffect, useMemo, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { countWords, docToPlainText } from '#shared/documents/index';
+import { isLabelColor } from '#shared/records/labels';
+import { ColorSwatch } from '../shell/ColorSwatch';
+import { colorOptions, colorPalette } from '../shell/label-colors';
+import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
+import { type BlockOption, BlockOptionsMenu } from './BlockOptionsMenu';
+import { deleteBlock, dissolveBlock } from './block-actions';
+import { SectionIcon } from './icons';
+
+export function CollapsibleSectionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
+  const translate = useTranslate();
+  const { title, hideFromAi, color } = node.attrs;
+  const { border, background, foreground } = useSectionColors(color);
+  const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
+  const text = (key: string) => translate(`fancyEditor.collapsibleBlock.${key}`);
+  const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');
+  const options: BlockOption[] = [
+    ...colorOptions.map(({ name, value }) => ({
+      id: `color-${value}`,
+      label: name,
+      icon: (
+        <ColorSwatch
+          color={value}
+          tooltip={name}
+          isChecked={value === color}
+          sx={{ width: '1.3rem', height: '1.3rem' }}
+        />
+      ),
+      action: () => updateAttributes({ color: value }),
+    })),
+    { id: 'divider-1', type: 'divider' },
+    { id: 'dissolve', label: 'Dissolve section', action: () => dissolveBlock(editor, getPos()) },
+    {
+      id: 'delete',
+      label: 'Delete this section',
+      color: 'error.main',
+      action: () => deleteBlock(editor, getPos()),
+    },
+  ];
+  return (
+    <BlockFrame
+      borderStyle="dashed"
+      borderColor={border}
+      backgroundColor={background}
+      sx={{ marginLeft: '-0.5rem' }}
+    >
+      <BlockHeader
+        isCollapsed={isCollapsed}
+        sx={{ color: foreground, '& button, & svg, & input': { color: 'inherit' } }}
+      >
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1, minWidth: 0 }}>
+          {editor.isEditable && <BlockDragHandle />}
+          <SectionIcon fontSize="small" />
+          <SectionTitle
+            title={title}
+            readOnly={!editor.isEditable}
+            onChange={(changed) => updateAttributes({ title: changed })}
+          />
+        </Box>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
+          <Tooltip title={aiAction}>
+            <IconButton
+              size="small"
+              aria-label={aiAction}
+              onClick={() => updateAttributes({ hideFromAi: !hideFromAi })}
+            >
+              {hideFromAi ? <VisibilityOff fontSize="small" /> : <Visibility fontSize="small" />}
+            </IconButton>
+          </Tooltip>
+          <Typography variant="caption" noWrap>
+            {text(hideFromAi ? 'excludedFromAi' : 'includedInAi')}
+          </Typography>
+          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={title} onClick={toggleCollapse}>
+            {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
+          </IconButton>
+          <BlockOptionsMenu
+            items={options}
+            header={<WordCountOption editor={editor} getPos={getPos} updateAttributes={updateAttributes} />}
+            trigger={
+              <IconButton size="small" title={text('sectionOptions')} aria-label={text('sectionOptions')}>
+                <MoreVert fontSize="small" />
+              </IconButton>
+            }
+          />
+        </Box>
+      </BlockHeader>
+      <BlockContent isCollapsed={isCollapsed} />
+    </BlockFrame>
+  );
+}
+
+function useSectionColors(color: unknown) {
+  const { divider } = useTheme().palette;
+  const palette =
+    isLabelColor(color) && color !== 'gray' && color !== 'black' ? colorPalette[color] : undefined;
+  return {
+    border: palette?.backgroundColor ?? divider,
+    background: palette?.tint ?? 'transparent',
+    foreground: palette?.backgroundColor ?? 'inherit',
+  };
+}
+
+interface SectionTitleProps {
+  title: string;
+  readOnly: boolean;
+  onChange: (title: string) => void;
+}
+
+/** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
+function SectionTitle({ title, readOnly, onChange }: SectionTitleProps) {
+  const [typed, setTyped] = useState(title);
+  useEffect(() => setTyped(title), [title]);
+  return (
+    <InputBase
+      fullWidth
+      value={typed}
+      readOnly={readOnly}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(target.value);
+      }}
+      onClick={(event) => event.stopPropagation()}
+      inputProps={{ 'aria-label': 'Section title' }}
+      sx={{
+        color: 'inherit',
+        fontWeight: 'bold',
+        fontSize: '0.75rem',
+        letterSpacing: '0.05em',
+        '& input': { textTransform: 'uppercase', padding: '2px 4px' },
+      }}
+    />
+  );
+}
+
+type WordCountProps = Pick<ReactNodeViewProps, 'editor' | 'getPos' | 'updateAttributes'>;
+
+/** Reads the section as it is now: typing inside it does not draw its header again. */
+function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
+  const translate = useTranslate();
+  const section = editor.state.doc.nodeAt(getPos() ?? 0);
+  const words = useMemo(() => countWords(docToPlainText(section?.toJSON()), 'en'), [section]);
+  const isCounted = !section?.attrs.excludeFromWordCount;
+  return (
+    <>
+      <FormControlLabel
+        label={translate('fancyEditor.collapsibleBlock.includeInWordCount')}
+        slotProps={{ typography: { variant: 'body2' } }}
+        control={
+          <Switch
+            size="small"
+            checked={isCounted}
+            onChange={() => updateAttributes({ excludeFromWordCount: isCounted })}
+          />
+        }
+      />
+      <Typography variant="caption" component="div" color="text.secondary">
+        {translate('fancyEditor.collapsibleBlock.wordsInSection', { count: words, smart_count: words })}
+      </Typography>
+    </>
+  );
+}

@@ -1,0 +1,130 @@
+import Add from '@mui/icons-material/Add';
+import ContentCopy from '@mui/icons-material/ContentCopy';
+import DeleteOutline from '@mui/icons-material/DeleteOutline';
+import DragIndicator from '@mui/icons-material/DragIndicator';
+import FormatClear from '@mui/icons-material/FormatClear';
+import LibraryAdd from '@mui/icons-material/LibraryAddOutlined';
+import Box from '@mui/material/Box';
+import Divider from '@mui/material/Divider';
+import IconButton from '@mui/material/IconButton';
+import ListItemIcon from '@mui/material/ListItemIcon';
+import Menu from '@mui/material/Menu';
+import MenuItem from '@mui/material/MenuItem';
+import type { Editor } from '@tiptap/core';
+import { NodeSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import { type DragEvent, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import {
+  addBlockBelow,
+  clearBlockFormatting,
+  copyBlockText,
+  deleteBlock,
+  duplicateBlock,
+} from './block-actions';
+import { useBlockUnderPointer } from './block-under-pointer';
+
+const actions = [
+  { name: 'clearFormatting', icon: FormatClear, run: clearBlockFormatting },
+  { name: 'copyToClipboard', icon: ContentCopy, run: copyBlockText },
+  { name: 'duplicate', icon: LibraryAdd, run: duplicateBlock },
+  { name: 'delete', icon: DeleteOutline, run: deleteBlock },
+];
+
+/** Two small buttons beside the block under the pointer: one adds a block, one moves the block or opens its menu. */
+export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`editor.dragHandle.${key}`, { context: 'action_command' });
+  const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
+  const { place, position, showAtCaret, hide } = useBlockUnderPointer(editor, !!menuAnchor);
+  return (
+    <>
+      <Box
+        data-editor-tools
+        contentEditable={false}
+        onFocus={() => place || showAtCaret()}
+        sx={{
+          position: 'absolute',
+          top: 0,
+          left: 0,
+          display: 'flex',
+          translate: place && `calc(${place.left}px - 100% - 6px) ${place.top - 2}px`,
+          opacity: place ? 1 : 0,
+          pointerEvents: place ? 'auto' : 'none',
+          color: 'text.secondary',
+          '& .MuiIconButton-root': { width: 24, height: 24, borderRadius: 1, color: 'inherit' },
+        }}
+      >
+        <IconButton
+          size="small"
+          aria-label={text('addNewBlock')}
+          title={text('addNewBlock')}
+          onClick={(event) => {
+            event.preventDefault();
+            addBlockBelow(editor, position());
+          }}
+        >
+          <Add fontSize="small" />
+        </IconButton>
+        <IconButton
+          size="small"
+          component="div"
+          draggable
+          aria-label={text('dragOrOpen')}
+          title={text('dragOrOpen')}
+          aria-haspopup="menu"
+          onClick={(event) => setMenuAnchor(event.currentTarget)}
+          onDragStart={(event) => startDrag(event, editor.view, position())}
+          onDragEnd={() => {
+            editor.view.dragging = null;
+            hide();
+          }}
+          sx={{ cursor: 'grab' }}
+        >
+          <DragIndicator fontSize="small" />
+        </IconButton>
+      </Box>
+      <Menu
+        data-editor-tools
+        anchorEl={menuAnchor}
+        open={!!menuAnchor}
+        onClose={() => setMenuAnchor(null)}
+        slotProps={{ paper: { sx: { maxWidth: 360 } } }}
+      >
+        {actions.flatMap(({ name, icon: Icon, run }) => [
+          name === 'delete' && <Divider key="divider" />,
+          <MenuItem
+            key={name}
+            dense
+            onClick={(event) => {
+              event.preventDefault();
+              run(editor, position());
+              setMenuAnchor(null);
+              hide();
+            }}
+          >
+            <ListItemIcon>
+              <Icon fontSize="small" />
+            </ListItemIcon>
+            {text(name)}
+          </MenuItem>,
+        ])}
+      </Menu>
+    </>
+  );
+}
+
+/** The drop itself is the editor's own: it moves what `dragging` holds. */
+function startDrag({ dataTransfer }: DragEvent, view: EditorView, position: number) {
+  if (position < 0 || !view.state.doc.nodeAt(position)) return;
+  const selection = NodeSelection.create(view.state.doc, position);
+  const slice = selection.content();
+  const { dom, text } = view.serializeForClipboard(slice);
+  dataTransfer.clearData();
+  dataTransfer.setData('text/html', dom.innerHTML);
+  dataTransfer.setData('text/plain', text);
+  dataTransfer.effectAllowed = 'copyMove';
+  const block = view.nodeDOM(position);
+  if (block instanceof Element) dataTransfer.setDragImage(block, 0, 0);
+  view.dragging = { slice, move: true, node: selection } as EditorView['dragging'];
+}

@@ -1,0 +1,143 @@
+import { Editor } from '@tiptap/core';
+import { createContentComponent, type ReactNodeViewProps } from '@tiptap/react';
+import { type ComponentType, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { EditorDocument } from '#shared/documents/index';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { useConfiguration } from './configuration';
+import { DragHandleBlockMenu } from './DragHandleBlockMenu';
+import { EditorSurface } from './EditorSurface';
+import { buildEditorExtensions } from './extensions';
+import { BubbleMenu, useAttention } from './FloatingTools';
+import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
+import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
+import { loreHighlightKey } from './lore-highlight';
+import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
+import { SlashMenu } from './SlashMenu';
+import { type SearchMatch, searchHighlightKey } from './search-highlight';
+import { useEditorReadyCallback } from './transactions';
+
+export interface EditorUiOptions {
+  placeholder?: string;
+  showDragHandle?: boolean;
+  showBubbleMenu?: boolean;
+  bubbleMenuTarget?: SelectionBubbleMenuProps['target'];
+  bubbleMenuHistoryMode?: SelectionBubbleMenuProps['historyMode'];
+  showSectionButton?: boolean;
+}
+
+export interface FancyEditorProps {
+  /** A stored document, or HTML. See `HostedDocument` for when a new value takes the place of the text. */
+  value?: HostedValue;
+  onChange: (document: EditorDocument) => void;
+  loreEntries?: readonly LoreEntryOfMatch[];
+  searchHighlights?: readonly SearchMatch[];
+  spellcheckSettings?: SpellcheckSettings | null;
+  onEditorReady?: (editor: Editor | null) => void;
+  onFocus?: (editor: Editor) => void;
+  onBlur?: (editor: Editor) => void;
+  /** These count when the editor is created; another scene needs another component (`key`). */
+  sceneId?: string;
+  enableSceneBeats?: boolean;
+  beatView?: ComponentType<ReactNodeViewProps>;
+  enablePasteStyleAutocorrect?: boolean;
+  editorUi?: EditorUiOptions;
+}
+
+type BlockViews = ReturnType<typeof createContentComponent>;
+
+/** What the framework's React views look for on their editor. */
+interface BlockViewHost {
+  contentComponent?: BlockViews;
+  isEditorContentInitialized?: boolean;
+}
+
+const none: readonly never[] = [];
+/** What a highlight depends on. */
+const loreFields = ['id', 'name', 'aliases', 'aiVisibility', 'updatedAt'] as const;
+const searchFields = ['id', 'from', 'to', 'isActive'] as const;
+
+/**
+ * The rich-text editor of scenes, notes and lore fields. It does not render while the writer types; what floats around
+ * the text exists only where the writer is.
+ */
+export function FancyEditor(props: FancyEditorProps) {
+  const { value, sceneId, editorUi, loreEntries = none, searchHighlights = none, onEditorReady } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
+  const surface = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    editor.mount(surface.current!);
+    return () => {
+      editor.unmount();
+      // React may take the same component up again at once.
+      queueMicrotask(() => editor.isDestroyed && editor.destroy());
+    };
+  }, [editor]);
+  useLayoutEffect(() => document.accept(value), [document, value]);
+  useConfiguration(editor, loreHighlightKey, 'entries', loreEntries, loreFields);
+  useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
+  useEditorReadyCallback(editor, onEditorReady);
+
+  const isAttended = useAttention(editor);
+  const [isVisited, setVisited] = useState(false);
+  const lore = useLorePopover(loreEntries);
+  return (
+    // biome-ignore lint/a11y: clicks on names inside the text; the text itself is what takes the keys
+    <div onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
+      <EditorSurface ref={surface}>
+        {(isVisited || isAttended) && editorUi?.showDragHandle !== false && (
+          <DragHandleBlockMenu editor={editor} />
+        )}
+      </EditorSurface>
+      <DrawnBlocks views={blockViews} />
+      {isAttended && <SlashMenu editor={editor} />}
+      {isAttended && editorUi?.showBubbleMenu !== false && (
+        <BubbleMenu
+          editor={editor}
+          sceneId={sceneId}
+          target={editorUi?.bubbleMenuTarget}
+          historyMode={editorUi?.bubbleMenuHistoryMode}
+          showSectionButton={editorUi?.showSectionButton}
+        />
+      )}
+      {lore.match && <LorePopover editor={editor} match={lore.match} />}
+    </div>
+  );
+}
+
+function createEditor(latest: { current: FancyEditorProps }) {
+  const { value, sceneId, enableSceneBeats, beatView, enablePasteStyleAutocorrect, editorUi } =
+    latest.current;
+  const blockViews = createContentComponent();
+  const editor: Editor & BlockViewHost = new Editor({
+    element: null,
+    extensions: buildEditorExtensions({
+      sceneId,
+      enableSceneBeats,
+      beatView,
+      getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
+      enablePasteAutocorrect: enablePasteStyleAutocorrect,
+      ui: editorUi,
+    }),
+    enableCoreExtensions: { delete: false },
+    enablePasteRules: false,
+    editorProps: { attributes: { spellcheck: 'false' } },
+    onBeforeCreate: ({ editor: created }) => {
+      created.options.content = readDocument(created.schema, value) as never;
+    },
+    onFocus: ({ editor: focused }) => latest.current.onFocus?.(focused),
+    onBlur: ({ editor: left }) => latest.current.onBlur?.(left),
+  });
+  editor.contentComponent = blockViews;
+  editor.isEditorContentInitialized = true;
+  const document = new HostedDocument(editor, (changed) => latest.current.onChange(changed));
+  return { editor, document, blockViews };
+}
+
+/** Sections, beats and lore additions are drawn by React, each into its own place in the text. */
+function DrawnBlocks({ views }: { views: BlockViews }) {
+  const portals = useSyncExternalStore(views.subscribe, views.getSnapshot);
+  return <>{Object.values(portals)}</>;
+}

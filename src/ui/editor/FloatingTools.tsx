@@ -1,0 +1,105 @@
+import Popper, { type PopperProps } from '@mui/material/Popper';
+import { type Editor, posToDOMRect } from '@tiptap/core';
+import { AllSelection, TextSelection } from '@tiptap/pm/state';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
+import { useEditorTransactionListener } from './transactions';
+
+/** Whether the writer is in this editor or in one of the tools that float around it. */
+export function useAttention(editor: Editor): boolean {
+  const [isAttended, setAttended] = useState(false);
+  useEffect(() => {
+    const attend = () => setAttended(true);
+    editor.on('focus', attend);
+    return () => {
+      editor.off('focus', attend);
+    };
+  }, [editor]);
+  useEffect(() => {
+    if (!isAttended) return;
+    const leave = ({ target }: Event) => {
+      const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
+      if (!isTool && !editor.view.dom.contains(target as Node)) setAttended(false);
+    };
+    document.addEventListener('focusin', leave);
+    document.addEventListener('mousedown', leave);
+    return () => {
+      document.removeEventListener('focusin', leave);
+      document.removeEventListener('mousedown', leave);
+    };
+  }, [editor, isAttended]);
+  return isAttended;
+}
+
+const popperOptions: PopperProps['popperOptions'] = {
+  strategy: 'fixed',
+  modifiers: [{ name: 'offset', options: { offset: [0, 8] } }],
+};
+
+/** Shows the toolbar over selected text, once the mouse that selects is released. Alt+F10 goes there by keyboard. */
+export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
+  const [hasText, setHasText] = useState(() => hasSelectedText(editor));
+  const [isSelecting, setSelecting] = useState(false);
+  useEditorTransactionListener(editor, () => setHasText(hasSelectedText(editor)));
+  useEffect(() => {
+    const { dom } = editor.view;
+    const press = () => setSelecting(true);
+    const release = () => setSelecting(false);
+    dom.addEventListener('mousedown', press);
+    window.addEventListener('mouseup', release);
+    return () => {
+      dom.removeEventListener('mousedown', press);
+      window.removeEventListener('mouseup', release);
+    };
+  }, [editor]);
+  return hasText && !isSelecting ? <OpenBubbleMenu editor={editor} {...menu} /> : null;
+}
+
+const hasSelectedText = ({ state: { doc, selection }, isEditable }: Editor): boolean =>
+  isEditable &&
+  !selection.empty &&
+  (selection instanceof TextSelection || selection instanceof AllSelection) &&
+  !!doc.textBetween(selection.from, selection.to);
+
+function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
+  const toolbar = useRef<HTMLDivElement>(null);
+  const popper = useRef<{ update: () => Promise<unknown> }>(null);
+  const anchor = useMemo(
+    () => ({
+      contextElement: editor.view.dom,
+      getBoundingClientRect: () => {
+        const { from, to } = editor.state.selection;
+        return posToDOMRect(editor.view, from, to);
+      },
+    }),
+    [editor],
+  );
+  useEditorTransactionListener(editor, () => void popper.current?.update());
+  useEffect(() => {
+    const { dom } = editor.view;
+    const enterToolbar = (event: KeyboardEvent) => {
+      if (event.key !== 'F10' || !event.altKey) return;
+      event.preventDefault();
+      toolbar.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+    };
+    dom.addEventListener('keydown', enterToolbar);
+    return () => dom.removeEventListener('keydown', enterToolbar);
+  }, [editor]);
+  return (
+    <Popper
+      open
+      ref={toolbar}
+      popperRef={popper as PopperProps['popperRef']}
+      anchorEl={anchor}
+      placement="top-start"
+      popperOptions={popperOptions}
+      data-editor-tools
+      sx={{ zIndex: 2000 }}
+      onKeyDown={({ key }) => {
+        if (key === 'Escape') editor.commands.focus();
+      }}
+    >
+      <SelectionBubbleMenu editor={editor} {...menu} />
+    </Popper>
+  );
+}

@@ -1,0 +1,69 @@
+import ExpandLess from '@mui/icons-material/ExpandLess';
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import MoreVert from '@mui/icons-material/MoreVert';
+import Box from '@mui/material/Box';
+import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
+import { useTheme } from '@mui/material/styles';
+import Typography from '@mui/material/Typography';
+import type { ReactNodeViewProps } from '@tiptap/react';
+import { useTranslate } from 'react-admin';
+import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
+import { BlockOptionsMenu } from './BlockOptionsMenu';
+import { deleteBlock } from './block-actions';
+import { LoreIcon } from './icons';
+
+export function LoreAdditionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
+  const translate = useTranslate();
+  const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
+  const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
+  const select = () => window.alert('Lore entry selection is not implemented yet.');
+  return (
+    <BlockFrame borderColor={lighter} backgroundColor={main}>
+      <BlockHeader
+        isCollapsed={isCollapsed}
+        sx={{ cursor: 'default', '& button, & svg, & strong': { color: light } }}
+      >
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1 }}>
+          {editor.isEditable && <BlockDragHandle />}
+          <IconButton
+            size="small"
+            aria-expanded={!isCollapsed}
+            aria-label={translate('fancyEditor.loreAddition.addTo')}
+            onClick={toggleCollapse}
+          >
+            {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
+          </IconButton>
+          <LoreIcon fontSize="small" />
+          <Typography variant="button" component="strong" sx={{ fontWeight: 'bold' }}>
+            {translate('fancyEditor.loreAddition.addTo')} {node.attrs.field || 'DESCRIPTION'}
+          </Typography>
+        </Box>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+          <Typography variant="caption" color="text.secondary">
+            {translate('fancyEditor.loreAddition.noEntrySelected')}
+          </Typography>
+          <Button size="small" variant="outlined" onClick={select}>
+            {translate('fancyEditor.loreAddition.select', { context: 'action_command' })}
+          </Button>
+          <BlockOptionsMenu
+            items={[
+              {
+                id: 'delete',
+                label: 'Delete',
+                color: 'error.main',
+                action: () => deleteBlock(editor, getPos()),
+              },
+            ]}
+            trigger={
+              <IconButton size="small" aria-label="Delete">
+                <MoreVert fontSize="small" />
+              </IconButton>
+            }
+          />
+        </Box>
+      </BlockHeader>
+      <BlockContent isCollapsed={isCollapsed} />
+    </BlockFrame>
+  );
+}

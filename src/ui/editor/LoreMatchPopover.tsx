@@ -1,0 +1,202 @@
+import Box from '@mui/material/Box';
+import Chip from '@mui/material/Chip';
+import Paper from '@mui/material/Paper';
+import Popper, { type PopperProps } from '@mui/material/Popper';
+import Typography from '@mui/material/Typography';
+import type { Editor } from '@tiptap/core';
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { richTextToPlainText } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
+import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import {
+  elementRect,
+  isUsableRect,
+  placePopoverAvoiding,
+  type Rect,
+  rectAt,
+  visibleElementRect,
+} from './popover-placement';
+
+export type LoreEntryOfMatch = Pick<
+  LoreEntry,
+  'id' | 'name' | 'aliases' | 'aiVisibility' | 'updatedAt' | 'type' | 'description' | 'tags'
+>;
+
+interface LoreMatch {
+  entryId: string;
+  /** Where the highlight was when it was made, in decimal: with the entry they name the match. */
+  from: string | undefined;
+  to: string | undefined;
+}
+
+interface OpenLoreMatch extends LoreMatch {
+  entry: LoreEntryOfMatch;
+  anchorElement: Element;
+  anchorRect: Rect | null;
+}
+
+/** Opens the card of a lore entry for a click on its name, and closes it with the next press elsewhere. */
+export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
+  const [match, setMatch] = useState<OpenLoreMatch | null>(null);
+  const close = useCallback(() => setMatch(null), []);
+  useEffect(() => {
+    if (!match) return;
+    const closeElsewhere = ({ target }: Event) => {
+      const pressed = matchElementAt(target);
+      if (pressed !== match.anchorElement && !(pressed && isSameMatch(readMatch(pressed), match))) close();
+    };
+    document.addEventListener('mousedown', closeElsewhere);
+    return () => document.removeEventListener('mousedown', closeElsewhere);
+  }, [match, close]);
+  const openAt = ({ target }: MouseEvent) => {
+    const anchorElement = matchElementAt(target);
+    if (!anchorElement) return;
+    const clicked = readMatch(anchorElement);
+    const entry = loreEntries.find(({ id }) => id === clicked.entryId);
+    if (!entry) return;
+    if (match && isSameMatch(clicked, match)) close();
+    else setMatch({ ...clicked, entry, anchorElement, anchorRect: elementRect(anchorElement) });
+  };
+  return { match, openAt };
+}
+
+const matchElementAt = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>('.lore-match[data-lore-entry-id]') : null;
+
+const readMatch = ({ dataset }: HTMLElement): LoreMatch => ({
+  entryId: dataset.loreEntryId ?? '',
+  from: dataset.loreFrom,
+  to: dataset.loreTo,
+});
+
+const isSameMatch = (one: LoreMatch, other: LoreMatch) =>
+  one.entryId === other.entryId && one.from === other.from && one.to === other.to;
+
+interface LorePopoverProps {
+  editor: Editor;
+  match: OpenLoreMatch;
+}
+
+/** The card below the clicked name, clear of a popover of the writing checks that the same click has opened. */
+export function LorePopover({ editor, match }: LorePopoverProps) {
+  const popper = useRef<{ update: () => Promise<unknown> }>(null);
+  const size = useRef({ width: 320, height: 170 });
+  const anchor = useMemo(
+    () => ({
+      contextElement: editor.view.dom,
+      getBoundingClientRect: () => {
+        const { x, y, width, height } = referenceRect(editor, match, size);
+        return new DOMRect(x, y, width, height);
+      },
+    }),
+    [editor, match],
+  );
+  usePlacementPasses(() => void popper.current?.update());
+  return (
+    <Popper
+      open
+      popperRef={popper as PopperProps['popperRef']}
+      anchorEl={anchor}
+      placement="bottom-start"
+      sx={{ zIndex: 'tooltip', pointerEvents: 'none' }}
+    >
+      <LoreMatchPopover entry={match.entry} />
+    </Popper>
+  );
+}
+
+const findCard = () => document.querySelector('[data-testid="lore-match-popover"]');
+const findObstacle = () =>
+  document.querySelector('[data-testid="writing-check-popover-surface"]') ??
+  document.querySelector('[data-testid="writing-check-popover"]');
+
+function referenceRect(
+  editor: Editor,
+  match: OpenLoreMatch,
+  size: { current: { width: number; height: number } },
+) {
+  const anchorRect = anchorRectOf(editor, match);
+  const obstacleRect = visibleElementRect(findObstacle());
+  if (!anchorRect) return rectAt(0, 0, 0, 0);
+  if (!obstacleRect) return anchorRect;
+  const shown = visibleElementRect(findCard());
+  if (shown) size.current = { width: Math.max(1, shown.width), height: Math.max(1, shown.height) };
+  const { width, height } = size.current;
+  const popupRect = rectAt(anchorRect.left, anchorRect.bottom, width, height);
+  const viewport = { width: window.innerWidth, height: window.innerHeight };
+  return placePopoverAvoiding({ anchorRect, popupRect, obstacleRect, viewport });
+}
+
+/** A redraw of the text replaces the clicked element: then the same match is looked for, then any of its entry. */
+function anchorRectOf(
+  editor: Editor,
+  { entryId, from, to, anchorElement, anchorRect }: OpenLoreMatch,
+): Rect | null {
+  const ofEntry = `.lore-match[data-lore-entry-id="${CSS.escape(entryId)}"]`;
+  const candidates = [
+    anchorElement.isConnected ? anchorElement : null,
+    editor.view.dom.querySelector(`${ofEntry}[data-lore-from="${from}"][data-lore-to="${to}"]`),
+    editor.view.dom.querySelector(ofEntry),
+  ];
+  return candidates.map(elementRect).find(isUsableRect) ?? anchorRect;
+}
+
+const lastPass = 8;
+
+/** After anything that may move the card or the other popover, places the card again until both have settled. */
+function usePlacementPasses(place: () => void) {
+  const latest = useRef(place);
+  latest.current = place;
+  useEffect(() => {
+    let frame = 0;
+    const run = (pass: number) => {
+      frame = 0;
+      latest.current();
+      const isWaiting = !visibleElementRect(findObstacle()) || !visibleElementRect(findCard());
+      if (pass < (isWaiting ? 3 : lastPass)) frame = requestAnimationFrame(() => run(pass + 1));
+    };
+    const trigger = () => {
+      frame ||= requestAnimationFrame(() => run(0));
+    };
+    trigger();
+    const causes = ['resize', 'scroll', 'click'];
+    for (const cause of causes) window.addEventListener(cause, trigger, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      for (const cause of causes) window.removeEventListener(cause, trigger, true);
+    };
+  }, []);
+}
+
+export function LoreMatchPopover({ entry }: { entry: LoreEntryOfMatch }) {
+  const translate = useTranslate();
+  const TypeIcon = loreEntryTypeIcon(entry.type);
+  const description = richTextToPlainText(entry.description).replace(/[\r\n]+/g, ' ');
+  return (
+    <Paper
+      elevation={4}
+      data-testid="lore-match-popover"
+      sx={{ padding: 1.5, minWidth: 300, maxWidth: 320, minHeight: 70 }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <TypeIcon fontSize="large" />
+        <Typography variant="subtitle1" noWrap>
+          {entry.name || translate('lore.unnamedEntry')}
+        </Typography>
+      </Box>
+      {description && (
+        <Typography variant="body2" color="text.secondary" sx={{ fontStyle: 'italic', mt: 1 }}>
+          {description.slice(0, 120)}...
+        </Typography>
+      )}
+      {!!entry.tags?.length && (
+        <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 }}>
+          {entry.tags.slice(0, 5).map((tag) => (
+            <Chip key={tag} label={tag} size="small" />
+          ))}
+        </Box>
+      )}
+    </Paper>
+  );
+}

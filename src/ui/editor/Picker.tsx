@@ -1,0 +1,110 @@
+import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
+import ClickAwayListener from '@mui/material/ClickAwayListener';
+import Divider from '@mui/material/Divider';
+import ListItemIcon from '@mui/material/ListItemIcon';
+import MenuItem from '@mui/material/MenuItem';
+import MenuList from '@mui/material/MenuList';
+import Paper from '@mui/material/Paper';
+import Popper, { type PopperProps } from '@mui/material/Popper';
+import ToggleButton from '@mui/material/ToggleButton';
+import type { ChainedCommands, Editor } from '@tiptap/core';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+
+export type PickerRow =
+  | { id: string; type: 'divider' }
+  | {
+      id: string;
+      type?: undefined;
+      label: string;
+      icon?: ReactNode;
+      isSelected?: boolean;
+      isDisabled?: boolean;
+      /** What the choice does; the editor has the focus again by then. */
+      apply?: (chain: ChainedCommands) => ChainedCommands;
+    };
+
+interface PickerProps {
+  editor: Editor | null;
+  value: string;
+  label: string;
+  caption: ReactNode;
+  isSelected: boolean;
+  disabled?: boolean;
+  placement?: PopperProps['placement'];
+  rows: PickerRow[];
+}
+
+/** A toolbar button that shows a state of the text and opens a small menu to change it. */
+export function Picker({
+  editor,
+  value,
+  label,
+  caption,
+  isSelected,
+  disabled = false,
+  placement = 'bottom-start',
+  rows,
+}: PickerProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [opened, setOpened] = useState<'by mouse' | 'by keyboard' | null>(null);
+  const isOpen = !!opened && !disabled;
+  const close = () => setOpened(null);
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' && event.key !== 'Tab') return;
+    event.preventDefault();
+    event.stopPropagation();
+    close();
+    button.current?.focus();
+  };
+  return (
+    <ClickAwayListener onClickAway={close}>
+      <span>
+        <ToggleButton
+          ref={button}
+          size="small"
+          value={value}
+          aria-label={label}
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          selected={isSelected}
+          disabled={disabled}
+          onClick={({ detail }) => setOpened(isOpen ? null : detail ? 'by mouse' : 'by keyboard')}
+        >
+          {caption}
+          <ArrowDropDown fontSize="small" sx={{ mx: -0.5 }} />
+        </ToggleButton>
+        <Popper
+          open={isOpen}
+          anchorEl={button.current}
+          placement={placement}
+          sx={{ zIndex: 1301 }}
+          // The selection in the text stays while the mouse chooses.
+          onMouseDown={(event) => event.preventDefault()}
+        >
+          <Paper elevation={8} sx={{ my: 0.5 }}>
+            <MenuList dense autoFocusItem={opened === 'by keyboard'} onKeyDown={closeByKey}>
+              {rows.map((row) =>
+                row.type === 'divider' ? (
+                  <Divider key={row.id} />
+                ) : (
+                  <MenuItem
+                    key={row.id}
+                    selected={row.isSelected}
+                    disabled={row.isDisabled}
+                    onClick={() => {
+                      if (editor && row.apply) row.apply(editor.chain().focus()).run();
+                      close();
+                    }}
+                  >
+                    {row.icon && <ListItemIcon>{row.icon}</ListItemIcon>}
+                    {row.label}
+                  </MenuItem>
+                ),
+              )}
+            </MenuList>
+          </Paper>
+        </Popper>
+      </span>
+    </ClickAwayListener>
+  );
+}

@@ -1,0 +1,122 @@
+import List from '@mui/material/List';
+import ListItemButton from '@mui/material/ListItemButton';
+import ListItemIcon from '@mui/material/ListItemIcon';
+import ListItemText from '@mui/material/ListItemText';
+import ListSubheader from '@mui/material/ListSubheader';
+import Paper from '@mui/material/Paper';
+import Popper, { type PopperProps } from '@mui/material/Popper';
+import type { Editor } from '@tiptap/core';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { runSlashCommand, type SlashTrigger, slashCommandKey } from './slash-command';
+import { offeredCommands, type SlashCommandGroup, type SlashCommandItem } from './slash-command-groups';
+import { useEditorTransactionListener } from './transactions';
+
+const spaceBelow = 40;
+
+const popperOptions: PopperProps['popperOptions'] = {
+  strategy: 'fixed',
+  modifiers: [
+    { name: 'offset', options: { offset: [16, 8] } },
+    { name: 'flip', enabled: false },
+  ],
+};
+
+/** The menu of block commands below a typed "/". */
+export function SlashMenu({ editor }: { editor: Editor }) {
+  const [trigger, setTrigger] = useState(() => slashCommandKey.getState(editor.state) ?? null);
+  useEditorTransactionListener(editor, () => setTrigger(slashCommandKey.getState(editor.state) ?? null));
+  const [dismissed, setDismissed] = useState<SlashTrigger | null>(null);
+  if (!trigger || trigger === dismissed) return null;
+  return <OpenMenu editor={editor} trigger={trigger} onDismiss={() => setDismissed(trigger)} />;
+}
+
+interface OpenMenuProps {
+  editor: Editor;
+  trigger: SlashTrigger;
+  onDismiss: () => void;
+}
+
+function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
+  const groups = useMemo(() => offeredCommands(editor, trigger.query), [editor, trigger.query]);
+  const items = groups.flatMap((group) => group.commands);
+  const [selected, setSelected] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first item again
+  useEffect(() => setSelected(0), [trigger.query]);
+  const run = (item: SlashCommandItem) => runSlashCommand(editor, trigger, item.action);
+
+  useEffect(() => {
+    const { slashCommand } = editor.storage;
+    slashCommand.onKeyDown = ({ key }) => {
+      if (key === 'Escape') onDismiss();
+      else if (!items.length) return false;
+      else if (key === 'ArrowDown') setSelected((selected + 1) % items.length);
+      else if (key === 'ArrowUp') setSelected((selected + items.length - 1) % items.length);
+      else if (key === 'Enter') run(items[selected] ?? items[0]!);
+      else return false;
+      return true;
+    };
+    return () => {
+      slashCommand.onKeyDown = null;
+    };
+  });
+
+  const menu = useRef<HTMLDivElement>(null);
+  const anchor = useMemo(
+    () => ({
+      contextElement: editor.view.dom,
+      getBoundingClientRect: () => menuAnchor(editor, trigger.from, menu.current?.offsetHeight ?? 0),
+    }),
+    [editor, trigger.from],
+  );
+  return (
+    <Popper
+      open={items.length > 0}
+      anchorEl={anchor}
+      placement="bottom-start"
+      popperOptions={popperOptions}
+      data-editor-tools
+      sx={{ zIndex: 'tooltip', maxWidth: '16rem' }}
+    >
+      <Paper
+        ref={menu}
+        elevation={8}
+        className="slash-command"
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        <MenuList items={groups} selected={items[selected]} command={run} />
+      </Paper>
+    </Popper>
+  );
+}
+
+/** The text of the trigger, moved up so far that the whole menu fits below it. */
+function menuAnchor(editor: Editor, position: number, menuHeight: number): DOMRect {
+  const { top, bottom, left } = editor.view.coordsAtPos(position);
+  const excess = Math.max(0, top + menuHeight + spaceBelow - window.innerHeight);
+  return new DOMRect(left, top - excess, 0, bottom - top);
+}
+
+interface MenuListProps {
+  items: SlashCommandGroup[];
+  selected: SlashCommandItem | undefined;
+  command: (item: SlashCommandItem) => void;
+}
+
+export const MenuList = ({ items, selected, command }: MenuListProps) =>
+  items.map((group) => (
+    <List
+      key={group.name}
+      dense
+      sx={{ maxWidth: 360, minWidth: '13rem' }}
+      subheader={<ListSubheader sx={{ lineHeight: 2.2, background: 'none' }}>{group.title}</ListSubheader>}
+    >
+      {group.commands.map((item) => (
+        <ListItemButton key={item.name} selected={item === selected} onClick={() => command(item)}>
+          <ListItemIcon sx={{ minWidth: 36 }}>
+            <item.icon fontSize="small" />
+          </ListItemIcon>
+          <ListItemText>{item.label}</ListItemText>
+        </ListItemButton>
+      ))}
+    </List>
+  ));

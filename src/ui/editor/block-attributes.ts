@@ -1,0 +1,35 @@
+import type { Attribute } from '@tiptap/core';
+
+/**
+ * Attributes of the editor's own blocks, as they are written to HTML and read back. A block that is copied, cut or
+ * dragged travels as HTML and must come back whole.
+ */
+export const flagAttribute = (name: string, attribute: string): Partial<Attribute> => ({
+  default: false,
+  parseHTML: (element) => element.hasAttribute(attribute),
+  renderHTML: ({ [name]: value }) => (value === true ? { [attribute]: '' } : {}),
+});
+
+export const textAttribute = (
+  name: string,
+  attribute: string,
+  initial: string | null,
+): Partial<Attribute> => ({
+  default: initial,
+  parseHTML: (element) => element.getAttribute(attribute) ?? initial,
+  renderHTML: ({ [name]: value }) => (typeof value === 'string' ? { [attribute]: value } : {}),
+});
+
+export const jsonAttribute = (name: string, attribute: string): Partial<Attribute> => ({
+  default: null,
+  parseHTML: (element) => parse(element.getAttribute(attribute)),
+  renderHTML: ({ [name]: value }) => (value == null ? {} : { [attribute]: JSON.stringify(value) }),
+});
+
+function parse(text: string | null): unknown {
+  try {
+    return text === null ? null : JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,185 @@
+import { Extension } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import { generateId } from './generate-id';
+import { type DocumentRange, mergeRanges } from './transactions';
+
+/**
+ * Gives every block a text id that is its own within the document, so that a reading position, a link or a beat
+ * can be found again. Typing costs a look at the changed range; only a change that may bring ids from elsewhere
+ * (a paste, a drop, a copied block) has the whole document looked through for repeated ones.
+ */
+export const DEFAULT_BLOCK_ID_TYPES = [
+  'paragraph',
+  'heading',
+  'blockquote',
+  'bulletList',
+  'orderedList',
+  'listItem',
+  'codeBlock',
+  'horizontalRule',
+  'collapsible',
+  'beat',
+  'loreAddition',
+];
+
+export const idTransaction = '__uniqueIDTransaction';
+
+export interface BlockIdOptions {
+  attributeName: string;
+  /** The node types that get ids; empty means the usual blocks. */
+  types: string[];
+  generateID: () => string;
+}
+
+interface BlockIdStorage {
+  targetTypes: string[];
+}
+
+interface Assignment {
+  state: EditorState;
+  attributeName: string;
+  targetTypes: string[];
+  generateID: () => string;
+}
+
+export function resolveBlockIdTypes(
+  options: Pick<BlockIdOptions, 'types'>,
+  storage: BlockIdStorage,
+): string[] {
+  if (!storage.targetTypes.length) {
+    storage.targetTypes = [...new Set(options.types.length ? options.types : DEFAULT_BLOCK_ID_TYPES)];
+  }
+  return storage.targetTypes;
+}
+
+const isText = (id: unknown): id is string => typeof id === 'string' && id.trim() !== '';
+
+function freshId(generateID: () => string, taken: Set<string>): string {
+  let id = generateID();
+  while (taken.has(id)) id = generateID();
+  taken.add(id);
+  return id;
+}
+
+/** The whole document: of two blocks with one id, the earlier keeps it. */
+export function assignBlockIds({
+  state,
+  attributeName,
+  targetTypes,
+  generateID,
+}: Assignment): Transaction | undefined {
+  const taken = new Set<string>();
+  const transaction = state.tr;
+  state.doc.descendants((node, position) => {
+    if (node.isInline) return false;
+    if (!targetTypes.includes(node.type.name)) return;
+    const id = node.attrs[attributeName];
+    if (typeof id === 'string' && id !== '' && !taken.has(id)) taken.add(id);
+    else transaction.setNodeAttribute(position, attributeName, freshId(generateID, taken));
+  });
+  return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
+}
+
+/** Only the blocks in the changed range that have no id yet. */
+export function assignIdsInChangedRanges({
+  oldState,
+  newState,
+  attributeName,
+  targetTypes,
+  generateID,
+}: Omit<Assignment, 'state'> & { oldState: EditorState; newState: EditorState }): Transaction | undefined {
+  const taken = new Set<string>();
+  const transaction = newState.tr;
+  for (const { from, to } of mergeRanges(changedDocumentRanges(oldState.doc, newState.doc))) {
+    newState.doc.nodesBetween(from, to, (node, position) => {
+      if (node.isInline) return false;
+      if (targetTypes.includes(node.type.name) && !isText(node.attrs[attributeName])) {
+        transaction.setNodeAttribute(position, attributeName, freshId(generateID, taken));
+      }
+    });
+  }
+  return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
+}
+
+export function changedDocumentRanges(before: Node, after: Node): DocumentRange[] {
+  const start = before.content.findDiffStart(after.content);
+  if (start === null) return [];
+  const { size } = after.content;
+  const from = Math.min(start, size);
+  const end = before.content.findDiffEnd(after.content)?.b ?? 0;
+  const to = Math.min(Math.max(from + 1, end), size);
+  return from < to ? [{ from, to }] : [];
+}
+
+export function bringsIdentifiedBlocks(
+  transactions: readonly Transaction[],
+  targetTypes: string[],
+  attributeName: string,
+): boolean {
+  return transactions.some((transaction) => {
+    if (!transaction.docChanged) return false;
+    if (['paste', 'drop'].includes(transaction.getMeta('uiEvent'))) return true;
+    return transaction.steps.some((step) => {
+      const { slice } = step as { slice?: { content: Node['content'] } };
+      let found = false;
+      slice?.content.descendants((node) => {
+        found ||= targetTypes.includes(node.type.name) && isText(node.attrs[attributeName]);
+        return !found && !node.isTextblock;
+      });
+      return found;
+    });
+  });
+}
+
+export const UniqueID = Extension.create<BlockIdOptions, BlockIdStorage>({
+  name: 'uniqueID',
+
+  addOptions: () => ({ attributeName: 'id', types: [], generateID: generateId }),
+
+  addStorage: () => ({ targetTypes: [] }),
+
+  addGlobalAttributes() {
+    const { attributeName } = this.options;
+    return [
+      {
+        types: resolveBlockIdTypes(this.options, this.storage),
+        attributes: {
+          [attributeName]: {
+            default: null,
+            // The first half of a split block keeps the id; the second gets its own.
+            keepOnSplit: false,
+            parseHTML: (element) => element.getAttribute('data-id') ?? element.getAttribute('id'),
+            renderHTML: ({ [attributeName]: id }) => (id ? { 'data-id': id } : {}),
+          },
+        },
+      },
+    ];
+  },
+
+  onCreate() {
+    const { attributeName, generateID } = this.options;
+    const { state, view } = this.editor;
+    const targetTypes = resolveBlockIdTypes(this.options, this.storage);
+    const transaction = assignBlockIds({ state, attributeName, targetTypes, generateID });
+    if (transaction) view.dispatch(transaction.setMeta('addToHistory', false));
+  },
+
+  addProseMirrorPlugins() {
+    const { attributeName, generateID } = this.options;
+    const targetTypes = resolveBlockIdTypes(this.options, this.storage);
+    const settings = { attributeName, targetTypes, generateID };
+    return [
+      new Plugin({
+        key: new PluginKey('uniqueID'),
+        appendTransaction(transactions, oldState, newState) {
+          if (transactions.some((transaction) => transaction.getMeta(idTransaction))) return null;
+          if (!transactions.some((transaction) => transaction.docChanged)) return null;
+          return bringsIdentifiedBlocks(transactions, targetTypes, attributeName)
+            ? assignBlockIds({ state: newState, ...settings })
+            : assignIdsInChangedRanges({ oldState, newState, ...settings });
+        },
+      }),
+    ];
+  },
+});

@@ -1,0 +1,83 @@
+import type { Editor } from '@tiptap/core';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEditorTransactionListener } from './transactions';
+
+/** Where the handle stands: the top left corner of its block, within the editor's surface. */
+interface Place {
+  top: number;
+  left: number;
+}
+
+/**
+ * Finds the top-level block beside which the handle stands, and follows it while the document changes. The block stays
+ * known after the pointer has left, so that a menu opened there still acts on it.
+ */
+export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
+  const [place, setPlace] = useState<Place | null>(null);
+  const position = useRef(-1);
+  const shown = useRef<Element | null>(null);
+
+  const hide = useCallback(() => {
+    shown.current = null;
+    setPlace(null);
+  }, []);
+
+  const show = useCallback(
+    (block: Element | null | undefined) => {
+      if (!block || block === shown.current || !editor.isEditable) return;
+      const surface = editor.view.dom.parentElement!.getBoundingClientRect();
+      const { top, left } = block.getBoundingClientRect();
+      shown.current = block;
+      position.current = positionOf(editor, block);
+      setPlace({ top: top - surface.top, left: left - surface.left });
+    },
+    [editor],
+  );
+
+  useEffect(() => {
+    const { dom } = editor.view;
+    const surface = dom.parentElement!;
+    if (isHeld) return;
+    const follow = ({ clientX, clientY, target }: MouseEvent) => {
+      if (target === dom || dom.contains(target as Node)) show(blockAt(dom, clientX, clientY));
+    };
+    surface.addEventListener('mousemove', follow);
+    surface.addEventListener('mouseleave', hide);
+    dom.addEventListener('keydown', hide);
+    return () => {
+      surface.removeEventListener('mousemove', follow);
+      surface.removeEventListener('mouseleave', hide);
+      dom.removeEventListener('keydown', hide);
+    };
+  }, [editor, isHeld, show, hide]);
+
+  useEditorTransactionListener(editor, ({ transaction, appendedTransactions }) => {
+    if (position.current < 0 || !transaction.docChanged) return;
+    for (const { mapping } of [transaction, ...appendedTransactions]) {
+      const mapped = mapping.mapResult(Math.max(position.current, 0));
+      position.current = mapped.deletedAfter ? -1 : mapped.pos;
+    }
+  });
+
+  const showAtCaret = () => {
+    const { $from } = editor.state.selection;
+    const block = editor.view.nodeDOM($from.depth ? $from.before(1) : $from.pos);
+    if (block instanceof Element) show(block);
+  };
+
+  return { place, position: () => position.current, showAtCaret, hide };
+}
+
+/** In the margins beside the text the block of the same height counts. */
+function blockAt(dom: Element, x: number, y: number): Element | undefined {
+  const { left, right } = (dom.firstElementChild ?? dom).getBoundingClientRect();
+  const hit = document.elementFromPoint(Math.min(Math.max(x, left + 1), right - 1), y);
+  let block = hit;
+  while (block && block.parentElement !== dom) block = block.parentElement;
+  return block ?? undefined;
+}
+
+function positionOf({ state, view }: Editor, block: Element): number {
+  const inside = state.doc.resolve(view.posAtDOM(block, 0));
+  return inside.depth ? inside.before(1) : inside.pos;
+}

@@ -1,0 +1,87 @@
+import { mergeAttributes, Node } from '@tiptap/core';
+import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model';
+import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
+import { DEFAULT_LABEL_COLOR } from '#shared/records/labels';
+import { flagAttribute, textAttribute } from './block-attributes';
+import { blockView } from './block-view';
+import { CollapsibleSectionView } from './CollapsibleSectionView';
+
+/** A named, coloured section that the writer can fold away, hide from the AI or leave out of the word count. */
+export const Collapsible = Node.create({
+  name: 'collapsible',
+  group: 'block',
+  content: 'block+',
+  defining: true,
+  draggable: true,
+
+  addAttributes: () => ({
+    collapsed: flagAttribute('collapsed', 'data-collapsed'),
+    title: textAttribute('title', 'data-title', 'Untitled Section'),
+    hideFromAi: flagAttribute('hideFromAi', 'data-hide-from-ai'),
+    excludeFromWordCount: flagAttribute('excludeFromWordCount', 'data-exclude-from-word-count'),
+    color: textAttribute('color', 'data-color', DEFAULT_LABEL_COLOR),
+  }),
+
+  parseHTML: () => [{ tag: 'div[data-type="collapsible"]' }],
+
+  renderHTML: ({ HTMLAttributes }) => [
+    'div',
+    mergeAttributes(HTMLAttributes, { 'data-type': 'collapsible' }),
+    0,
+  ],
+
+  addNodeView: () => blockView(CollapsibleSectionView),
+
+  addProseMirrorPlugins() {
+    return [
+      new Plugin({
+        key: new PluginKey('collapsible:paste'),
+        props: {
+          transformPasted: (slice, { state }) => (isInSection(state) ? withoutSections(slice) : slice),
+        },
+      }),
+    ];
+  },
+});
+
+const isSection = (node: ProseMirrorNode) => node.type.name === 'collapsible';
+
+function isInSection({ selection: { $from } }: EditorState): boolean {
+  for (let depth = $from.depth; depth > 0; depth--) if (isSection($from.node(depth))) return true;
+  return false;
+}
+
+/** Pasting never puts a section into a section: the pasted one hands over its blocks. */
+export function withoutSections(slice: Slice): Slice {
+  const content = unwrapSections(slice.content);
+  if (content === slice.content) return slice;
+  return new Slice(content, openDepth(slice, content, 'start'), openDepth(slice, content, 'end'));
+}
+
+function unwrapSections(fragment: Fragment): Fragment {
+  const nodes = fragment.content.flatMap((node) => {
+    const inner = unwrapSections(node.content);
+    return isSection(node) ? inner.content : [node.copy(inner)];
+  });
+  const isSame =
+    nodes.length === fragment.childCount && nodes.every((node, index) => node === fragment.child(index));
+  return isSame ? fragment : Fragment.from(nodes);
+}
+
+/** A slice that was open inside a section is open one level less without it. */
+function openDepth(
+  { content, openStart, openEnd }: Slice,
+  unwrapped: Fragment,
+  side: 'start' | 'end',
+): number {
+  const edge = (fragment: Fragment) => (side === 'start' ? fragment.firstChild : fragment.lastChild);
+  let open = side === 'start' ? openStart : openEnd;
+  let node = edge(content);
+  for (let depth = open; depth > 0 && node; depth--) {
+    if (isSection(node)) open--;
+    node = edge(node.content);
+  }
+  let possible = 0;
+  for (let inner = edge(unwrapped); inner && !inner.isLeaf; inner = edge(inner.content)) possible++;
+  return Math.min(open, possible);
+}

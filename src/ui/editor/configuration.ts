@@ -1,0 +1,34 @@
+import type { Editor } from '@tiptap/core';
+import type { PluginKey } from '@tiptap/pm/state';
+import { useLayoutEffect, useRef } from 'react';
+import { markPassiveUiSync } from './transactions';
+
+/**
+ * Hands outside information to an extension as transaction metadata, and only when it really changed. `list` is one
+ * object for all editors that show the same information, so it is written out once for all of them.
+ */
+export function useConfiguration<Item extends object>(
+  editor: Editor,
+  plugin: PluginKey,
+  member: string,
+  list: readonly Item[],
+  fields: readonly (keyof Item)[],
+) {
+  const pushed = useRef('[]');
+  useLayoutEffect(() => {
+    const key = keyOf(list, fields);
+    if (key === pushed.current || !editor.isEditable) return;
+    pushed.current = key;
+    editor.view.dispatch(markPassiveUiSync(editor.state.tr.setMeta(plugin, { [member]: list })));
+  });
+}
+
+const keys = new WeakMap<object, string>();
+
+function keyOf<Item extends object>(list: readonly Item[], fields: readonly (keyof Item)[]): string {
+  const known = keys.get(list);
+  if (known) return known;
+  const key = JSON.stringify(list.map((item) => fields.map((field) => item[field] ?? null)));
+  keys.set(list, key);
+  return key;
+}

@@ -1,0 +1,99 @@
+import type { Extensions } from '@tiptap/core';
+import Highlight from '@tiptap/extension-highlight';
+import TextAlign from '@tiptap/extension-text-align';
+import type { ReactNodeViewProps } from '@tiptap/react';
+import StarterKit from '@tiptap/starter-kit';
+import type { ComponentType } from 'react';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { AiInteraction } from './ai-interaction';
+import { Beat } from './beat';
+import { UniqueID } from './block-ids';
+import { Collapsible } from './collapsible';
+import { KeptSelection } from './kept-selection';
+import { LoreAddition } from './lore-addition';
+import { LoreHighlight } from './lore-highlight';
+import { PastedHtml } from './pasted-html';
+import { Placeholder } from './placeholder';
+import { SearchHighlight } from './search-highlight';
+import { SelectAllCycle } from './select-all-cycle';
+import { SlashCommand } from './slash-command';
+import { StyleAutocorrect } from './style-autocorrect';
+import { TransactionTrace } from './transaction-trace';
+import { WayOut } from './way-out';
+
+export interface EditorExtensionOptions {
+  sceneId?: string | null;
+  enableSceneBeats?: boolean;
+  /** Draws beats in place of the plain view. */
+  beatView?: ComponentType<ReactNodeViewProps>;
+  getSpellcheckSettings?: () => SpellcheckSettings | null;
+  enablePasteAutocorrect?: boolean;
+  ui?: { placeholder?: string };
+}
+
+const highlightNames = ['yellow', 'red', 'purple', 'blue', 'green'];
+
+/** Highlights keep the name of a colour, never a colour value; a foreign one becomes a yellow one. */
+const NamedHighlight = Highlight.extend({
+  addAttributes: () => ({
+    color: {
+      default: 'yellow',
+      parseHTML: (element) => {
+        const color = element.getAttribute('data-color');
+        return color && highlightNames.includes(color) ? color : 'yellow';
+      },
+      renderHTML: ({ color }) => ({ 'data-color': color }),
+    },
+  }),
+}).configure({ multicolor: true });
+
+/** These have no options that differ between editors, so all of them share one set. */
+const blocksAndMarks = StarterKit.configure({
+  code: false,
+  codeBlock: false,
+  link: false,
+  trailingNode: false,
+  dropcursor: { color: '#90caf9', width: 5 },
+  heading: { levels: [1, 2, 3, 4, 5, 6] },
+});
+const StoredAlignment = TextAlign.extend({ addKeyboardShortcuts: () => ({}) }).configure({
+  types: ['heading', 'paragraph'],
+});
+
+/**
+ * The extensions of one editor, and with them the nodes and marks of every stored document. Of two that want the same
+ * key, paste or transaction, the later in the list is asked first unless a priority says otherwise.
+ */
+export function buildEditorExtensions({
+  sceneId = null,
+  enableSceneBeats = true,
+  beatView,
+  getSpellcheckSettings = () => null,
+  enablePasteAutocorrect = false,
+  ui,
+}: EditorExtensionOptions): Extensions {
+  return [
+    TransactionTrace,
+    UniqueID,
+    ...(enableSceneBeats ? [Beat.configure({ sceneId, ...(beatView && { view: beatView }) })] : []),
+    SelectAllCycle.configure({ sceneId }),
+    AiInteraction,
+    KeptSelection,
+    LoreHighlight,
+    SearchHighlight,
+    StyleAutocorrect.configure({
+      getSettings: getSpellcheckSettings,
+      disabledInNodeTypes: enableSceneBeats ? ['beat'] : [],
+      enablePasteAutocorrect,
+    }),
+    blocksAndMarks,
+    NamedHighlight,
+    StoredAlignment,
+    PastedHtml,
+    Placeholder.configure({ text: ui?.placeholder ?? "Write something or type '/' for commands..." }),
+    WayOut,
+    SlashCommand,
+    Collapsible,
+    LoreAddition,
+  ];
+}

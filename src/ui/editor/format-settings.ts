@@ -1,0 +1,17 @@
+import { createContext, useContext } from 'react';
+import type { NovelFormatSettings } from '#shared/records/preferences';
+
+export interface FormatSettings {
+  settings: NovelFormatSettings;
+  updateSettings: (changes: NovelFormatSettings) => void;
+  resetSettings: () => void;
+}
+
+/** The open novel's typography. Every rich text of the novel is drawn with it, notes and lore included. */
+export const FormatSettingsContext = createContext<FormatSettings | null>(null);
+
+export function useFormatSettings(): FormatSettings {
+  const formatSettings = useContext(FormatSettingsContext);
+  if (!formatSettings) throw new Error('useFormatSettings must be used within a FormatSettingsProvider');
+  return formatSettings;
+}

@@ -1,0 +1,46 @@
+import { Extension } from '@tiptap/core';
+import { Plugin, PluginKey } from '@tiptap/pm/state';
+
+/** Text from word processors and from the web arrives as prose: lists as lists, no leftovers of its old page. */
+export const PastedHtml = Extension.create({
+  name: 'pastedHtml',
+
+  addProseMirrorPlugins: () => [
+    new Plugin({ key: new PluginKey('pastedHtml'), props: { transformPastedHTML: cleanPastedHtml } }),
+  ],
+});
+
+export function cleanPastedHtml(html: string): string {
+  // What an editor of this program copied is whole already.
+  if (html.includes('data-pm-slice')) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const leftover of body.querySelectorAll(
+    'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline, :not(p, li, div, h1, h2, h3) > br:only-child',
+  )) {
+    leftover.remove();
+  }
+  listsFromParagraphs(body);
+  for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
+  for (const paragraph of body.querySelectorAll('p')) {
+    if (!paragraph.textContent?.trim()) paragraph.replaceChildren();
+  }
+  return body.innerHTML;
+}
+
+/** Word writes a list as paragraphs, each with its bullet or number in front. */
+function listsFromParagraphs(body: HTMLElement) {
+  for (const paragraph of body.querySelectorAll<HTMLElement>('p[style*="mso-list"]')) {
+    const marker = [...paragraph.querySelectorAll('span')].find((span) =>
+      span.getAttribute('style')?.includes('mso-list:Ignore'),
+    );
+    const tag = /^\s*\(?[\p{L}\d]+[.)]/u.test(marker?.textContent ?? '') ? 'ol' : 'ul';
+    marker?.remove();
+    const previous = paragraph.previousElementSibling;
+    const list = previous?.matches(`${tag}[data-pasted]`) ? previous : document.createElement(tag);
+    list.setAttribute('data-pasted', '');
+    if (list !== previous) paragraph.before(list);
+    const item = document.createElement('li');
+    list.append(item);
+    item.append(paragraph);
+  }
+}

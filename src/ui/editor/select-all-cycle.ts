@@ -1,0 +1,75 @@
+import { Extension } from '@tiptap/core';
+import type { Node, ResolvedPos } from '@tiptap/pm/model';
+import { AllSelection, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
+import { announce, listen } from '../shell/window-events';
+import type { DocumentRange } from './transactions';
+
+interface SelectAllCycleOptions {
+  sceneId: string | null;
+}
+
+/** Selects a beat's text first and the whole document second, and lets one editor of the page show a selection. */
+export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
+  name: 'selectAllCycle',
+
+  addOptions: () => ({ sceneId: null }),
+
+  addKeyboardShortcuts() {
+    return {
+      'Mod-a': ({ editor }) => {
+        const { doc, selection, tr } = editor.state;
+        const { from, to } = selection;
+        const beat = beatTextAround(selection.$from);
+        if (beat && (from > beat.from || to < beat.to)) {
+          editor.view.dispatch(tr.setSelection(TextSelection.create(doc, beat.from, beat.to)));
+          return true;
+        }
+        if (selection instanceof AllSelection || (from === 0 && to === doc.content.size)) return false;
+        editor.view.dispatch(tr.setSelection(new AllSelection(doc)));
+        return true;
+      },
+    };
+  },
+
+  addProseMirrorPlugins() {
+    const { sceneId } = this.options;
+    const claimSelection = () => {
+      announce('tamberlyn:clearSceneSelections', { sourceSceneId: sceneId });
+      return false;
+    };
+    return [
+      new Plugin({
+        key: new PluginKey('selectAllCycle:clearSelectionSync'),
+        props: { handleDOMEvents: { focus: claimSelection, mousedown: claimSelection } },
+        view: (view) => ({
+          destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
+            if (sceneId && sourceSceneId === sceneId) return;
+            const start = Selection.atStart(view.state.doc);
+            if (!view.state.selection.eq(start)) view.dispatch(view.state.tr.setSelection(start));
+          }),
+        }),
+      }),
+    ];
+  },
+});
+
+/** From the first to the last text of the beat that holds the position. */
+function beatTextAround(position: ResolvedPos): DocumentRange | undefined {
+  for (let depth = position.depth; depth > 0; depth--) {
+    if (position.node(depth).type.name === 'beat') {
+      return textRange(position.node(depth), position.start(depth));
+    }
+  }
+}
+
+function textRange(block: Node, start: number): DocumentRange | undefined {
+  let range: DocumentRange | undefined;
+  block.descendants((node, offset) => {
+    if (!node.isTextblock) return;
+    const from = start + offset + 1;
+    const to = from + node.content.size;
+    range = range ? { from: range.from, to } : { from, to };
+    return false;
+  });
+  return range;
+}

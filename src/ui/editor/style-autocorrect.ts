@@ -1,0 +1,104 @@
+import { Extension } from '@tiptap/core';
+import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model';
+import { Plugin, PluginKey } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import {
+  applySmartPunctuation,
+  buildTypographyConfig,
+  smartPunctuationForTypedChar,
+  type TypographyConfig,
+} from './smart-punctuation';
+
+export interface StyleAutocorrectOptions {
+  /** Asked at every typed character and every paste, so that changed settings count at once. */
+  getSettings: () => SpellcheckSettings | null;
+  disabledInNodeTypes: string[];
+  enablePasteAutocorrect: boolean;
+}
+
+/** Typed and pasted punctuation follows the novel's typography. */
+export const StyleAutocorrect = Extension.create<StyleAutocorrectOptions>({
+  name: 'styleAutocorrect',
+
+  addOptions: () => ({ getSettings: () => null, disabledInNodeTypes: [], enablePasteAutocorrect: false }),
+
+  addProseMirrorPlugins() {
+    const { getSettings, disabledInNodeTypes, enablePasteAutocorrect } = this.options;
+    const isDisabledAt = (position: ResolvedPos) =>
+      Array.from({ length: position.depth + 1 }, (_, depth) => position.node(depth).type.name).some((name) =>
+        disabledInNodeTypes.includes(name),
+      );
+    return [
+      new Plugin({
+        key: new PluginKey('styleAutocorrect'),
+        props: {
+          handleTextInput(view, from, to, text) {
+            const settings = getSettings();
+            if (!settings || isDisabledAt(view.state.doc.resolve(from))) return false;
+            return correctTypedText(view, from, to, text, buildTypographyConfig(settings, 'typedInput'));
+          },
+          transformPasted(slice, view) {
+            const settings = enablePasteAutocorrect ? getSettings() : null;
+            if (!settings || isDisabledAt(view.state.selection.$from)) return slice;
+            return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'));
+          },
+        },
+      }),
+    ];
+  },
+});
+
+function correctTypedText(
+  view: EditorView,
+  from: number,
+  to: number,
+  typedText: string,
+  config: TypographyConfig,
+): boolean {
+  const { state } = view;
+  const start = state.doc.resolve(from);
+  const end = state.doc.resolve(to);
+  const before = start.parent.textBetween(Math.max(start.parentOffset - 2, 0), start.parentOffset, '', ' ');
+  const after = end.parent.textBetween(
+    end.parentOffset,
+    Math.min(end.parentOffset + 1, end.parent.content.size),
+    '',
+    ' ',
+  );
+  const corrected = smartPunctuationForTypedChar({
+    typedText,
+    previousCharacter: before.at(-1),
+    previousPreviousCharacter: before.at(-2),
+    nextCharacter: after[0],
+    config,
+  });
+  if (corrected === null || corrected === typedText) return false;
+  const replacesApostrophe = corrected.length > typedText.length;
+  view.dispatch(state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to).scrollIntoView());
+  return true;
+}
+
+/** Every text sees its neighbours in the same block, so that a quote after italic text closes. */
+export function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
+  const content = smartenFragment(slice.content, config);
+  return content === slice.content ? slice : new Slice(content, slice.openStart, slice.openEnd);
+}
+
+function smartenFragment(fragment: Fragment, config: TypographyConfig): Fragment {
+  const nodes: Node[] = [];
+  let changed = false;
+  fragment.forEach((node, _offset, index) => {
+    const smart = node.isText
+      ? smartenTextNode(node, config, nodes.at(-1)?.text?.at(-1), fragment.maybeChild(index + 1)?.text?.[0])
+      : node.copy(smartenFragment(node.content, config));
+    changed ||= smart !== node;
+    nodes.push(smart);
+  });
+  return changed ? Fragment.from(nodes) : fragment;
+}
+
+function smartenTextNode(node: Node, config: TypographyConfig, before?: string, after?: string): Node {
+  const text = applySmartPunctuation(node.text!, config, { before, after });
+  return text === node.text ? node : node.type.schema.text(text, node.marks);
+}

@@ -1,0 +1,114 @@
+import { Extension } from '@tiptap/core';
+import type { Transaction } from '@tiptap/pm/state';
+
+/**
+ * Writes every transaction of every editor to the console while it is switched on: by `?editorTrace=1` in the
+ * page's address, or for longer by `tamberlynEditorTrace.enable()` in the console.
+ */
+const storageKey = 'tamberlyn:editor-transaction-trace';
+
+export interface TraceState {
+  enabled: boolean;
+  source: 'query' | 'storage' | 'env' | 'default';
+}
+
+const switchValues: Record<string, boolean> = {
+  '1': true,
+  true: true,
+  on: true,
+  yes: true,
+  '0': false,
+  false: false,
+  off: false,
+  no: false,
+};
+
+const decide = (value: unknown) =>
+  switchValues[
+    String(value ?? '')
+      .trim()
+      .toLowerCase()
+  ];
+
+function readStorage(): string | null {
+  try {
+    return localStorage.getItem(storageKey);
+  } catch {
+    return null;
+  }
+}
+
+export function readTraceState(): TraceState {
+  const { search, hash } = window.location;
+  const query = new URLSearchParams(search).get('editorTrace') ?? hashParameter(hash);
+  const sources = { query, storage: readStorage(), env: import.meta.env.EDITOR_TRANSACTION_TRACE ?? '0' };
+  for (const [source, value] of Object.entries(sources)) {
+    const enabled = decide(value);
+    if (enabled !== undefined) return { enabled, source: source as TraceState['source'] };
+  }
+  return { enabled: false, source: 'default' };
+}
+
+/** The pages' routes stand in the address after the hash, and with them most query parameters. */
+const hashParameter = (hash: string) =>
+  hash.includes('?') ? new URLSearchParams(hash.slice(hash.indexOf('?'))).get('editorTrace') : null;
+
+function store(value: '0' | '1' | null) {
+  try {
+    if (value === null) localStorage.removeItem(storageKey);
+    else localStorage.setItem(storageKey, value);
+  } catch {
+    // Without storage the switch in the address still works.
+  }
+}
+
+const consoleSwitch = {
+  enable: () => store('1'),
+  disable: () => store('0'),
+  toggle: () => store(readTraceState().enabled ? '0' : '1'),
+  clear: () => store(null),
+  status: readTraceState,
+};
+
+declare global {
+  var tamberlynEditorTrace: typeof consoleSwitch | undefined;
+}
+
+let traced = 0;
+
+function describe(transaction: Transaction) {
+  const { docChanged, selectionSet, storedMarksSet, scrolledIntoView, steps } = transaction;
+  return {
+    docChanged,
+    selectionSet,
+    storedMarksSet,
+    scrolledIntoView,
+    stepCount: steps.length,
+    stepNames: steps.map((step) => String(step.toJSON().stepType ?? 'UnknownStep')),
+    metaKeys: metaKeys((transaction as unknown as { meta?: unknown }).meta),
+  };
+}
+
+function metaKeys(meta: unknown): string[] {
+  if (meta instanceof Map) return [...meta.keys()].map(String);
+  return meta && typeof meta === 'object' ? Object.keys(meta) : [];
+}
+
+export const TransactionTrace = Extension.create({
+  name: 'transactionTrace',
+  priority: 1000,
+
+  onBeforeCreate() {
+    globalThis.tamberlynEditorTrace ??= consoleSwitch;
+  },
+
+  dispatchTransaction({ transaction, next }) {
+    const { enabled, source } = readTraceState();
+    if (!enabled) return next(transaction);
+    const id = ++traced;
+    const start = performance.now();
+    console.info('[Editor Trace] start', { id, source, ...describe(transaction) });
+    next(transaction);
+    console.info('[Editor Trace] end', { id, elapsedMs: Number((performance.now() - start).toFixed(3)) });
+  },
+});

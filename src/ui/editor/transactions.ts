@@ -1,0 +1,92 @@
+import type { Editor, EditorEvents } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
+import type { Transaction } from '@tiptap/pm/state';
+import { useEffect, useReducer, useRef } from 'react';
+
+export interface DocumentRange {
+  from: number;
+  to: number;
+}
+
+const passiveUiSync = '__tamberlynPassiveUiSync';
+
+/** Marks a transaction that only brings outside information to the editor, so that no toolbar redraws for it. */
+export function markPassiveUiSync(transaction: Transaction): Transaction {
+  return transaction.setMeta(passiveUiSync, true);
+}
+
+export const isPassiveUiSync = (transaction: Transaction): boolean =>
+  transaction.getMeta(passiveUiSync) === true;
+
+/** Sorts the ranges and joins those that overlap or touch. */
+export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
+  const merged: DocumentRange[] = [];
+  for (const range of ranges.toSorted((a, b) => a.from - b.from)) {
+    const last = merged.at(-1);
+    if (last && range.from <= last.to) last.to = Math.max(last.to, range.to);
+    else merged.push({ ...range });
+  }
+  return merged;
+}
+
+/**
+ * Where the transaction changed text, in positions of its resulting document. A deletion leaves a range of one
+ * position, so that the text around it is looked at again.
+ */
+export function changedRanges(transaction: Transaction): DocumentRange[] {
+  const { mapping, doc } = transaction;
+  const ranges: DocumentRange[] = [];
+  mapping.maps.forEach((map, step) => {
+    const later = mapping.slice(step + 1);
+    map.forEach((_oldFrom, _oldTo, newFrom, newTo) => {
+      ranges.push(clampRange({ from: later.map(newFrom, -1), to: later.map(newTo, 1) }, doc));
+    });
+  });
+  return mergeRanges(ranges);
+}
+
+function clampRange({ from, to }: DocumentRange, { content: { size } }: Node): DocumentRange {
+  const start = Math.min(Math.max(from, 0), size);
+  return { from: start, to: Math.min(Math.max(to, start + 1), size) };
+}
+
+type TransactionEvent = EditorEvents['transaction'];
+
+export function useEditorTransactionListener(
+  editor: Editor | null | undefined,
+  callback: (event: TransactionEvent) => void,
+) {
+  const latest = useRef(callback);
+  latest.current = callback;
+  useEffect(() => {
+    if (!editor) return;
+    const listener = (event: TransactionEvent) => latest.current(event);
+    editor.on('transaction', listener);
+    return () => {
+      editor.off('transaction', listener);
+    };
+  }, [editor]);
+}
+
+/** Keeps a toolbar's states current: the editor component itself does not render again while the writer types. */
+export function useEditorRerender(editor: Editor | null | undefined) {
+  const [, rerender] = useReducer((count: number) => count + 1, 0);
+  useEditorTransactionListener(editor, ({ transaction, appendedTransactions }) => {
+    if (isPassiveUiSync(transaction)) return;
+    const concerns = (tr: Transaction) => tr.selectionSet || tr.docChanged || tr.storedMarksSet;
+    if (concerns(transaction) || appendedTransactions.some(concerns)) rerender();
+  });
+}
+
+/** Tells the host of its editor's instance, and of none when the component goes away. */
+export function useEditorReadyCallback(
+  editor: Editor | null,
+  callback: ((editor: Editor | null) => void) | undefined,
+) {
+  const latest = useRef(callback);
+  latest.current = callback;
+  useEffect(() => {
+    latest.current?.(editor);
+  }, [editor]);
+  useEffect(() => () => latest.current?.(null), []);
+}

@@ -1,0 +1,46 @@
+import { Extension } from '@tiptap/core';
+import { type EditorState, Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state';
+
+/**
+ * Lets the writer go on below a beat, a section or a list that ends the document: with the down arrow or by a click
+ * into the empty space. No empty paragraph has to wait there and be stored.
+ */
+export const WayOut = Extension.create({
+  name: 'wayOut',
+
+  addKeyboardShortcuts() {
+    return {
+      ArrowDown: ({ editor: { state, view } }) => {
+        const { selection, doc } = state;
+        const isAtEnd = selection.empty && selection.$to.parentOffset === selection.$to.parent.content.size;
+        const isInLastBlock = doc.resolve(doc.content.size).nodeBefore === selection.$to.node(1);
+        if (!isAtEnd || !isInLastBlock || selection.$to.depth < 2 || !view.endOfTextblock('down'))
+          return false;
+        view.dispatch(paragraphBelow(state));
+        return true;
+      },
+    };
+  },
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      key: new PluginKey('wayOut'),
+      props: {
+        handleClick(view, _position, event) {
+          const last = view.dom.lastElementChild;
+          const isBelow =
+            event.target === view.dom && !!last && event.clientY > last.getBoundingClientRect().bottom;
+          if (!isBelow || !view.editable || view.state.doc.lastChild?.isTextblock) return false;
+          view.dispatch(paragraphBelow(view.state));
+          return true;
+        },
+      },
+    }),
+  ],
+});
+
+function paragraphBelow({ tr, schema }: EditorState): Transaction {
+  const end = tr.doc.content.size;
+  tr.insert(end, schema.node('paragraph'));
+  return tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView();
+}

@@ -1,0 +1,48 @@
+import Check from '@mui/icons-material/Check';
+import ButtonBase from '@mui/material/ButtonBase';
+import type { SxProps, Theme } from '@mui/material/styles';
+import Tooltip from '@mui/material/Tooltip';
+import type { MouseEvent } from 'react';
+import { isLabelColor } from '#shared/records/labels';
+import { colorPalette } from './label-colors';
+
+interface ColorSwatchProps {
+  /** One of the label colours, or any other colour, which is painted as it is. */
+  color: string;
+  /** The colour's name. */
+  tooltip?: string;
+  isChecked?: boolean;
+  onClick?: (event: MouseEvent<HTMLElement>) => void;
+  sx?: SxProps<Theme>;
+}
+
+export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: ColorSwatchProps) {
+  const swatch = (
+    <ButtonBase
+      aria-label={swatchLabel(tooltip, isChecked)}
+      aria-pressed={isChecked}
+      // Without a click of its own the row around it is what the writer reaches.
+      {...(onClick ? { onClick } : { component: 'span', tabIndex: -1 })}
+      sx={[
+        {
+          width: 24,
+          height: 24,
+          flexShrink: 0,
+          borderRadius: '50%',
+          backgroundColor: isLabelColor(color) ? colorPalette[color].backgroundColor : color,
+          color: '#ffffff',
+          boxShadow: (theme) => (isChecked ? `0 0 0 2px ${theme.palette.primary.main}` : 'none'),
+        },
+        ...(Array.isArray(sx) ? sx : [sx]),
+      ]}
+    >
+      {isChecked && <Check sx={{ fontSize: '0.9rem' }} />}
+    </ButtonBase>
+  );
+  return tooltip ? <Tooltip title={tooltip}>{swatch}</Tooltip> : swatch;
+}
+
+function swatchLabel(name: string | undefined, isChecked: boolean): string {
+  if (!name) return 'Color swatch';
+  return isChecked ? `Color: ${name}, selected` : `Select color: ${name}`;
+}

@@ -1,0 +1,34 @@
+import { LABEL_COLORS, type LabelColor } from '#shared/records/labels';
+
+const solid: Record<LabelColor, string> = {
+  purple: '#a855f7',
+  orange: '#f97316',
+  blue: '#3b82f6',
+  green: '#22c55e',
+  gray: '#6b7280',
+  red: '#ef4444',
+  yellow: '#eab308',
+  pink: '#ec4899',
+  brown: '#78350f',
+  black: '#1f2937',
+};
+
+const translucent = (hex: string, opacity: number) => {
+  const channels = [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
+  return `rgba(${channels.join(', ')}, ${opacity})`;
+};
+
+/** What a label, an entry or a section of each colour is painted with. */
+export const colorPalette = Object.fromEntries(
+  LABEL_COLORS.map((color) => [
+    color,
+    { backgroundColor: solid[color], tint: translucent(solid[color], 0.1) },
+  ]),
+) as Record<LabelColor, { backgroundColor: string; tint: string }>;
+
+/** The names are shown as they stand in every language. */
+export const colorNames = Object.fromEntries(
+  LABEL_COLORS.map((color) => [color, color[0]!.toUpperCase() + color.slice(1)]),
+) as Record<LabelColor, string>;
+
+export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[value], value }));

@@ -1,0 +1,37 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import puppeteer from 'puppeteer-core';
+import { build, preview } from 'vite';
+
+const browsers = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/chromium-browser'];
+
+/**
+ * Builds a page that is no part of the program, serves it on a loopback port and opens it in a headless browser, for
+ * tests and measurements of one piece of the pages by itself.
+ */
+export async function openPage(root: string, { query = '' } = {}) {
+  const outDir = mkdtempSync(join(tmpdir(), 'tamberlyn-page-'));
+  const common = { configFile: false, root, logLevel: 'warn', publicDir: false } as const;
+  const output = { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 };
+  await build({ ...common, plugins: [react()], build: output });
+  const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } });
+  const browser = await puppeteer.launch({
+    executablePath: process.env.TAMBERLYN_BROWSER ?? browsers.find((path) => existsSync(path)),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    defaultViewport: { width: 1100, height: 900 },
+  });
+  const page = await browser.newPage();
+  const address = `${server.resolvedUrls!.local[0]}${query}`;
+  await page.goto(address, { waitUntil: 'load' });
+  return {
+    page,
+    address,
+    async stop() {
+      await browser.close();
+      await server.close();
+      rmSync(outDir, { recursive: true, force: true });
+    },
+  };
+}
