@@ -1,0 +1,134 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
+import type { EntitySearchDocumentKind, EntitySearchScope } from '#shared/records/search';
+import { collapseWhitespace } from '#shared/text-occurrences';
+import type { Connection } from '../../storage/database';
+import {
+  chatConversationsTable,
+  chatMessagesTable,
+  type entitySearchDocumentsTable,
+  loreEntriesTable,
+  loreEntriesToLoreFields,
+  loreFieldsTable,
+  notesTable,
+} from '../../storage/schema';
+import { hashText } from './index-state';
+
+/** One searchable piece of a record, under a key that stays the same for as long as the piece exists. */
+export type EntityDocument = Omit<typeof entitySearchDocumentsTable.$inferSelect, 'id' | 'updatedAt'>;
+
+/** The pieces of the records that can be found now, by their kind. */
+export const readDocuments: Record<
+  EntitySearchDocumentKind,
+  (connection: Connection, ids: string[]) => EntityDocument[]
+> = {
+  note: (connection, ids) => readNotes(connection, ids).flatMap(buildNoteDocuments),
+  lore_entry: (connection, ids) => readLoreEntries(connection, ids).flatMap(buildLoreEntryDocuments),
+  chat_conversation: (connection, ids) =>
+    readChatConversations(connection, ids).flatMap(buildChatConversationDocuments),
+  chat_message: (connection, ids) => readChatMessages(connection, ids).flatMap(buildChatMessageDocuments),
+};
+
+type Owner = Partial<EntityDocument> & Pick<EntityDocument, 'kind' | 'entityId' | 'novelId'>;
+type Piece = [key: string, scope: EntitySearchScope, text: unknown, ids?: Partial<EntityDocument>];
+
+function makeDocuments(owner: Owner, pieces: Piece[]): EntityDocument[] {
+  return pieces.flatMap(([documentKey, scope, value, ids]) => {
+    const text = typeof value === 'string' ? collapseWhitespace(value) : '';
+    if (!text) return [];
+    const nowhere = { conversationId: null, messageId: null, branchId: null, loreFieldId: null };
+    return [{ ...nowhere, ...owner, ...ids, documentKey, scope, text, contentHash: hashText(text) }];
+  });
+}
+
+function readNotes(connection: Connection, ids: string[]) {
+  const { id, novelId, name, content, state } = notesTable;
+  return connection
+    .select({ id, novelId, name, content })
+    .from(notesTable)
+    .where(and(inArray(id, ids), eq(state, 'active')))
+    .all();
+}
+
+function buildNoteDocuments({ id, novelId, name, content }: ReturnType<typeof readNotes>[number]) {
+  return makeDocuments({ kind: 'note', entityId: id, novelId }, [
+    [`note:${id}:title`, 'note.title', name],
+    [`note:${id}:content`, 'note.content', docToPlainText(content, { excludeNodeTypes: ['beat'] })],
+  ]);
+}
+
+function readLoreEntries(connection: Connection, ids: string[]) {
+  const { id, novelId, name, description, aliases, tags, state } = loreEntriesTable;
+  const entries = connection
+    .select({ id, novelId, name, description, aliases, tags })
+    .from(loreEntriesTable)
+    .where(and(inArray(id, ids), eq(state, 'active')))
+    .all();
+  const { loreEntryId, loreFieldId, content } = loreEntriesToLoreFields;
+  const details = connection
+    .select({ loreEntryId, loreFieldId, content })
+    .from(loreEntriesToLoreFields)
+    .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, loreFieldId))
+    .where(
+      and(inArray(loreEntryId, ids), eq(loreFieldsTable.type, 'text'), eq(loreFieldsTable.state, 'active')),
+    )
+    .all();
+  return entries.map((entry) => ({
+    ...entry,
+    details: details.filter((detail) => detail.loreEntryId === entry.id),
+  }));
+}
+
+function buildLoreEntryDocuments(entry: ReturnType<typeof readLoreEntries>[number]) {
+  const { id, novelId, name, description, aliases, tags, details } = entry;
+  return makeDocuments({ kind: 'lore_entry', entityId: id, novelId }, [
+    [`lore:${id}:name`, 'lore.name', name],
+    [`lore:${id}:description`, 'lore.description', richTextToPlainText(description)],
+    ...aliases.map((alias, index): Piece => [`lore:${id}:alias:${index}`, 'lore.alias', alias]),
+    ...tags.map((tag, index): Piece => [`lore:${id}:tag:${index}`, 'lore.tag', tag]),
+    ...details.map(
+      ({ loreFieldId, content }): Piece => [
+        `lore:${id}:custom_text_detail:${loreFieldId}`,
+        'lore.custom_text_detail',
+        detailText(content),
+        { loreFieldId },
+      ],
+    ),
+  ]);
+}
+
+/** Older values are the text itself. */
+function detailText(content: unknown): string {
+  const contents = (content as { textarea?: { contents?: unknown } } | null)?.textarea?.contents;
+  const text = [content, contents].find((value) => typeof value === 'string');
+  return richTextToPlainText(text);
+}
+
+function readChatConversations(connection: Connection, ids: string[]) {
+  const { id, novelId, title } = chatConversationsTable;
+  return connection.select({ id, novelId, title }).from(chatConversationsTable).where(inArray(id, ids)).all();
+}
+
+function buildChatConversationDocuments(conversation: ReturnType<typeof readChatConversations>[number]) {
+  const { id, novelId, title } = conversation;
+  return makeDocuments({ kind: 'chat_conversation', entityId: id, novelId, conversationId: id }, [
+    [`chat:${id}:title`, 'chat.title', title],
+  ]);
+}
+
+function readChatMessages(connection: Connection, ids: string[]) {
+  const { id, conversationId, branchId, content, role, isStale } = chatMessagesTable;
+  return connection
+    .select({ id, conversationId, branchId, content, novelId: chatConversationsTable.novelId })
+    .from(chatMessagesTable)
+    .innerJoin(chatConversationsTable, eq(chatConversationsTable.id, conversationId))
+    .where(and(inArray(id, ids), inArray(role, ['user', 'assistant']), eq(isStale, false)))
+    .all();
+}
+
+function buildChatMessageDocuments(message: ReturnType<typeof readChatMessages>[number]) {
+  const { id, content, ...place } = message;
+  return makeDocuments({ kind: 'chat_message', entityId: id, messageId: id, ...place }, [
+    [`chat_message:${id}:message`, 'chat.message', content],
+  ]);
+}

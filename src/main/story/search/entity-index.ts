@@ -1,0 +1,143 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import type { EntitySearchDocumentKind } from '#shared/records/search';
+import type { Connection, Database } from '../../storage/database';
+import {
+  chatConversationsTable,
+  chatMessagesTable,
+  entitySearchDocumentsTable as documentsTable,
+  entitySearchIndexMetaTable,
+  loreEntriesTable,
+  loreEntriesToLoreFields,
+  notesTable,
+} from '../../storage/schema';
+import { inSlices } from '../slices';
+import { type EntityDocument, readDocuments } from './entity-documents';
+import { SearchIndexState } from './index-state';
+
+/** So many records are read together. */
+const PORTION = 50;
+
+/** Keeps the searchable pieces of notes, lore entries and chats, each as one document of the full-text table. */
+export class EntitySearchIndexService {
+  private readonly state: SearchIndexState;
+
+  constructor(private readonly db: Database) {
+    this.state = new SearchIndexState(db, entitySearchIndexMetaTable);
+  }
+
+  syncNotes(connection: Connection, noteIds: string[]): void {
+    this.sync(connection, 'note', noteIds);
+  }
+
+  syncLoreEntries(connection: Connection, entryIds: string[]): void {
+    this.sync(connection, 'lore_entry', entryIds);
+  }
+
+  /** The entries that hold a value of one of the fields. */
+  syncLoreEntriesByFieldIds(connection: Connection, fieldIds: string[]): void {
+    const entries = connection
+      .selectDistinct({ id: loreEntriesToLoreFields.loreEntryId })
+      .from(loreEntriesToLoreFields)
+      .where(inArray(loreEntriesToLoreFields.loreFieldId, fieldIds))
+      .all();
+    this.syncLoreEntries(connection, idsOf(entries));
+  }
+
+  syncChatConversations(connection: Connection, conversationIds: string[]): void {
+    this.sync(connection, 'chat_conversation', conversationIds);
+  }
+
+  syncChatMessages(connection: Connection, messageIds: string[]): void {
+    this.sync(connection, 'chat_message', messageIds);
+  }
+
+  /** The conversations with the messages of all their branches. */
+  syncChatConversationTree(connection: Connection, conversationIds: string[]): void {
+    this.syncChatConversations(connection, conversationIds);
+    const messages = connection
+      .select({ id: chatMessagesTable.id })
+      .from(chatMessagesTable)
+      .where(inArray(chatMessagesTable.conversationId, conversationIds))
+      .all();
+    this.syncChatMessages(connection, idsOf(messages));
+  }
+
+  isBackgroundRebuildRequired(): boolean {
+    return this.state.isRebuildRequired();
+  }
+
+  /**
+   * Other requests are served meanwhile. Each record is read and written in one go, so that one that changes under
+   * way is never overwritten with its older text.
+   */
+  async rebuildAllDocuments(): Promise<void> {
+    await this.state.during(async () => {
+      const now = new Date().toISOString();
+      const stored = this.db.select({ id: documentsTable.id }).from(documentsTable).all();
+      await inSlices(portions(idsOf(stored)), (ids) => {
+        this.db.delete(documentsTable).where(inArray(documentsTable.id, ids)).run();
+      });
+      for (const [kind, table] of Object.entries(recordTables)) {
+        const records = this.db.select({ id: table.id }).from(table).all();
+        await inSlices(portions(idsOf(records)), (ids) => {
+          this.db.transaction((tx) => this.syncPortion(tx, kind as EntitySearchDocumentKind, ids, now));
+        });
+      }
+    });
+  }
+
+  private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {
+    const ids = [...new Set(entityIds)].filter((id) => id);
+    const now = new Date().toISOString();
+    for (const portion of portions(ids)) this.syncPortion(connection, kind, portion, now);
+  }
+
+  /** Writes what differs: an unchanged record writes nothing, and a document keeps its id while its key exists. */
+  private syncPortion(
+    connection: Connection,
+    kind: EntitySearchDocumentKind,
+    ids: string[],
+    updatedAt: string,
+  ): void {
+    const stored = connection
+      .select()
+      .from(documentsTable)
+      .where(and(eq(documentsTable.kind, kind), inArray(documentsTable.entityId, ids)))
+      .all();
+    const left = new Map(stored.map((document) => [document.documentKey, document]));
+    for (const document of readDocuments[kind](connection, ids)) {
+      const old = left.get(document.documentKey);
+      left.delete(document.documentKey);
+      const row = { ...document, updatedAt };
+      if (!old) connection.insert(documentsTable).values(row).run();
+      else if (differs(document, old)) {
+        connection.update(documentsTable).set(row).where(eq(documentsTable.id, old.id)).run();
+      }
+    }
+    if (left.size) {
+      const gone = idsOf([...left.values()]);
+      connection.delete(documentsTable).where(inArray(documentsTable.id, gone)).run();
+    }
+  }
+}
+
+/** In the order in which the index is built. */
+const recordTables = {
+  note: notesTable,
+  lore_entry: loreEntriesTable,
+  chat_conversation: chatConversationsTable,
+  chat_message: chatMessagesTable,
+} satisfies Record<EntitySearchDocumentKind, unknown>;
+
+function differs(document: EntityDocument, old: EntityDocument): boolean {
+  return (Object.keys(document) as (keyof EntityDocument)[]).some((field) => document[field] !== old[field]);
+}
+
+function idsOf<Id>(rows: { id: Id }[]): Id[] {
+  return rows.map(({ id }) => id);
+}
+
+function portions<Item>(items: Item[]): Item[][] {
+  const count = Math.ceil(items.length / PORTION);
+  return Array.from({ length: count }, (_, index) => items.slice(index * PORTION, (index + 1) * PORTION));
+}

@@ -1,0 +1,98 @@
+import type {
+  EntitySearchHit,
+  EntitySearchRequest,
+  EntitySearchScope,
+  SearchSnippet,
+} from '#shared/records/search';
+import { buildSearchSnippets, type SearchMatchAnalysis } from './matching';
+
+const SNIPPETS = 3;
+
+/** What a hit is before anything was found in it. */
+export type HitSubject<Hit extends EntitySearchHit> = Omit<Hit, 'occurrenceCount' | 'snippets' | 'score'>;
+
+/** A document that the full-text table offers. Whether it matches is decided by its text. */
+export interface Candidate {
+  scope: EntitySearchScope;
+  entityId: string;
+  conversationId: string | null;
+  branchId: string | null;
+  text: string;
+  /** The lower, the better. */
+  bm25: number;
+}
+
+interface Findings<Hit extends EntitySearchHit> {
+  subject: HitSubject<Hit>;
+  occurrenceCount: number;
+  documentScore: number;
+  scopes: Set<EntitySearchScope>;
+  snippets: (SearchSnippet & { documentScore: number })[];
+}
+
+/** Folds the matching documents of one kind into one hit for each record. */
+export class HitList<Hit extends EntitySearchHit> {
+  private readonly findings = new Map<string, Findings<Hit>>();
+
+  add(
+    id: string,
+    subject: HitSubject<Hit>,
+    { scope, text }: Candidate,
+    match: SearchMatchAnalysis,
+    score: number,
+  ) {
+    const found = this.findings.get(id) ?? {
+      subject,
+      occurrenceCount: 0,
+      documentScore: score,
+      scopes: new Set(),
+      snippets: [],
+    };
+    this.findings.set(id, found);
+    found.occurrenceCount += match.occurrenceCount;
+    found.documentScore = Math.max(found.documentScore, score);
+    found.scopes.add(scope);
+    for (const excerpt of buildSearchSnippets(text, match.matches, { maxSnippets: SNIPPETS })) {
+      found.snippets.push({ scope, ...excerpt, documentScore: score });
+    }
+  }
+
+  sorted(sort: EntitySearchRequest['sort']): Hit[] {
+    const hits = [...this.findings.values()].map(
+      (found) =>
+        ({
+          ...found.subject,
+          occurrenceCount: found.occurrenceCount,
+          snippets: pickSnippets(found),
+          score: finalizeScore(found),
+        }) as unknown as Hit,
+    );
+    return hits.sort(
+      (one, other) => (sort === 'relevancy' && other.score - one.score) || newestFirst(one, other),
+    );
+  }
+}
+
+/** The kind of match counts most, then its place, then the full-text rank. */
+export function scoreDocument(matchBucket: number, scopeWeight: number, bm25: number): number {
+  return Math.round(matchBucket * 1_000_000 + scopeWeight * 10_000 - bm25 * 100);
+}
+
+function finalizeScore({ documentScore, scopes, occurrenceCount }: Findings<EntitySearchHit>): number {
+  return documentScore + 500 * (scopes.size - 1) + 10 * Math.min(occurrenceCount, 20);
+}
+
+function pickSnippets({ snippets }: Findings<EntitySearchHit>): SearchSnippet[] {
+  return snippets
+    .sort((one, other) => other.documentScore - one.documentScore || one.text.localeCompare(other.text))
+    .slice(0, SNIPPETS)
+    .map(({ scope, text, highlightRanges }) => ({ scope, text, highlightRanges }));
+}
+
+function newestFirst(one: EntitySearchHit, other: EntitySearchHit): number {
+  return Date.parse(other.updatedAt) - Date.parse(one.updatedAt) || idOf(one).localeCompare(idOf(other));
+}
+
+function idOf(hit: EntitySearchHit): string {
+  return hit.entityType === 'chat' ? hit.conversationId : hit.entityId;
+}

@@ -1,0 +1,47 @@
+import { createHash } from 'node:crypto';
+import type { SearchIndexMetaStatus } from '#shared/records/search';
+import type { Database } from '../../storage/database';
+import type { entitySearchIndexMetaTable, novelSearchIndexMetaTable } from '../../storage/schema';
+
+/** Raise it when documents are made differently: every index is then rebuilt at the next start. */
+const INDEX_VERSION = 1;
+
+/** Whether a whole index was last rebuilt to its end, kept with the index. */
+export class SearchIndexState {
+  constructor(
+    private readonly db: Database,
+    private readonly table: typeof novelSearchIndexMetaTable | typeof entitySearchIndexMetaTable,
+  ) {}
+
+  isRebuildRequired(): boolean {
+    const state = this.db.select().from(this.table).get();
+    return state?.version !== INDEX_VERSION || state.status !== 'complete';
+  }
+
+  /** Runs a rebuild and keeps how it ended; a program that ends meanwhile leaves it to be done again. */
+  async during(rebuild: () => Promise<void>): Promise<void> {
+    this.write('running');
+    try {
+      await rebuild();
+      this.write('complete');
+    } catch (error) {
+      this.write('failed');
+      throw error;
+    }
+  }
+
+  private write(status: SearchIndexMetaStatus) {
+    const now = new Date().toISOString();
+    const lastCompletedAt = status === 'complete' ? now : null;
+    const state = { version: INDEX_VERSION, status, lastCompletedAt, updatedAt: now };
+    this.db
+      .insert(this.table)
+      .values({ id: 1, ...state })
+      .onConflictDoUpdate({ target: this.table.id, set: state })
+      .run();
+  }
+}
+
+export function hashText(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
+}

@@ -1,0 +1,111 @@
+import type { EntitySearchMode, SearchExcerpt, TextRange } from '#shared/records/search';
+import {
+  collapseWhitespace,
+  findTextOccurrences,
+  foldCase,
+  type TextOccurrence,
+  WORDS,
+} from '#shared/text-occurrences';
+
+export interface SearchMatchOptions {
+  query: string;
+  mode: EntitySearchMode;
+  caseSensitive: boolean;
+  /** How many words apart the query's words still count as near. */
+  proximityWindow?: number;
+}
+
+export interface SearchMatchAnalysis {
+  normalizedQuery: string;
+  queryTokens: string[];
+  phraseMatches: TextOccurrence[];
+  /** The query's words where they stand as whole words, as ranges apart from each other. */
+  tokenMatches: TextOccurrence[];
+  /** Those of the two that count for the mode. */
+  matches: TextOccurrence[];
+  occurrenceCount: number;
+  /** 4 the phrase, 3 all words near each other, 2 all words, 1 some word, 0 no match. */
+  matchBucket: number;
+}
+
+export function analyzeSearchMatch(text: string, options: SearchMatchOptions): SearchMatchAnalysis {
+  const { mode, caseSensitive, proximityWindow = 8 } = options;
+  const cased = caseSensitive ? (value: string) => value : foldCase;
+  const query = collapseWhitespace(options.query);
+  const queryTokens = [...new Set(query.split(' ').map(cased))].filter((token) => token);
+  const find = (wanted: string, wholeWord: boolean) =>
+    findTextOccurrences(text, { query: wanted, caseSensitive, wholeWord });
+
+  const phraseMatches = find(query, false);
+  const tokenMatches = mergeRanges(queryTokens.flatMap((token) => find(token, true)));
+  const span = shortestSpan(cased(text).match(WORDS) ?? [], queryTokens);
+
+  const matches = mode === 'exact_phrase' ? phraseMatches : tokenMatches;
+  const isMatch = mode === 'all_words' ? span !== undefined : matches.length > 0;
+  const bucket = () => {
+    if (phraseMatches.length) return 4;
+    if (span !== undefined) return span <= proximityWindow ? 3 : 2;
+    return tokenMatches.length ? 1 : 0;
+  };
+  return {
+    normalizedQuery: query,
+    queryTokens,
+    phraseMatches,
+    tokenMatches,
+    matches: isMatch ? matches : [],
+    occurrenceCount: isMatch ? matches.length : 0,
+    matchBucket: isMatch ? bucket() : 0,
+  };
+}
+
+function mergeRanges(occurrences: TextOccurrence[]): TextOccurrence[] {
+  const merged: TextOccurrence[] = [];
+  for (const next of occurrences.sort((one, other) => one.from - other.from || one.to - other.to)) {
+    const last = merged.at(-1);
+    if (!last || next.from > last.to) merged.push({ ...next });
+    else if (next.to > last.to) {
+      last.text += next.text.slice(last.to - next.from);
+      last.to = next.to;
+    }
+  }
+  return merged;
+}
+
+/** How many words the shortest stretch has that holds every token; undefined when one is missing. */
+function shortestSpan(words: string[], tokens: string[]): number | undefined {
+  if (!tokens.length) return undefined;
+  const wanted = new Set(tokens);
+  const lastSeen = new Map<string, number>();
+  let shortest: number | undefined;
+  words.forEach((word, index) => {
+    if (!wanted.has(word)) return;
+    lastSeen.set(word, index);
+    if (lastSeen.size < wanted.size) return;
+    const span = index - Math.min(...lastSeen.values()) + 1;
+    if (shortest === undefined || span < shortest) shortest = span;
+  });
+  return shortest;
+}
+
+/** Short pieces of the text around the first matches, each with every match that falls into it. */
+export function buildSearchSnippets(
+  text: string,
+  matches: TextRange[],
+  { windowChars = 32, maxSnippets = 3 } = {},
+): SearchExcerpt[] {
+  const excerpts: SearchExcerpt[] = [];
+  for (const match of matches) {
+    if (!text || excerpts.length >= maxSnippets) break;
+    const start = Math.max(0, match.from - windowChars);
+    const end = Math.min(text.length, match.to + windowChars);
+    const lead = start > 0 ? '…' : '';
+    const excerpt = lead + text.slice(start, end) + (end < text.length ? '…' : '');
+    if (excerpts.some((made) => made.text === excerpt)) continue;
+    const shift = lead.length - start;
+    const highlightRanges = matches
+      .filter((other) => other.from < end && other.to > start)
+      .map((other) => ({ from: Math.max(other.from, start) + shift, to: Math.min(other.to, end) + shift }));
+    excerpts.push({ text: excerpt, highlightRanges });
+  }
+  return excerpts;
+}

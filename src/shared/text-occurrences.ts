@@ -1,0 +1,51 @@
+import type { TextRange } from './records/search';
+
+export interface TextOccurrence extends TextRange {
+  /** The text as it stands there. */
+  text: string;
+}
+
+export interface OccurrenceOptions {
+  query: string;
+  caseSensitive: boolean;
+  wholeWord: boolean;
+}
+
+/** Letters, numbers and the underscore make words. */
+export const WORDS = /[\p{L}\p{N}_]+/gu;
+const WORD_START = /^[\p{L}\p{N}_]/u;
+const WORD_END = /[\p{L}\p{N}_]$/u;
+
+export function collapseWhitespace(text: string | null | undefined): string {
+  return text ? text.replace(/[^\S ]\s*| \s+/g, ' ').trim() : '';
+}
+
+/** Lower case in which every character keeps its place, also those whose lower-case form is longer. */
+export function foldCase(text: string): string {
+  const lower = text.toLocaleLowerCase();
+  if (lower.length === text.length) return lower;
+  return Array.from(text, (character) => character.toLocaleLowerCase().slice(0, character.length)).join('');
+}
+
+/** The places of the trimmed query, from the left and without overlap. */
+export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
+  const query = options.query.trim();
+  if (!query || !text) return [];
+  const wanted = options.caseSensitive ? query : foldCase(query);
+  const searched = options.caseSensitive ? text : foldCase(text);
+  const occurrences: TextOccurrence[] = [];
+  let from = searched.indexOf(wanted);
+  while (from >= 0) {
+    const to = from + wanted.length;
+    if (!options.wholeWord || standsAlone(text, from, to)) {
+      occurrences.push({ from, to, text: text.slice(from, to) });
+    }
+    from = searched.indexOf(wanted, to);
+  }
+  return occurrences;
+}
+
+function standsAlone(text: string, from: number, to: number): boolean {
+  // Two units, since one character may take both.
+  return !WORD_END.test(text.slice(Math.max(0, from - 2), from)) && !WORD_START.test(text.slice(to, to + 2));
+}
