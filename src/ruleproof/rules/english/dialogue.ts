@@ -1,0 +1,66 @@
+import { matches, type Rule } from '../rule';
+
+const speaks =
+  'said|says|asked|asks|replied|answered|whispered|shouted|muttered|cried|murmured|yelled|called|added|snapped|sighed|growled|hissed|screamed|mumbled|exclaimed|continued|agreed|admitted|demanded|insisted|laughed|repeated|began';
+
+/** The marks between what somebody says and who says it. */
+export const dialogue: Rule[] = [
+  {
+    id: 'DIALOGUE_PERIOD',
+    message: 'The sentence goes on after the speech, so the speech ends with a comma.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(
+          `(?<=\\p{L})(?<at>\\.)(?=["”»’] (?:(?:he|she|they|we|it|${speaks})\\b|I (?:${speaks})\\b))`,
+          'dgu',
+        ),
+        () => ',',
+      ),
+    wrong: ['“I know[.]” she said. → ,', '“I know[.]” said Tom. → ,'],
+    right: ['“I know.” She sat down.', '“I know,” she said.', '“Why?” he asked.', '“I know.” I sat down.'],
+  },
+  {
+    id: 'DIALOGUE_MISSING_COMMA',
+    message: 'A mark is missing where the speech ends.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(`(?<at>[\\p{L}]+["”»])(?= (?:he|she|they|I|we) (?:${speaks})\\b)`, 'dgu'),
+        ({ groups }) => {
+          const spoken = groups!.at!;
+          return `${spoken.slice(0, -1)},${spoken.slice(-1)}`;
+        },
+      ),
+    wrong: ['“I am [home”] she said. → home,”'],
+    right: ['“I am home,” she said.', 'The word “fool” hurt him.'],
+  },
+  {
+    id: 'DIALOGUE_COMMA_OUTSIDE',
+    message: 'The comma that ends a speech stands inside its quotation marks.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(`(?<=\\p{L})(?<at>(?<mark>["”]),)(?= (?:he|she|they|I|we) (?:${speaks})\\b)`, 'dgu'),
+        ({ groups }) => `,${groups!.mark}`,
+      ),
+    wrong: ['“I am home[”,] she said. → ,”'],
+    right: ['“I am home,” she said.', 'He sang “Greensleeves”, then slept.'],
+  },
+  {
+    id: 'DIALOGUE_CAPITAL',
+    message: 'The sentence goes on after the comma, without a capital.',
+    category: 'CASING',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(`(?<=,["”»’] )(?<at>He|She|They|We|It)(?= (?:${speaks})\\b)`, 'dgu'),
+        ({ groups }) => groups!.at!.toLowerCase(),
+      ),
+    wrong: ['“I know,” [She] said. → she'],
+    right: ['“I know,” she said.', '“I know.” She said nothing more.', '“I know,” Tom said.'],
+  },
+];

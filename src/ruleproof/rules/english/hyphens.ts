@@ -1,0 +1,118 @@
+import { matches, type Rule } from '../rule';
+
+const tens = 'twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety';
+const joined =
+  'well|self|half|ill|high|low|long|short|full|part|all|cross|hard|soft|two|three|four|six|old|new|good|bad|dark|light|red|blue|green|black|white';
+
+/** Hyphens that are missing, left over, or a dash in disguise. */
+export const hyphens: Rule[] = [
+  {
+    id: 'EN_DASH_RULE',
+    message: 'A compound word takes a hyphen, not a dash.',
+    category: 'TYPOGRAPHY',
+    find: (passage) =>
+      matches(passage, new RegExp(`\\b(?:${joined})(?<at>–)(?=\\p{Ll}+\\b)`, 'dgu'), () => '-'),
+    wrong: ['He was a well[–]known man. → -'],
+    right: ['A well-known man.', 'He ran – and fell.'],
+  },
+  {
+    id: 'EN_COMPOUNDS',
+    message: 'These words are written as one.',
+    category: 'TYPOS',
+    phrases: [
+      ['[some|any|every thing] !was|is|that|of|in|to|he|she|i|they|we|you', (words) => words.join('')],
+      ['[my|your|her|him|it self] !<noun>', (words) => words.join('')],
+      ['[our|your|them selves]', (words) => words.join('')],
+      ['[with out] <determiner|object>', 'without'],
+      ['[bed room|rooms]', (words) => words.join('')],
+      ['[class|bath room|rooms]', (words) => words.join('')],
+      ['[fire place|places]', (words) => words.join('')],
+      ['[grand mother|father|mothers|fathers|daughter|son]', (words) => words.join('')],
+      ['[foot step|steps|print|prints]', (words) => words.join('')],
+      ['[moon|day|sun|candle light]', (words) => words.join('')],
+      ['[birth day|place]', (words) => words.join('')],
+    ],
+    wrong: [
+      'He hurt [him self]. → himself',
+      'She heard [foot steps]. → footsteps',
+      'Is there [any thing] left? → anything',
+    ],
+    right: ['Every thing that he owned was there.', 'He knew the bed was cold.', 'Every single thing.'],
+  },
+  {
+    id: 'EN_SPLIT_WORDS_HYPHEN',
+    message: 'This hyphen looks like a leftover from the end of a line.',
+    category: 'TYPOS',
+    find: function* ({ tokens }, { lexicon }) {
+      for (const { kind, text, lower, from, to } of tokens) {
+        const parts = lower.split('-');
+        if (kind !== 'word' || parts.length !== 2 || parts.some((part) => part.length < 2)) continue;
+        if (
+          lexicon.knows(parts.join('')) &&
+          parts.some((part) => !lexicon.knows(part)) &&
+          !/^(?:re|co|pre|non|un|anti|semi|mid|ex)-/.test(lower)
+        ) {
+          yield { from, to, replacements: [text.replace('-', '')] };
+        }
+      }
+    },
+    wrong: ['They went [to-gether]. → together'],
+    right: ['It was a half-open door.', '“B-but I saw it!”', 'They re-entered the room.'],
+  },
+  {
+    id: 'MISSING_HYPHEN',
+    message: 'A hyphen is missing.',
+    category: 'PUNCTUATION',
+    phrases: [
+      [`[${tens} one|two|three|four|five|six|seven|eight|nine] !hundred|thousand|million`, '-'],
+      ['[mother|father|sister|brother|son|daughter in law] !enforcement|school', '-'],
+      ['[ex wife|husband|boyfriend|girlfriend|soldier|convict|cop]', '-'],
+      [
+        '[self esteem|pity|control|respect|defence|defense|confidence|conscious|righteous|centred|centered|portrait]',
+        '-',
+      ],
+      ['[passer|passers by]', '-'],
+      ['[merry go round]', '-'],
+    ],
+    wrong: [
+      'She was [twenty one]. → twenty-one',
+      'His [mother in law] came. → mother-in-law',
+      'He had no [self control]. → self-control',
+    ],
+    right: ['She had twenty-one cats.', 'He studied law.', 'His better self made him stay.'],
+  },
+  {
+    id: 'YEAR_OLD_HYPHEN',
+    message: 'An age before its noun, or in place of one, takes hyphens.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /\b(?<at>(?:\d{1,3}|[a-z]+(?:-[a-z]+)?)(?: |-)(?:year|month|week|day)(?: |-)olds?)\b/dgi,
+        ([age]) =>
+          age.includes(' ') &&
+          /^(?:\d|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|[a-z]+teen|(?:twen|thir|for|fif|six|seven|eigh|nine)ty)/i.test(
+            age,
+          )
+            ? age.replaceAll(' ', '-')
+            : null,
+      ),
+    wrong: ['A [five year old] boy cried. → five-year-old', 'She looked like a [12-year old]. → 12-year-old'],
+    right: ['He was five years old.', 'A five-year-old boy cried.', 'The last year old Tom was alive.'],
+  },
+  {
+    id: 'ADVERB_OR_HYPHENATED_ADJECTIVE',
+    message: 'After an adverb in -ly stands no hyphen.',
+    category: 'PUNCTUATION',
+    find: function* ({ tokens }, { lexicon }) {
+      for (const { kind, text, lower, from, to } of tokens) {
+        const [adverb, rest] = lower.split('-');
+        if (kind !== 'word' || !rest || !lower.endsWith('ed') || lexicon.adjectiveOf(adverb!) === undefined)
+          continue;
+        yield { from, to, replacements: [text.replace('-', ' ')] };
+      }
+    },
+    wrong: ['It was a [highly-skilled] crew. → highly skilled'],
+    right: ['It was a family-owned shop.', 'A highly skilled crew.'],
+  },
+];

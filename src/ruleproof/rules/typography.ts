@@ -1,0 +1,310 @@
+import { isAbbreviated, type Passage, type Token } from '../text/passage';
+import { type Hit, matches, type Rule } from './rule';
+
+/** Every double quotation mark that is not the one its place asks for. */
+function* findOtherQuotes({ text }: Passage, [opening, closing]: readonly [string, string]): Iterable<Hit> {
+  for (const { 0: mark, index } of text.matchAll(/["“”„«»]/g)) {
+    const before = text[index - 1] ?? ' ';
+    const after = text[index + 1] ?? ' ';
+    if (mark === '"' && /\d/.test(before)) continue;
+    const opens = /[\s([{—–\-/‘']/.test(before) && !/[\s)\]}.,;:!?]/.test(after);
+    const wanted = opens ? opening : closing;
+    if (mark !== wanted) yield { from: index, to: index + 1, replacements: [wanted] };
+  }
+}
+
+function quoteRule(
+  id: string,
+  pair: readonly [string, string],
+  sample: string[],
+  right: string,
+  onRequest = true,
+): Rule {
+  return {
+    id,
+    message: `This text uses the quotation marks ${pair[0]} and ${pair[1]}.`,
+    category: 'TYPOGRAPHY',
+    picky: !onRequest,
+    onRequest,
+    find: (passage, { option }) => {
+      const given = Array.isArray(option) && option.length === 2 ? (option as [string, string]) : pair;
+      return findOtherQuotes(passage, given);
+    },
+    wrong: sample,
+    right: [right],
+  };
+}
+
+export const quotes: Rule[] = [
+  quoteRule(
+    'TAMBER_TYPOGRAPHIC_QUOTES',
+    ['“', '”'],
+    ['["]No,” she said. → “', '“No—["] → ”'],
+    '“No,” she said. It was 6" long.',
+  ),
+  quoteRule('TAMBER_STRAIGHT_QUOTES', ['"', '"'], ['[“]No," she said. → "'], '"No," she said.'),
+  quoteRule('TAMBER_ANGULAR_QUOTES', ['«', '»'], ['[“]No», she said. → «'], '«No», she said.'),
+  quoteRule('GERMAN_QUOTES', ['„', '“'], ['[“]No“, she said. → „'], '„No“, she said.'),
+  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], '“No,” she said.', false),
+  {
+    id: 'EN_UNPAIRED_QUOTES',
+    message: 'This quotation mark has no partner.',
+    category: 'PUNCTUATION',
+    find: findUnpairedQuotes,
+    wrong: ['[“]Come in, she said.', 'Come in,[”] she said.'],
+    right: ['“Come in,” she said.', '“It began there.\n\n“And it ended there,” he said.'],
+  },
+];
+
+/** A speech that goes on in the next paragraph is opened again there and closed only at its end. */
+function* findUnpairedQuotes({ text, paragraphs }: Passage): Iterable<Hit> {
+  for (const [number, { from, to }] of paragraphs.entries()) {
+    let open: number | undefined;
+    const next = paragraphs[number + 1];
+    for (const { 0: mark, index } of text.slice(from, to).matchAll(/["“”]/g)) {
+      const at = from + index;
+      if (mark === '"' && /\d/.test(text[at - 1] ?? '')) continue;
+      const closes = mark === '”' || (mark === '"' && open !== undefined);
+      if (closes && open === undefined) yield { from: at, to: at + 1 };
+      if (!closes && open !== undefined) yield { from: open, to: open + 1 };
+      open = closes ? undefined : at;
+    }
+    if (open !== undefined && !(next && /["“]/.test(text[next.from]!))) yield { from: open, to: open + 1 };
+  }
+}
+
+const apostrophe = /(?<=\p{L})(?<at>['’])(?=\p{L})/dgu;
+
+export const apostrophes: Rule[] = [
+  {
+    id: 'TYPOGRAPHICAL_APOSTROPHE',
+    message: 'This text uses the curly apostrophe.',
+    category: 'TYPOGRAPHY',
+    onRequest: true,
+    find: (passage) => matches(passage, apostrophe, ([mark]) => (mark === "'" ? '’' : null)),
+    wrong: ["It[']s late. → ’"],
+    right: ['It’s late.'],
+  },
+  {
+    id: 'TYPEWRITER_APOSTROPHE',
+    message: 'This text uses the straight apostrophe.',
+    category: 'TYPOGRAPHY',
+    onRequest: true,
+    find: (passage) => matches(passage, apostrophe, ([mark]) => (mark === '’' ? "'" : null)),
+    wrong: ["It[’]s late. → '"],
+    right: ["It's late."],
+  },
+  {
+    id: 'EN_CONSISTENT_APOS',
+    message: 'Most apostrophes of this text look different.',
+    category: 'TYPOGRAPHY',
+    find: (passage) => {
+      const marks = Array.from(passage.text.matchAll(apostrophe), ([mark]) => mark);
+      const usual = marks.filter((mark) => mark === "'").length > marks.length / 2 ? "'" : '’';
+      return matches(passage, apostrophe, ([mark]) => (mark === usual ? null : usual));
+    },
+    wrong: ["It’s late and he’s gone. She[']s here. → ’"],
+    right: ["It's late and he's gone.", 'It’s late and he’s gone.'],
+  },
+];
+
+export const dashes: Rule[] = [
+  {
+    id: 'DASH_RULE',
+    message: 'Between words with spaces stands a dash, not a hyphen.',
+    category: 'TYPOGRAPHY',
+    find: (passage) =>
+      matches(passage, /(?<=[\p{L}\p{N},.!?”"] )(?<at>-)(?= [\p{L}\p{N}“"])/dgu, () => ['—', '–']),
+    wrong: ['He stopped [-] then he ran. → —'],
+    right: ['He stopped — then he ran.', 'A well-known man.'],
+  },
+  {
+    id: 'HYPHEN_TO_EN',
+    message: 'A range of numbers takes an en dash.',
+    category: 'TYPOGRAPHY',
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<![\p{L}\d][-.:/]|[\p{L}\d])(?<low>\d{1,4})(?<at>-)(?<high>\d{1,4})(?![-.:/]?[\p{L}\d])/dgu,
+        ({ groups }) =>
+          Number(groups!.low) < Number(groups!.high) &&
+          groups!.low!.length <= groups!.high!.length &&
+          !groups!.low!.startsWith('0')
+            ? '–'
+            : null,
+      ),
+    wrong: ['The war of 1914[-]1918. → –'],
+    right: ['The war of 1914–1918.', 'On 2024-05-01 he left.', 'Call 555-0123.'],
+  },
+  {
+    id: 'ENUMERATION_AND_DASHES',
+    message: 'At the beginning of a line stands a dash, not a hyphen.',
+    category: 'TYPOGRAPHY',
+    find: (passage) => matches(passage, /(?<=^[ \t]*)(?<at>-)(?= \S)/dgmu, () => ['–', '—']),
+    wrong: ['[-] bread → –'],
+    right: ['– bread', '-5 degrees'],
+  },
+  {
+    id: 'TWO_HYPHENS',
+    message: 'Two hyphens stand for a dash.',
+    category: 'TYPOGRAPHY',
+    find: (passage) => matches(passage, /(?<=[\p{L}\p{N}\s,.!?”"])(?<!-)--(?!-)/gu, () => '—'),
+    wrong: ['He stopped[--]then he ran. → —'],
+    right: ['He stopped—then he ran.', '---'],
+  },
+];
+
+export const spacing: Rule[] = [
+  {
+    id: 'SPACE_BEFORE_PUNCTUATION',
+    message: 'No space stands before this mark.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<=[\p{L}\p{N}])(?<at> +(?<mark>[,;:!?]|\.(?![.\p{L}\p{N}])))(?![)(:])/dgu,
+        ({ groups }) => groups!.mark!,
+      ),
+    wrong: ['He left[ ,] and she stayed. → ,', 'He left[ .] → .'],
+    right: ['He left … and came back.', 'He left ... and came back.'],
+  },
+  {
+    id: 'MISSING_SPACE',
+    message: 'A space is missing after this mark.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<=\p{L}{2})(?<at>[,;](?=\p{L})|[.!?](?=\p{Lu}\p{Ll}))/dgu,
+        ({ groups }) => `${groups!.at} `,
+      ),
+    wrong: ['He left[,]and she stayed. → , ', 'He left[.]She stayed. → . '],
+    right: ['He left, and she stayed.', 'He has a Ph.D. in law.', 'It cost 3,000 pounds.'],
+  },
+  {
+    id: 'DOUBLE_PUNCTUATION',
+    message: 'One mark is enough here.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(passage, /(?<=\p{L})(?<at>,,+|(?<!\.)\.\.(?!\.)|,\.)/dgu, ([marks]) =>
+        marks === ',,' ? ',' : '.',
+      ),
+    wrong: ['He left[..] → .', 'Bread[,,] milk and salt. → ,'],
+    right: ['He left...', 'He left.'],
+  },
+  {
+    id: 'CONSECUTIVE_SPACES',
+    message: 'One space is enough here.',
+    category: 'TYPOGRAPHY',
+    find: (passage) => matches(passage, /(?<=[\p{L},;])(?<at> {2,})(?=\p{L})/dgu, () => ' '),
+    wrong: ['He[  ]left. →  '],
+    right: ['He left.  She stayed.'],
+  },
+];
+
+export const paragraphs: Rule[] = [
+  {
+    id: 'UPPERCASE_SENTENCE_START',
+    message: 'A sentence begins with a capital.',
+    category: 'CASING',
+    find: findSmallStarts,
+    wrong: ['He left. [she] stayed. → She', '[he] left the house at noon. → He'],
+    right: ['He met Mr. van Dyke.', '“Stop!” he said.', 'Well… maybe.', 'iPhones rang all over the room.'],
+  },
+  {
+    id: 'PUNCTUATION_PARAGRAPH_END',
+    message: 'This paragraph ends without a mark.',
+    category: 'PUNCTUATION',
+    find: (passage) => findOpenEnds(passage, false),
+    wrong: ['He left. She [stayed]\n\nThen it rained. → stayed.'],
+    right: [
+      'Chapter One\n\nHe left.',
+      'He left—\n\nThen it rained.',
+      'He left. She stayed.\n\nThen it rained.',
+    ],
+  },
+  {
+    id: 'PUNCTUATION_PARAGRAPH_END2',
+    message: 'The last paragraph ends without a mark.',
+    category: 'PUNCTUATION',
+    find: (passage) => findOpenEnds(passage, true),
+    wrong: ['He left. She [stayed] → stayed.'],
+    right: ['The End', 'He left. She stayed.'],
+  },
+];
+
+function* findSmallStarts({ tokens, sentences }: Passage): Iterable<Hit> {
+  for (const [index, token] of tokens.entries()) {
+    if (token.kind !== 'word' || token.text !== token.lower || !/^\p{Ll}{2}/u.test(token.text)) continue;
+    const [stop, word] = [tokens[index - 1], tokens[index - 2]];
+    const opens =
+      index === 0 ||
+      (token.gap === 'line' &&
+        sentences[token.sentence - 1]?.paragraph !== sentences[token.sentence]!.paragraph);
+    const follows =
+      stop?.text === '.' &&
+      stop.gap === 'none' &&
+      token.gap === 'space' &&
+      word?.kind === 'word' &&
+      !isAbbreviated(word);
+    if ((opens && isFullSentence(tokens, sentences[token.sentence]!)) || follows) {
+      yield {
+        from: token.from,
+        to: token.to,
+        replacements: [token.text.charAt(0).toUpperCase() + token.text.slice(1)],
+      };
+    }
+  }
+}
+
+function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][number]): boolean {
+  return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
+}
+
+/** Headings, verses and signatures are one sentence at most; only a paragraph of several must end with a mark. */
+function* findOpenEnds({ tokens, sentences, paragraphs: all }: Passage, last: boolean): Iterable<Hit> {
+  for (const [index, sentence] of sentences.entries()) {
+    const isLast = sentence.paragraph === all.length - 1;
+    if (sentences[index + 1]?.paragraph === sentence.paragraph || isLast !== last) continue;
+    if (sentences[index - 1]?.paragraph !== sentence.paragraph || tokens[sentence.first]!.gap === 'line')
+      continue;
+    const end = tokens[sentence.end - 1]!;
+    if (end.kind === 'word') yield { from: end.from, to: end.to, replacements: [`${end.text}.`] };
+  }
+}
+
+const units: Record<string, [factor: number, metric: string]> = {
+  mile: [1.609, 'km'],
+  foot: [0.3048, 'm'],
+  feet: [0.3048, 'm'],
+  inch: [2.54, 'cm'],
+  yard: [0.9144, 'm'],
+  pound: [0.4536, 'kg'],
+  ounce: [28.35, 'g'],
+};
+
+function unitRule(id: string, gallon: number): Rule {
+  const factors: typeof units = { ...units, gallon: [gallon, 'l'] };
+  return {
+    id,
+    message: 'Readers elsewhere may want this in metric units.',
+    category: 'STYLE',
+    picky: true,
+    find: (passage) =>
+      matches(
+        passage,
+        /\b(?<count>\d+(?:\.\d+)?) (?<unit>mile|foot|feet|inch|yard|pound|ounce|gallon)(?:e?s)?\b(?! \()/gu,
+        ([measure, count, unit]) => {
+          const [factor, metric] = factors[unit!]!;
+          return `${measure} (${Number((Number(count) * factor).toPrecision(2))} ${metric})`;
+        },
+      ),
+    wrong: ['It was [10 miles] away. → 10 miles (16 km)'],
+    right: ['It was 10 miles (16 km) away.'],
+  };
+}
+
+export const measures: Rule[] = [
+  unitRule('METRIC_UNITS_EN_US', 3.785),
+  unitRule('METRIC_UNITS_EN_IMPERIAL', 4.546),
+];

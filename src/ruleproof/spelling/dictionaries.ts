@@ -1,0 +1,30 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+export interface Dictionary {
+  aff: Uint8Array;
+  dic: Uint8Array;
+}
+
+const english: Record<string, () => Promise<{ default: Dictionary }>> = {
+  'en-US': () => import('dictionary-en'),
+  'en-GB': () => import('dictionary-en-gb'),
+  'en-AU': () => import('dictionary-en-au'),
+  'en-CA': () => import('dictionary-en-ca'),
+  'en-ZA': () => import('dictionary-en-za'),
+  // New Zealand spells as Britain does; its own words are in `vocabulary.ts`.
+  'en-NZ': () => import('dictionary-en-gb'),
+};
+
+/** A dictionary in Hunspell's form. The Ukrainian one is not bundled: it lies under `rootPath`. */
+export async function loadDictionary(language: string, rootPath: string): Promise<Dictionary> {
+  const bundled = english[language];
+  if (bundled) return (await bundled()).default;
+  if (language !== 'uk-UA') throw new Error(`There is no dictionary for ${language}.`);
+  const read = (file: string) => readFile(join(rootPath, 'uk', file));
+  const [aff, dic] = await Promise.all([read('uk.aff'), read('uk.dic')]);
+  if (!/^SET UTF-8\s/m.test(aff.toString()) || !/^[1-9]\d*\s+\S/.test(dic.subarray(0, 100).toString())) {
+    throw new Error('The Ukrainian dictionary is damaged.');
+  }
+  return { aff, dic };
+}

@@ -1,0 +1,108 @@
+import { irregularVerbs } from './irregular-verbs';
+
+/**
+ * What the English dictionary tells about a word beside its spelling: the endings that an entry takes show
+ * whether it is a verb, a noun or an adjective.
+ */
+export class Lexicon {
+  private readonly endings = new Map<string, string>();
+  private readonly baseOfPast = new Map<string, string>();
+  private readonly pasts = new Map<string, { past: string; participle: string }>();
+
+  constructor(dictionary: string) {
+    for (const line of dictionary.split('\n')) {
+      const slash = line.indexOf('/');
+      if (slash === -1) this.endings.set(line, '');
+      else this.endings.set(line.slice(0, slash), line.slice(slash + 1));
+    }
+    for (const [base, past, participle] of irregularVerbs) {
+      this.pasts.set(base, { past, participle });
+      if (past !== base) this.baseOfPast.set(past, base);
+    }
+  }
+
+  private takes(word: string, ending: string): boolean {
+    return this.endings.get(word)?.includes(ending) ?? false;
+  }
+
+  knows(word: string): boolean {
+    return (
+      this.endings.has(word) || this.stem(word, 's') !== undefined || this.stem(word, 'ed') !== undefined
+    );
+  }
+
+  isNoun(word: string): boolean {
+    return this.owns(word) || this.isPlural(word);
+  }
+
+  /** The word has a form in 's. */
+  private owns(word: string): boolean {
+    return this.takes(word, 'M') || this.endings.has(`${word}'s`);
+  }
+
+  /** A noun that is one thing and has a plural. */
+  isSingular(word: string): boolean {
+    return this.owns(word) && this.takes(word, 'S') && !this.isPlural(word);
+  }
+
+  isPlural(word: string): boolean {
+    const stem = this.stem(word, 's');
+    return stem !== undefined && this.owns(stem);
+  }
+
+  isVerb(word: string): boolean {
+    return this.takes(word, 'G');
+  }
+
+  isAdjective(word: string): boolean {
+    // A noun may take -ly as well: "friend", "day".
+    return (
+      this.takes(word, 'P') || this.takes(word, 'T') || (this.takes(word, 'Y') && !this.takes(word, 'S'))
+    );
+  }
+
+  /** "colder", but not "walker". */
+  isComparative(word: string): boolean {
+    return stems(word, 'er').some((stem) => this.takes(stem, 'R') && this.takes(stem, 'T'));
+  }
+
+  isGerund(word: string): boolean {
+    return stems(word, 'ing').some((stem) => this.takes(stem, 'G'));
+  }
+
+  /** The adjective behind an adverb in -ly. */
+  adjectiveOf(adverb: string): string | undefined {
+    const stem = adverb.endsWith('ly') ? adverb.slice(0, -2) : undefined;
+    return stem !== undefined && this.takes(stem, 'Y') ? stem : undefined;
+  }
+
+  /** The base form of a past tense that cannot be a base form itself: "went" gives "go", "put" nothing. */
+  baseOf(past: string): string | undefined {
+    const base = this.baseOfPast.get(past) ?? this.stem(past, 'ed');
+    return base !== undefined && !this.takes(past, 'G') ? base : undefined;
+  }
+
+  /** Only for verbs whose participle is not their past tense: "went" gives "gone". */
+  participleOf(past: string): string | undefined {
+    const base = this.baseOf(past);
+    const forms = base === undefined ? undefined : this.pasts.get(base);
+    return forms && forms.participle !== past ? forms.participle : undefined;
+  }
+
+  private stem(word: string, ending: 's' | 'ed'): string | undefined {
+    const flag = ending === 's' ? 'S' : 'D';
+    return stems(word, ending).find((stem) => this.takes(stem, flag));
+  }
+}
+
+/** The words that could have taken this ending: "tries" gives "trie" and "try". */
+function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
+  if (!word.endsWith(ending)) return [];
+  const cut = word.slice(0, -ending.length);
+  if (ending === 's') {
+    if (cut.endsWith('ie')) return [`${cut.slice(0, -2)}y`, cut];
+    return /(?:[sxz]|[cs]h)e$/.test(cut) ? [cut.slice(0, -1), cut] : [cut];
+  }
+  if (ending === 'ing') return [cut, `${cut}e`];
+  return cut.endsWith('i') ? [`${cut.slice(0, -1)}y`] : [cut, `${cut}e`];
+}

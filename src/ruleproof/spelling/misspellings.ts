@@ -1,0 +1,106 @@
+import type { Passage, Token } from '../text/passage';
+import { inStandard, type Standard } from './orthography';
+import { slipsBetween } from './similar';
+import type { Speller } from './speller';
+
+export interface SpellingOptions {
+  /** Words that count as correct beside the dictionary, in any letter case. */
+  additionalWords?: readonly string[];
+  suggestAdditionalWords?: boolean;
+  acceptPossessives?: boolean;
+  /** Ukrainian only. */
+  standard?: Standard;
+}
+
+export interface Misspelling {
+  from: number;
+  to: number;
+  replacements: string[];
+}
+
+/** So many words of one check get suggestions that were not looked up before. */
+const LOOKUPS_PER_CHECK = 200;
+
+export function findMisspellings(
+  passage: Passage,
+  speller: Speller,
+  options: SpellingOptions,
+): Misspelling[] {
+  const own = new OwnWords(options);
+  const found: Misspelling[] = [];
+  const unknown = new Set<string>();
+  for (const token of passage.tokens) {
+    if (token.kind !== 'word' || own.accepts(token.text)) continue;
+    for (const part of partsOf(token)) {
+      const word = part.text.replaceAll('’', "'");
+      const right = options.standard && inStandard(word.toLowerCase(), options.standard);
+      if (!right && (own.accepts(word) || isWord(word, passage.text[part.to], speller, own))) continue;
+      unknown.add(word);
+      const suggestions = right ? [right] : unknown.size > LOOKUPS_PER_CHECK ? [] : speller.suggest(word);
+      found.push({
+        from: part.from,
+        to: part.to,
+        replacements: [...new Set([...own.near(word), ...suggestions])],
+      });
+    }
+  }
+  return found;
+}
+
+function partsOf(token: Token): { text: string; from: number; to: number }[] {
+  return Array.from(token.text.matchAll(/[^-‑]+/g), ({ 0: text, index }) => ({
+    text,
+    from: token.from + index,
+    to: token.from + index + text.length,
+  }));
+}
+
+const contraction = /^(.{2,})'(?:s|d|ll|ve|re)$/i;
+const prefixes = /^(?:re|ex|co|pre|non|un|anti|semi|mid|ultra|pseudo|neo|pro|multi|half)$/i;
+
+function isWord(word: string, next: string | undefined, speller: Speller, own: OwnWords): boolean {
+  if (word.length === 1 || /\p{N}/u.test(word) || /^[\p{Lu}]{2,5}s?$/u.test(word) || prefixes.test(word))
+    return true;
+  if (speller.isCorrect(word)) return true;
+  const whole = contraction.exec(word)?.[1];
+  if (whole && !own.has(whole) && speller.isCorrect(whole)) return true;
+  // "Goin’" and "nooo" are how people speak, not how they misspell.
+  if (/^['’]$/.test(next ?? '') && /in$/i.test(word) && speller.isCorrect(`${word}g`)) return true;
+  if (!/(.)\1\1/i.test(word)) return false;
+  return ['$1', '$1$1'].some((kept) => speller.isCorrect(word.replace(/(.)\1{2,}/gi, kept)));
+}
+
+/** The names and words that the writer brings along. */
+class OwnWords {
+  private readonly words: Map<string, string>;
+  private readonly suggested: boolean;
+  private readonly possessives: boolean;
+
+  constructor({ additionalWords = [], suggestAdditionalWords, acceptPossessives }: SpellingOptions) {
+    const single = additionalWords.flatMap((words) => [words, ...words.split(/[\s-]+/)]);
+    this.words = new Map(single.map((word) => [keyOf(word), word]));
+    this.suggested = suggestAdditionalWords ?? false;
+    this.possessives = acceptPossessives ?? false;
+  }
+
+  has(word: string): boolean {
+    return this.words.has(keyOf(word));
+  }
+
+  accepts(word: string): boolean {
+    if (this.has(word)) return true;
+    const owner = /^(.+)['’](s)?$/i.exec(word)?.[1];
+    return this.possessives && owner !== undefined && this.has(owner);
+  }
+
+  near(word: string): string[] {
+    if (!this.suggested || word.length < 4) return [];
+    const key = keyOf(word);
+    const slips = word.length > 6 ? 2 : 1;
+    return Array.from(this.words)
+      .filter(([own]) => Math.abs(own.length - key.length) <= slips && slipsBetween(own, key) <= slips)
+      .map(([, own]) => own);
+  }
+}
+
+const keyOf = (word: string) => word.toLowerCase().replaceAll('’', "'");

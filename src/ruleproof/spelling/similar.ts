@@ -1,0 +1,57 @@
+/**
+ * The words of a dictionary that look like a misspelt one. Lengths and letters of all words are kept as numbers,
+ * so that only a few of them need a real comparison.
+ */
+export class SimilarWords {
+  private readonly words: string[];
+  private readonly letters: Int32Array;
+
+  constructor(words: Iterable<string>) {
+    this.words = [...words].filter((word) => word.length > 2);
+    this.letters = Int32Array.from(this.words, lettersOf);
+  }
+
+  /** Nearest first; none is further away than two typing slips. */
+  of(word: string): string[] {
+    const letters = lettersOf(word);
+    const found: [distance: number, word: string][] = [];
+    for (const [index, candidate] of this.words.entries()) {
+      if (Math.abs(candidate.length - word.length) > 2) continue;
+      if (countBits(letters ^ this.letters[index]!) > 4) continue;
+      const distance = slipsBetween(word, candidate);
+      if (distance <= 2) found.push([distance, candidate]);
+    }
+    return found.sort(([a], [b]) => a - b).map(([, candidate]) => candidate);
+  }
+}
+
+function lettersOf(word: string): number {
+  let letters = 0;
+  for (let index = 0; index < word.length; index++) letters |= 1 << (word.charCodeAt(index) & 31);
+  return letters;
+}
+
+function countBits(value: number): number {
+  let bits = value - ((value >>> 1) & 0x55555555);
+  bits = (bits & 0x33333333) + ((bits >>> 2) & 0x33333333);
+  return (((bits + (bits >>> 4)) & 0x0f0f0f0f) * 0x01010101) >>> 24;
+}
+
+/** Letters added, left out, changed or swapped with their neighbour. */
+export function slipsBetween(first: string, second: string): number {
+  let beforeLast: number[] = [];
+  let last = Array.from({ length: second.length + 1 }, (_, index) => index);
+  for (let row = 1; row <= first.length; row++) {
+    const current = [row];
+    for (let column = 1; column <= second.length; column++) {
+      const same = first[row - 1] === second[column - 1];
+      let slips = Math.min(last[column]! + 1, current[column - 1]! + 1, last[column - 1]! + (same ? 0 : 1));
+      const swapped = first[row - 1] === second[column - 2] && first[row - 2] === second[column - 1];
+      if (row > 1 && column > 1 && swapped) slips = Math.min(slips, beforeLast[column - 2]! + 1);
+      current.push(slips);
+    }
+    beforeLast = last;
+    last = current;
+  }
+  return last[second.length]!;
+}

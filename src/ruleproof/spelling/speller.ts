@@ -1,0 +1,105 @@
+import { type Hunspell, type HunspellFactory, loadModule } from 'hunspell-asm';
+import { type Dictionary, loadDictionary } from './dictionaries';
+import { SimilarWords } from './similar';
+import { vocabularyOf } from './vocabulary';
+
+const REMEMBERED_SUGGESTIONS = 5000;
+
+/** Where several words are as near, the writer rather meant one of these. */
+const common = new Set(
+  `a about after again all also always an and another any are around as ask at away back be because been before being
+  between both but by came can come could day did do does don't down even every eyes face felt find first for from get
+  go going good got great had hand hands has have he head her here him his house how i if in into is it its just knew
+  know last left life light like little long look looked made make man many may me men might more most much must my
+  never new night no not nothing now of off old on once one only open or other our out over own people place right room
+  said same saw say see she should so some something still such take tell than that the their them then there these
+  they thing things think this those thought through time to told too took turned two under until up us very voice want
+  was water way we well went were what when where which while who why will with without words work world would years yes
+  yet you young your tomorrow receive their weird friend`.split(/\s+/),
+);
+
+let factory: Promise<HunspellFactory> | undefined;
+
+/** One language's dictionary: what is spelt right, and what was probably meant. */
+export class Speller {
+  private readonly remembered = new Map<string, string[]>();
+  private opened: { hunspell: Hunspell; similar?: SimilarWords } | undefined;
+
+  private constructor(
+    private readonly language: string,
+    private readonly dictionary: Dictionary,
+    private readonly hunspells: HunspellFactory,
+    private readonly vocabulary = vocabularyOf(language),
+  ) {}
+
+  static async load(language: string, rootPath: string): Promise<Speller> {
+    factory ??= loadModule();
+    return new Speller(language, await loadDictionary(language, rootPath), await factory);
+  }
+
+  /** A large dictionary takes a second to open: that waits until its first word. */
+  private get open() {
+    this.opened ??= this.openDictionary();
+    return this.opened;
+  }
+
+  private openDictionary() {
+    const { mountBuffer, unmount, create } = this.hunspells;
+    // Its own search through the whole dictionary takes up to 350 ms a word; `SimilarWords` needs less than one.
+    const affixes = mountBuffer(
+      Buffer.concat([this.dictionary.aff, Buffer.from('\nMAXNGRAMSUGS 0\nMAXCPDSUGS 0\n')]),
+    );
+    const words = mountBuffer(this.dictionary.dic);
+    const hunspell = create(affixes, words);
+    unmount(affixes);
+    unmount(words);
+    // Ukrainian entries are too few of the language's forms for a second look to find the right one.
+    if (!this.language.startsWith('en')) return { hunspell };
+    const entries = Buffer.from(this.dictionary.dic).toString().split('\n');
+    return { hunspell, similar: new SimilarWords(entries.map((entry) => entry.split('/')[0]!)) };
+  }
+
+  isCorrect(word: string): boolean {
+    return this.open.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
+  }
+
+  suggest(word: string): string[] {
+    let suggestions = this.remembered.get(word);
+    if (!suggestions) {
+      if (this.remembered.size >= REMEMBERED_SUGGESTIONS) this.remembered.clear();
+      suggestions = this.findSuggestions(word);
+      this.remembered.set(word, suggestions);
+    }
+    return suggestions;
+  }
+
+  private findSuggestions(word: string): string[] {
+    const near = this.open.hunspell
+      .suggest(word)
+      .filter((suggestion, index) => index === 0 || !/[ -]/.test(suggestion));
+    if (near.length === 0 && this.open.similar) near.push(...this.lookFurther(word));
+    const bare = (text: string) => text.replaceAll("'", '').toLowerCase();
+    const rank = (suggestion: string) =>
+      bare(suggestion) === bare(word) ? 0 : common.has(suggestion.toLowerCase()) ? 1 : 2;
+    return near.sort((a, b) => rank(a) - rank(b)).slice(0, 8);
+  }
+
+  /** The dictionary lists words without their endings, so the ending is taken off and put back. */
+  private lookFurther(word: string): string[] {
+    const lower = word.toLowerCase();
+    const capital = lower !== word;
+    const found = ['', 'ed', 'ing', 's', 'ly', 'd'].flatMap((ending) =>
+      lower.endsWith(ending)
+        ? this.open.similar!.of(lower.slice(0, lower.length - ending.length)).map((stem) => stem + ending)
+        : [],
+    );
+    return [...new Set(found)]
+      .filter((candidate) => this.open.hunspell.spell(candidate))
+      .map((candidate) => (capital ? candidate.charAt(0).toUpperCase() + candidate.slice(1) : candidate))
+      .slice(0, 5);
+  }
+
+  dispose() {
+    this.opened?.hunspell.dispose();
+  }
+}

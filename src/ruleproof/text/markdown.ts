@@ -1,0 +1,104 @@
+/** Markdown as its reader sees it, with the way back to what the writer typed. */
+export interface AnnotatedInput {
+  rawText: string;
+  plainText: string;
+  /** Whether this part of the plain text is prose, not code or an address. */
+  isTextSpan: (from: number, to: number) => boolean;
+  /** Where a part of the plain text stands in the raw text. */
+  mapSpan: (from: number, to: number) => { fromPos: number; toPos: number };
+}
+
+export function createAnnotatedInputFromMarkdown(rawText: string): AnnotatedInput {
+  const reader = new MarkdownReader(rawText);
+  reader.read();
+  const { plain, origins, codeEnds } = reader;
+  return {
+    rawText,
+    plainText: plain.join(''),
+    isTextSpan: (from, to) => codeEnds.every(([start, end]) => to <= start || from >= end),
+    mapSpan: (from, to) => {
+      const fromPos = origins[from] ?? rawText.length;
+      return { fromPos, toPos: to > from ? origins[to - 1]! + 1 : fromPos };
+    },
+  };
+}
+
+const fence = /^\s{0,3}(`{3,}|~{3,})/;
+/** Headings, quotes, list items and task boxes begin with marks that are not read aloud. */
+const lineOpening = /^(?:\s*>)*\s*(?:#{1,6}[ \t]+|(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]+)?)?/;
+const ruler = /^\s{0,3}(?:(?:-\s*){3,}|(?:\*\s*){3,}|(?:_\s*){3,}|=+)$/;
+
+const inline: [pattern: RegExp, kind: 'code' | 'drop' | 'link' | 'escape'][] = [
+  [/(`+)(?!`)(.+?)(?<!`)\1(?!`)/y, 'code'],
+  [/\\[!-/:-@[-`{-~]/y, 'escape'],
+  [/!?\[((?:[^[\]\\]|\\.)*)\](?:\([^()\s]*(?:\([^()]*\)[^()\s]*)*(?:\s+"[^"]*")?\)|\[[^\]]*\])/y, 'link'],
+  [/<(?:https?:|mailto:)[^>\s]*>|<\/?[a-zA-Z][^<>]*>/y, 'drop'],
+  [/\*{1,3}(?=\S)|(?<=\S)\*{1,3}|~~|(?<![\p{L}\p{N}])_{1,3}(?=\S)|(?<=\S)_{1,3}(?![\p{L}\p{N}])/uy, 'drop'],
+];
+
+class MarkdownReader {
+  readonly plain: string[] = [];
+  /** For every character of the plain text its place in the raw one. */
+  readonly origins: number[] = [];
+  readonly codeEnds: [start: number, end: number][] = [];
+
+  constructor(private readonly raw: string) {}
+
+  read() {
+    let from = 0;
+    let open: string | undefined;
+    for (const line of this.raw.split('\n')) {
+      const to = from + line.length;
+      const mark = fence.exec(line)?.[1];
+      if (open !== undefined) {
+        if (mark?.startsWith(open)) open = undefined;
+      } else if (mark) open = mark;
+      else if (!ruler.test(line)) this.readInline(from + lineOpening.exec(line)![0].length, to);
+      if (to < this.raw.length) this.copy(to, to + 1);
+      from = to + 1;
+    }
+  }
+
+  private readInline(from: number, to: number) {
+    let at = from;
+    while (at < to) {
+      const found = this.matchInline(at, to);
+      if (!found) this.copy(at, at + 1);
+      else if (found.kind === 'escape') this.copy(at + 1, at + 2);
+      else if (found.kind === 'link') {
+        const text = at + found.match.indexOf('[') + 1;
+        this.readInline(text, text + found.inside.length);
+      } else if (found.kind === 'code') {
+        const start = this.origins.length;
+        const text = at + found.match.indexOf(found.inside, found.ticks);
+        this.copy(text, text + found.inside.length);
+        this.codeEnds.push([start, this.origins.length]);
+      }
+      at += found?.match.length ?? 1;
+    }
+  }
+
+  private matchInline(at: number, to: number) {
+    if (!/[`\\![<*~_]/.test(this.raw[at]!)) return undefined;
+    for (const [pattern, kind] of inline) {
+      pattern.lastIndex = at;
+      const match = pattern.exec(this.raw);
+      if (match && at + match[0].length <= to) {
+        return {
+          kind,
+          match: match[0],
+          inside: match[kind === 'code' ? 2 : 1] ?? '',
+          ticks: match[1]?.length ?? 0,
+        };
+      }
+    }
+    return undefined;
+  }
+
+  private copy(from: number, to: number) {
+    for (let at = from; at < to; at++) {
+      this.plain.push(this.raw[at]!);
+      this.origins.push(at);
+    }
+  }
+}

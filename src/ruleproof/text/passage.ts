@@ -1,0 +1,135 @@
+/** A text cut into the pieces that rules look at: paragraphs, sentences and tokens. */
+export interface Passage {
+  text: string;
+  tokens: Token[];
+  sentences: Sentence[];
+  paragraphs: Span[];
+}
+
+export interface Span {
+  from: number;
+  to: number;
+}
+
+export interface Token extends Span {
+  text: string;
+  /** In lower case, with straight apostrophes. */
+  lower: string;
+  kind: 'word' | 'number' | 'mark' | 'address';
+  /** What stands between this token and the one before it. */
+  gap: 'none' | 'space' | 'line';
+  sentence: number;
+  /** Part of what somebody says: speech may break the rules of narration. */
+  spoken: boolean;
+}
+
+export interface Sentence extends Span {
+  /** Its tokens: the first one, and the one after its last. */
+  first: number;
+  end: number;
+  paragraph: number;
+}
+
+const tokenPattern =
+  /(?:https?:\/\/|www\.)[^\s]+|[\w.+-]+@[\w-]+\.[\w.]+|[\p{L}\p{M}\p{N}]+(?:['’‑-][\p{L}\p{M}\p{N}]+)*|\.{2,}|-{2,}|\S/gu;
+
+const abbreviations = new Set(
+  `mr mrs ms mx dr st prof sr jr rev hon capt lt sgt col gen maj cmdr adm pvt cpl gov sen rep vs etc eg ie cf al no
+  vol fig approx dept est inc ltd co mt ft a.m p.m e.g i.e см ст ім вул р рр с м т д напр тис млн грн о`.split(
+    /\s+/,
+  ),
+);
+
+export function readPassage(text: string): Passage {
+  const paragraphs = findParagraphs(text);
+  const tokens = findTokens(text);
+  const sentences = findSentences(tokens, paragraphs);
+  markSpeech(tokens, sentences);
+  return { text, tokens, sentences, paragraphs };
+}
+
+/** Paragraphs stand apart by an empty line; a single line feed only breaks a line. */
+function findParagraphs(text: string): Span[] {
+  return Array.from(text.matchAll(/\S(?:.*\S)?(?:\n[ \t]*\S(?:.*\S)?)*/g), ({ 0: paragraph, index }) => ({
+    from: index,
+    to: index + paragraph.length,
+  }));
+}
+
+function findTokens(text: string): Token[] {
+  let last = 0;
+  return Array.from(text.matchAll(tokenPattern), ({ 0: piece, index }) => {
+    const between = text.slice(last, index);
+    last = index + piece.length;
+    return {
+      text: piece,
+      lower: piece.toLowerCase().replaceAll('’', "'"),
+      from: index,
+      to: last,
+      kind: kindOf(piece),
+      gap: between === '' ? 'none' : between.includes('\n') ? 'line' : 'space',
+      sentence: 0,
+      spoken: false,
+    };
+  });
+}
+
+function kindOf(piece: string): Token['kind'] {
+  if (/^(?:https?:|www\.)|@/.test(piece) && piece.length > 1) return 'address';
+  if (/^\p{L}/u.test(piece)) return 'word';
+  return /^\p{N}/u.test(piece) ? 'number' : 'mark';
+}
+
+function findSentences(tokens: Token[], paragraphs: Span[]): Sentence[] {
+  const sentences: Sentence[] = [];
+  let first = 0;
+  let paragraph = 0;
+  for (let index = 0; index < tokens.length; index++) {
+    if (index + 1 < tokens.length && !endsSentence(tokens, index)) continue;
+    const from = tokens[first]!.from;
+    while (paragraph + 1 < paragraphs.length && paragraphs[paragraph + 1]!.from <= from) paragraph++;
+    for (let member = first; member <= index; member++) tokens[member]!.sentence = sentences.length;
+    sentences.push({ from, to: tokens[index]!.to, first, end: index + 1, paragraph });
+    first = index + 1;
+  }
+  return sentences;
+}
+
+const closing = /^["”’'»“)\]]$/;
+
+/** A sentence ends with its closing quotes, where a new one can begin. */
+function endsSentence(tokens: Token[], index: number): boolean {
+  const next = tokens[index + 1]!;
+  if (next.gap === 'line') return true;
+  if (next.gap === 'none') return false;
+  let end = index;
+  while (end > 0 && closing.test(tokens[end]!.text) && tokens[end]!.gap === 'none') end--;
+  const stop = tokens[end]!;
+  if (!/^(?:[.!?…]|\.{2,})$/.test(stop.text)) return false;
+  if (stop.text === '.' && end === index && isAbbreviated(tokens[end - 1])) return false;
+  return !/^\p{Ll}/u.test(next.text);
+}
+
+export function isAbbreviated(word: Token | undefined): boolean {
+  return word?.kind === 'word' && (abbreviations.has(word.lower) || /^\p{Lu}$/u.test(word.text));
+}
+
+const speechMarks: Record<string, string> = { '“': '”', '"': '"', '«': '»', '„': '“', '‘': '’' };
+
+/** Speech runs from its opening mark to the closing one, at most to the end of the paragraph. */
+function markSpeech(tokens: Token[], sentences: Sentence[]) {
+  let paragraph = -1;
+  let until = '';
+  for (const [index, token] of tokens.entries()) {
+    const own = sentences[token.sentence]!.paragraph;
+    if (own !== paragraph) until = '';
+    paragraph = own;
+    if (until) {
+      token.spoken = true;
+      if (token.text === until) until = '';
+    } else if (speechMarks[token.text] && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
+      until = speechMarks[token.text]!;
+      token.spoken = true;
+    }
+  }
+}

@@ -1,0 +1,141 @@
+import { findUnlikelyWords, NGRAM_RULE } from './ngrams/confusions';
+import { Ngrams } from './ngrams/dataset';
+import { englishRules } from './rules/english';
+import { findPhrases } from './rules/phrases';
+import type { Category, Hit, Rule } from './rules/rule';
+import { ukrainianRules } from './rules/ukrainian';
+import { Lexicon } from './spelling/lexicon';
+import { findMisspellings } from './spelling/misspellings';
+import type { Standard } from './spelling/orthography';
+import { Speller } from './spelling/speller';
+import { readPassage } from './text/passage';
+
+export interface ToolSettings {
+  profile?: 'full';
+  /** "en-US", "en-GB", "en-CA", "en-AU", "en-NZ", "en-ZA" or "uk-UA". */
+  language: string;
+  level?: 'picky' | 'default';
+  /** Where the language data lies that does not come with the engine. */
+  assets: { rootPath: string };
+  ngrams?: { enabled: false } | { enabled: true; datasetBasePath: string };
+}
+
+export interface CheckOptions {
+  level?: 'picky' | 'default';
+  /** Correctly spelt words beside the dictionary. */
+  additionalWords?: readonly string[];
+  useAdditionalWordsForSuggestions?: boolean;
+  deriveEnglishPossessivesFromAdditionalWords?: boolean;
+  enabledRules?: readonly string[];
+  disabledRules?: readonly string[];
+  ruleOptions?: Readonly<Record<string, unknown>>;
+}
+
+/** What the engine found. Offsets count UTF-16 code units of the given text. */
+export interface EngineMatch {
+  ruleId: string;
+  fromPos: number;
+  toPos: number;
+  message: string;
+  replacements: string[];
+  issueType: string;
+  category: { id: string };
+}
+
+const issueTypes: Record<Category, string> = {
+  GRAMMAR: 'grammar',
+  CONFUSED_WORDS: 'grammar',
+  PUNCTUATION: 'typographical',
+  TYPOGRAPHY: 'typographical',
+  CASING: 'typographical',
+  STYLE: 'style',
+  TYPOS: 'typographical',
+};
+
+/** Loads a language. Everything that is slow happens here, once; a check is quick and synchronous. */
+export async function createTool({ language, level, assets, ngrams }: ToolSettings): Promise<Tool> {
+  const speller = await Speller.load(language, assets.rootPath);
+  const english = language.startsWith('en');
+  const entries = english ? Buffer.from((await import('dictionary-en')).default.dic).toString() : '';
+  return new Tool(
+    language,
+    level ?? 'default',
+    speller,
+    new Lexicon(entries),
+    english ? englishRules : ukrainianRules,
+    english && ngrams?.enabled ? new Ngrams(ngrams.datasetBasePath) : undefined,
+  );
+}
+
+export class Tool {
+  constructor(
+    private readonly language: string,
+    private readonly level: 'picky' | 'default',
+    private readonly speller: Speller,
+    private readonly lexicon: Lexicon,
+    private readonly rules: readonly Rule[],
+    private readonly ngrams: Ngrams | undefined,
+  ) {}
+
+  checkDetailed(text: string, options: CheckOptions = {}): { matches: EngineMatch[] } {
+    const passage = readPassage(text);
+    const misspelt = findMisspellings(passage, this.speller, {
+      additionalWords: options.additionalWords,
+      suggestAdditionalWords: options.useAdditionalWordsForSuggestions,
+      acceptPossessives: options.deriveEnglishPossessivesFromAdditionalWords,
+      standard:
+        this.language === 'uk-UA' ? (options.ruleOptions?.UK_ORTHOGRAPHY_STANDARD as Standard) : undefined,
+    }).map(
+      ({ from, to, replacements }): EngineMatch => ({
+        ruleId: `MORFOLOGIK_RULE_${this.language.toUpperCase().replace('-', '_')}`,
+        fromPos: from,
+        toPos: to,
+        message:
+          this.language === 'uk-UA' ? 'Цього слова немає у словнику.' : 'This word is not in the dictionary.',
+        replacements,
+        issueType: 'misspelling',
+        category: { id: 'TYPOS' },
+      }),
+    );
+    const places = new Set<string>();
+    const broken = Array.from(this.findBroken(passage, options), ({ rule, from, to, replacements = [] }) => ({
+      ruleId: rule.id,
+      fromPos: from,
+      toPos: to,
+      message: rule.message,
+      replacements,
+      issueType: issueTypes[rule.category],
+      category: { id: rule.category },
+    })).filter(({ fromPos, toPos }) => {
+      // Two rules that mark the same words say the same thing.
+      const place = `${fromPos}:${toPos}`;
+      return !places.has(place) && places.add(place);
+    });
+    return { matches: [...misspelt, ...broken].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos) };
+  }
+
+  private *findBroken(
+    passage: ReturnType<typeof readPassage>,
+    { level = this.level, enabledRules = [], disabledRules = [], ruleOptions = {} }: CheckOptions,
+  ): Iterable<Hit & { rule: Pick<Rule, 'id' | 'message' | 'category'> }> {
+    const enabled = new Set(enabledRules);
+    const disabled = new Set(disabledRules);
+    const runs = ({ id, onRequest, picky }: Pick<Rule, 'id' | 'onRequest' | 'picky'>) =>
+      !disabled.has(id) && (enabled.has(id) || (!onRequest && (!picky || level === 'picky')));
+    yield* findPhrases(passage, this.rules, runs, this.lexicon);
+    for (const rule of this.rules) {
+      if (!rule.find || !runs(rule)) continue;
+      const facts = { lexicon: this.lexicon, language: this.language, option: ruleOptions[rule.id] };
+      for (const hit of rule.find(passage, facts)) yield { rule, ...hit };
+    }
+    if (this.ngrams && runs(NGRAM_RULE)) {
+      for (const hit of findUnlikelyWords(passage, this.ngrams)) yield { rule: NGRAM_RULE, ...hit };
+    }
+  }
+
+  /** Lets go of the dictionary and of open files. */
+  dispose() {
+    this.speller.dispose();
+    this.ngrams?.close();
+  }
+}
