@@ -1,0 +1,47 @@
+import { expect, it, vi } from 'vitest';
+import type { ListParams } from '#shared/records/common';
+import { createTestDatabase } from '../../../test/support/database';
+import { novelsTable } from '../storage/schema';
+import { NovelsModel } from './novels';
+
+const { db } = createTestDatabase();
+const novels = new NovelsModel(db);
+const time = (second: number) => `2024-05-01T10:00:${String(second).padStart(2, '0')}.000Z`;
+for (let index = 0; index < 30; index += 1) {
+  const title = `Novel ${String(index).padStart(2, '0')}`;
+  db.insert(novelsTable)
+    .values({ title, tense: 'past', language: 'en', createdAt: time(index), updatedAt: time(index) })
+    .run();
+}
+
+it.each<[string, ListParams, number, string, number?]>([
+  ['the newest first', {}, 10, 'Novel 29'],
+  ['a nested page', { pagination: { page: 2, perPage: 20 } }, 10, 'Novel 09'],
+  [
+    'the outer page size before the nested one',
+    { perPage: 5, pagination: { page: 2, perPage: 9 } },
+    5,
+    'Novel 24',
+  ],
+  ['at least the first row', { page: -3, perPage: 0 }, 1, 'Novel 29'],
+  ['no more than there is', { perPage: 10_000 }, 30, 'Novel 29'],
+  ['a column in the other order', { sort: { field: 'title', order: 'ASC' } }, 10, 'Novel 00'],
+  ['the usual column for an unknown one', { sort: { field: 'constructor', order: 'ASC' } }, 10, 'Novel 00'],
+  ['the usual order for an unknown one', { sort: { field: 'title', order: 'asc' as 'ASC' } }, 10, 'Novel 29'],
+  ['a part of the title', { filter: { q: 'NOVEL 1' } }, 10, 'Novel 19', 10],
+  ['a part with a wildcard', { filter: { q: 'n%7' } }, 3, 'Novel 27', 3],
+])('lists %s', (_, params, length, first, total = 30) => {
+  const list = novels.list(params);
+  expect([list.data.length, list.data[0]!.title, list.total]).toEqual([length, first, total]);
+});
+
+it('fails as a whole when a row is damaged, and says where', () => {
+  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();
+  expect(() => novels.list({ perPage: 100 })).toThrow('Invalid novel row from DB');
+  expect(() => novels.getOne('x')).toThrow('Invalid novel row from DB');
+  expect(report.mock.calls[0]).toEqual([
+    'Invalid novel row from DB:',
+    expect.stringContaining('Title is required'),
+  ]);
+});

@@ -1,0 +1,253 @@
+import { eq } from 'drizzle-orm';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import {
+  actsTable,
+  chaptersTable,
+  chatConversationsTable,
+  loreEntriesRelations,
+  loreEntriesTable,
+  loreFieldsTable,
+  loreMatchesTable,
+  notesTable,
+  novelPreferencesTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import { ActsModel } from './acts';
+import { ChaptersModel } from './chapters';
+import { NovelRevisionsModel } from './novel-revisions';
+import { NovelsModel } from './novels';
+import { ScenesModel } from './scenes';
+import { SeriesModel } from './series';
+import { UndoHistoryModel } from './undo-log';
+
+function setUp() {
+  const { db, sqlite } = createTestDatabase();
+  const undo = new UndoHistoryModel(db);
+  const revisions = new NovelRevisionsModel(db);
+  const novels = new NovelsModel(db, undo, revisions);
+  const acts = new ActsModel(db, undo);
+  const chapters = new ChaptersModel(db, undo);
+  const scenes = new ScenesModel(db, undefined, undo);
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  return { db, sqlite, undo, revisions, novels, acts, chapters, scenes };
+}
+let world: ReturnType<typeof setUp>;
+beforeEach(() => {
+  world = setUp();
+});
+
+it('creates a novel that can be written in at once', () => {
+  const { novels, acts, db } = world;
+  const { id } = novels.create({ title: 'Novel', structureMode: 'scenes_only', cover: 'data:' });
+  expect(novels.getOne(id)).toMatchObject({
+    tense: 'past',
+    language: 'en',
+    structureMode: 'scenes_only',
+    pov: { type: 'third_person_limited', characterId: null },
+    series: null,
+    viewPosition: null,
+  });
+  const [act] = acts.list({ filter: { novelId: id } }).data;
+  expect(act).toMatchObject({ title: 'Untitled Act', chapters: [{ title: 'Untitled Chapter' }] });
+  expect(act!.chapters![0]!.scenes).toMatchObject([{ position: 1, content: null }]);
+  const preferences = db.select().from(novelPreferencesTable).get()!;
+  expect(JSON.parse(preferences.spellcheckSettings!)).toMatchObject({ locales: ['en-US'] });
+});
+
+describe('a change of structure mode', () => {
+  /** Two acts with two chapters each; the first chapter of each has two scenes, of which one is deleted. */
+  function createStory() {
+    const { novels, acts, chapters, scenes } = world;
+    const novel = novels.create({ title: 'Novel' });
+    const [first] = acts.list().data;
+    acts.update(first!.id, { title: 'One' });
+    const second = acts.create({ novelId: novel.id, title: 'Two' });
+    chapters.remove(first!.chapters![0]!.id);
+    const deleted: string[] = [];
+    for (const [act, names] of [
+      [first!, 'ab'],
+      [second, 'cd'],
+    ] as const) {
+      for (const name of names) {
+        const chapter = chapters.create({ actId: act.id, title: name });
+        scenes.create({ chapterId: chapter.id, subtitle: `${name}1` });
+        const gone = scenes.create({ chapterId: chapter.id, subtitle: `${name}2` }).id;
+        scenes.remove(gone);
+        deleted.push(gone);
+      }
+    }
+    const lost = chapters.create({ actId: second.id, title: 'lost' }).id;
+    scenes.create({ chapterId: lost, subtitle: 'lost1' });
+    chapters.remove(lost);
+    const empty = acts.create({ novelId: novel.id, title: 'Empty' }).id;
+    return { novel, first: first!, second, empty, lost, deleted };
+  }
+
+  const outline = () =>
+    world.acts
+      .list()
+      .data.map((act) => [
+        act.title,
+        act.chapters!.map((chapter) => [chapter.title, chapter.scenes!.map((scene) => scene.subtitle)]),
+      ]);
+  /** Every row of the structure, apart from its times. */
+  const rows = () =>
+    [actsTable, chaptersTable, scenesTable].map((table) =>
+      world.db
+        .select()
+        .from(table)
+        .orderBy(table.id)
+        .all()
+        .map(({ createdAt: _, updatedAt: __, ...row }) => row),
+    );
+  const undoModeChange = () => {
+    const { revisionId } = world.undo.getLatestUndoable()!.before as { revisionId: string };
+    world.novels.restoreStructureFromRevision(world.revisions.getOne(revisionId)!);
+  };
+
+  it('gathers all chapters in the first act, and is undone without a trace', () => {
+    const { novels, chapters, scenes, db } = world;
+    const { novel, first, second, empty, lost, deleted } = createStory();
+    const before = rows();
+    novels.update(novel.id, { structureMode: 'chapters_scenes' });
+    expect(outline()).toEqual([
+      [
+        'One',
+        [
+          ['a', ['a1']],
+          ['b', ['b1']],
+          ['c', ['c1']],
+          ['d', ['d1']],
+        ],
+      ],
+    ]);
+    expect(db.select().from(actsTable).where(eq(actsTable.id, empty)).get()).toBeUndefined();
+
+    undoModeChange();
+    expect(rows()).toEqual(before);
+
+    // What had been deleted can also be brought back while the change stands.
+    novels.update(novel.id, { structureMode: 'chapters_scenes' });
+    expect(chapters.restore(lost).actId).toBe(first.id);
+    scenes.restore(deleted[3]!);
+    expect(outline()[0]![1]).toContainEqual(['lost', ['lost1']]);
+    expect(outline()[0]![1]).toContainEqual(['d', ['d1', 'd2']]);
+    expect(world.acts.getOne(second.id)).toBeNull();
+  });
+
+  it('gathers all scenes in one chapter, and is undone without a trace', () => {
+    const { novels, scenes } = world;
+    const { novel, deleted } = createStory();
+    const before = rows();
+    novels.update(novel.id, { structureMode: 'scenes_only' });
+    expect(outline()).toEqual([['', [['', ['a1', 'b1', 'c1', 'd1']]]]]);
+    undoModeChange();
+    expect(rows()).toEqual(before);
+
+    novels.update(novel.id, { structureMode: 'scenes_only' });
+    scenes.restore(deleted[3]!);
+    expect(outline()).toEqual([['', [['', ['a1', 'd2', 'b1', 'c1', 'd1']]]]]);
+  });
+
+  it('back to acts moves nothing, and blocks no act any longer', () => {
+    const { novels, acts } = world;
+    const { novel, second, empty } = createStory();
+    acts.remove(empty);
+    acts.remove(second.id);
+    novels.update(novel.id, { structureMode: 'chapters_scenes' });
+    expect(() => acts.restore(second.id)).toThrow('Act restore blocked by structure mode');
+    const flat = rows();
+    novels.update(novel.id, { structureMode: 'acts_chapters_scenes' });
+    expect(rows()).toEqual(flat);
+    acts.restore(second.id);
+    acts.restore(empty);
+    expect(outline().map(([title]) => title)).toEqual(['One', 'Two', 'Empty']);
+  });
+
+  it('goes on when no snapshot can be taken', () => {
+    const { novels, revisions, undo } = world;
+    const { id } = novels.create({ title: 'Novel' });
+    const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+    vi.spyOn(revisions, 'createAuto').mockImplementation(() => {
+      throw new Error('No snapshot');
+    });
+    novels.update(id, { structureMode: 'scenes_only' });
+    expect(report).toHaveBeenCalledOnce();
+    expect(undo.getLatestUndoable()?.before).toEqual({
+      structureMode: 'acts_chapters_scenes',
+      revisionId: null,
+    });
+  });
+});
+
+it('changes only what a patch names', () => {
+  const { novels } = world;
+  const { id } = novels.create({ title: 'Novel', tense: 'present', pov: { type: 'first_person' } });
+  expect(novels.update(id, { title: 'Renamed' })).toMatchObject({
+    tense: 'present',
+    pov: { type: 'first_person' },
+  });
+  expect(novels.update(id, { pov: null }).pov).toBeNull();
+  expect(() => novels.update('none', { title: 'X' })).toThrow('Novel with id none not found');
+});
+
+it('removes a novel with everything that belongs to it, and nothing else', () => {
+  const { novels, db, sqlite, acts } = world;
+  const [kept, gone] = [novels.create({ title: 'Kept' }), novels.create({ title: 'Gone' })];
+  const keptScene = acts.list({ filter: { novelId: kept.id } }).data[0]!.chapters![0]!.scenes![0]!;
+  for (const novelId of [kept.id, gone.id]) {
+    const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
+    db.insert(loreEntriesTable).values({ id: entry, novelId }).run();
+    db.insert(loreEntriesRelations).values({ loreEntryId: entry, relatedId: entry }).run();
+    db.insert(loreFieldsTable).values({ name: 'Age', type: 'line', novelId }).run();
+    db.insert(notesTable).values({ id: note, novelId }).run();
+    db.insert(chatConversationsTable).values({ title: 'Chat', novelId, characterLoreEntryId: entry }).run();
+    db.insert(scenesToLoreEntries).values({ sceneId: keptScene.id, loreEntryId: entry }).run();
+    const match = { startIndex: 0, endIndex: 1, matchedText: 'x', loreEntryId: entry };
+    db.insert(loreMatchesTable)
+      .values([
+        { ...match, sourceType: 'note', sourceId: note },
+        { ...match, sourceType: 'manuscript', sourceId: keptScene.id, sceneId: keptScene.id },
+      ])
+      .run();
+  }
+  novels.update(gone.id, { structureMode: 'scenes_only' });
+  const tables = sqlite
+    .prepare(
+      `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%fts%' AND name NOT LIKE 'sqlite%'`,
+    )
+    .pluck()
+    .all() as string[];
+  const counts = () =>
+    Object.fromEntries(
+      tables.map((name) => [name, sqlite.prepare(`SELECT count(*) FROM ${name}`).pluck().get()]),
+    );
+  const both = counts();
+
+  expect(novels.remove(gone.id).title).toBe('Gone');
+  const shared = { undo_history: 0, novel_revisions: 0, scene_revisions: 0 };
+  const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
+  expect(counts()).toEqual({ ...half, ...shared });
+  expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);
+  expect(() => novels.remove(gone.id)).toThrow(`Novel with id ${gone.id} not found`);
+});
+
+it('keeps a series as long as a novel is part of it', () => {
+  const { novels, db } = world;
+  const series = new SeriesModel(db);
+  const saga = series.create({ title: 'Saga' });
+  series.create({ title: 'Another' });
+  expect(series.update(saga.id, { description: 'Long' })).toMatchObject({
+    title: 'Saga',
+    description: 'Long',
+  });
+  expect(series.list()).toMatchObject({ data: [{ title: 'Another' }, { title: 'Saga' }], total: 2 });
+  const novel = novels.create({ title: 'Novel', seriesId: saga.id });
+  expect(novels.getOne(novel.id)?.series?.title).toBe('Saga');
+  expect(() => series.remove(saga.id)).toThrow(/FOREIGN KEY/);
+  novels.remove(novel.id);
+  expect(series.remove(saga.id).title).toBe('Saga');
+  expect(() => series.update(saga.id, { title: 'X' })).toThrow();
+});

@@ -1,0 +1,163 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { novelRevisionsTable, sceneRevisionsTable } from '../storage/schema';
+import { ActsModel } from './acts';
+import { NovelRevisionsModel } from './novel-revisions';
+import { NovelsModel } from './novels';
+import { SceneRevisionsModel } from './scene-revisions';
+import { ScenesModel } from './scenes';
+import { UndoHistoryModel } from './undo-log';
+
+const text = (words: string, marks?: object[]) => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text: words, marks }] }],
+});
+
+function setUp() {
+  const { db } = createTestDatabase();
+  const undo = new UndoHistoryModel(db);
+  const novelRevisions = new NovelRevisionsModel(db);
+  const sceneRevisions = new SceneRevisionsModel(db, undo, novelRevisions);
+  const scenes = new ScenesModel(db);
+  const acts = new ActsModel(db);
+  const novel = new NovelsModel(db).create({ title: 'Novel' });
+  const [act] = acts.list().data;
+  const [chapter] = act!.chapters!;
+  const sceneId = chapter!.scenes![0]!.id;
+  const count = () =>
+    [sceneRevisionsTable, novelRevisionsTable].map((table) => db.select().from(table).all().length);
+  const write = (words: string) => {
+    scenes.update(sceneId, { content: text(words) });
+    return sceneRevisions.create({ sceneId, content: text(words) });
+  };
+  return {
+    db,
+    undo,
+    novelRevisions,
+    sceneRevisions,
+    scenes,
+    acts,
+    novel,
+    act: act!,
+    chapter: chapter!,
+    sceneId,
+    count,
+    write,
+  };
+}
+let world: ReturnType<typeof setUp>;
+beforeEach(() => {
+  world = setUp();
+});
+
+it('stores a text once and makes each change a step of undo', () => {
+  const { undo, sceneRevisions, scenes, sceneId, novel, write, count } = world;
+  const first = write('One');
+  expect(first).toMatchObject({ novelId: novel.id, source: 'auto', contentText: 'One' });
+  expect(undo.list()).toEqual([]);
+  expect(write('One').id).toBe(first.id);
+  scenes.update(sceneId, { content: text('Two') });
+  const second = sceneRevisions.create(
+    { sceneId, content: text('Two'), source: 'ai', __undoGroupId: 'turn' },
+    { source: 'chat_tool' },
+  );
+  expect(undo.list()).toMatchObject([
+    {
+      actionType: 'scene.content.revision',
+      entityId: sceneId,
+      before: { revisionId: first.id },
+      after: { revisionId: second.id, source: 'ai' },
+      groupId: 'turn',
+      source: 'chat_tool',
+    },
+  ]);
+  expect(count()[0]).toBe(2);
+  expect(sceneRevisions.list({ filter: { sceneId }, perPage: 1 })).toMatchObject({
+    total: 2,
+    data: [{ id: second.id }],
+  });
+  expect(sceneRevisions.getMany([first.id, 'none']).map(({ id }) => id)).toEqual([first.id]);
+  expect(() => sceneRevisions.create({ sceneId: 'none' })).toThrow('Scene not found for revision');
+});
+
+it('takes the text that undo has put back for the present one', () => {
+  const { undo, write, count } = world;
+  const first = write('One');
+  write('Two');
+  const third = write('Three');
+  undo.markUndone(undo.getLatestUndoable()!.id);
+  undo.markUndone(undo.getLatestUndoable()!.id);
+  const before = count();
+  // The newest entry decides, and it leads back to the second text.
+  expect(write('Two').contentText).toBe('Two');
+  expect(write('Three').id).toBe(third.id);
+  expect(count()).toEqual(before);
+  expect(undo.getLatestRedoable()).not.toBeNull();
+
+  expect(write('One').id).not.toBe(first.id);
+  expect(undo.getLatestRedoable()).toBeNull();
+});
+
+it('snapshots the novel only when its structure or a text has changed', () => {
+  const { novelRevisions, scenes, acts, novel, chapter, act, sceneId, count, write } = world;
+  const hidden = acts.create({ novelId: novel.id, title: 'Hidden' });
+  acts.remove(hidden.id);
+  const other = scenes.create({ chapterId: chapter.id, subtitle: 'Other' });
+  const revision = write('One');
+  const [auto] = novelRevisions.list({ filter: { novelId: novel.id } }).data;
+  expect(auto).toMatchObject({ source: 'auto', label: null });
+  expect(auto!.structure).toEqual({
+    structureMode: 'acts_chapters_scenes',
+    acts: [
+      {
+        id: act.id,
+        title: 'Untitled Act',
+        numerate: true,
+        position: 1,
+        chapters: [
+          {
+            id: chapter.id,
+            title: 'Untitled Chapter',
+            numerate: true,
+            position: 1,
+            scenes: [
+              { id: sceneId, subtitle: null, position: 1 },
+              { id: other.id, subtitle: 'Other', position: 2 },
+            ],
+          },
+        ],
+      },
+    ],
+  });
+  expect(auto!.sceneRevisionMap[sceneId]).toBe(revision.id);
+  expect(Object.keys(auto!.sceneRevisionMap)).toHaveLength(2);
+
+  const before = count();
+  expect(novelRevisions.createAuto({ novelId: novel.id }).id).toBe(auto!.id);
+  scenes.update(sceneId, { content: text('One', [{ type: 'bold' }]) });
+  expect(novelRevisions.createAuto({ novelId: novel.id }).id).toBe(auto!.id);
+  expect(count()).toEqual(before);
+
+  expect(novelRevisions.create({ novelId: novel.id, label: 'Draft' })).toMatchObject({
+    source: 'manual',
+    label: 'Draft',
+    structure: auto!.structure,
+    sceneRevisionMap: auto!.sceneRevisionMap,
+  });
+  scenes.update(other.id, { content: text('New') });
+  expect(novelRevisions.createAuto({ novelId: novel.id }).sceneRevisionMap[other.id]).not.toBe(
+    auto!.sceneRevisionMap[other.id],
+  );
+  expect(count()).toEqual([before[0]! + 1, before[1]! + 2]);
+  expect(() => novelRevisions.create({ novelId: 'none' })).toThrow('Novel not found for revision snapshot');
+});
+
+it('stores a text also when the novel cannot be snapshot', () => {
+  const { novelRevisions, write } = world;
+  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(novelRevisions, 'createAuto').mockImplementation(() => {
+    throw new Error('No snapshot');
+  });
+  expect(write('One').contentText).toBe('One');
+  expect(report).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,68 @@
+import { expect, it } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { ActsModel } from './acts';
+import { ChaptersModel } from './chapters';
+import { NovelsModel } from './novels';
+import { ScenesModel } from './scenes';
+import { UndoHistoryModel } from './undo-log';
+
+/** Two acts of one chapter each: `a`, `b` and `c`, `d`. */
+function createStory() {
+  const { db } = createTestDatabase();
+  const undo = new UndoHistoryModel(db);
+  const scenes = new ScenesModel(db, undefined, undo);
+  const chapters = new ChaptersModel(db);
+  const acts = new ActsModel(db);
+  const novel = new NovelsModel(db).create({ title: 'Novel' });
+  const [first] = acts.list().data;
+  const second = acts.create({ novelId: novel.id });
+  const chapterIds = [first!.chapters![0]!.id, chapters.create({ actId: second.id }).id];
+  const a = first!.chapters![0]!.scenes![0]!.id;
+  scenes.update(a, { subtitle: 'a' }, { skipUndo: true });
+  const add = (chapter: number, subtitle: string, pov?: { type: string }) =>
+    scenes.create({ chapterId: chapterIds[chapter]!, subtitle, pov }, { skipUndo: true }).id;
+  const b = add(0, 'b', { type: 'first_person' });
+  const c = add(1, 'c');
+  const d = add(1, 'd', { type: 'third_person_limited' });
+  return { scenes, chapters, undo, novel, chapterIds, ids: { a, b, c, d } };
+}
+
+it('finds the scenes around a scene across chapters and acts', () => {
+  const { scenes, chapters, chapterIds, novel, ids } = createStory();
+  const { a, b, c, d } = ids;
+  const around = (id: string) => [scenes.getPreviousScene(id)?.subtitle, scenes.getNextScene(id)?.subtitle];
+  expect([a, b, c, d].map(around)).toEqual([
+    [undefined, 'b'],
+    ['a', 'c'],
+    ['b', 'd'],
+    ['c', undefined],
+  ]);
+  // Where a scene has no point of view of its own, the novel's counts.
+  expect(scenes.getPreviousSceneWithSamePov(c)?.subtitle).toBe('a');
+  expect(scenes.getNextSceneWithSamePov(c)?.subtitle).toBe('d');
+  expect(scenes.getNextSceneWithSamePov(b)).toBeNull();
+
+  chapters.remove(chapterIds[0]!);
+  expect(around(c)).toEqual([undefined, 'd']);
+  expect(around(b)).toEqual([undefined, undefined]);
+  expect(scenes.getAllWithDetailsForNovel(novel.id).map((scene) => scene.subtitle)).toEqual(['c', 'd']);
+});
+
+it('records what a page changes, but not the text', () => {
+  const { scenes, undo, ids, novel } = createStory();
+  const steps = () => undo.list().map(({ actionType, before, after }) => [actionType, before, after]);
+  const content = { type: 'doc', content: [{ type: 'paragraph' }] };
+  expect(scenes.update(ids.b, { content, pov: { type: 'first_person', characterId: null } })).toMatchObject({
+    subtitle: 'b',
+    content,
+  });
+  expect(steps()).toEqual([]);
+  scenes.update(ids.b, { summary: 'S', subtitle: 'B' });
+  scenes.update(ids.b, { summary: 'Sum', pov: null });
+  expect(steps()).toEqual([
+    ['scene.pov', { pov: { type: 'first_person', characterId: null } }, { pov: null }],
+    ['scene.summary', { summary: null }, { summary: 'Sum' }],
+    ['scene.subtitle', { subtitle: 'b' }, { subtitle: 'B' }],
+  ]);
+  expect(undo.list()[0]).toMatchObject({ entityId: ids.b, novelId: novel.id, source: 'ui' });
+});

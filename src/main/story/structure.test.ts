@@ -1,0 +1,226 @@
+import { eq } from 'drizzle-orm';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import {
+  actsTable,
+  type chaptersTable,
+  labelsTable,
+  loreEntriesTable,
+  loreMatchesTable,
+  novelSearchDocumentsTable,
+  novelViewPositionsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+} from '../storage/schema';
+import { ActsModel } from './acts';
+import { ChaptersModel } from './chapters';
+import { LoreMentionService } from './lore-mentions';
+import { NovelsModel } from './novels';
+import { ScenesModel } from './scenes';
+import { NovelSearchIndexService } from './search/novel-index';
+import { UndoHistoryModel } from './undo-log';
+
+function setUp() {
+  const { db, sqlite } = createTestDatabase();
+  const undo = new UndoHistoryModel(db);
+  const index = new NovelSearchIndexService(db);
+  const mentions = new LoreMentionService(db);
+  const novels = new NovelsModel(db, undo, undefined, index);
+  const acts = new ActsModel(db, undo, index, mentions);
+  const chapters = new ChaptersModel(db, undo, index, mentions);
+  const scenes = new ScenesModel(db, mentions, undo, index);
+  const novel = novels.create({ title: 'Novel' });
+  const act = acts.list({ filter: { novelId: novel.id } }).data[0]!;
+  const chapter = act.chapters![0]!;
+  const scene = chapter.scenes![0]!;
+  return { db, sqlite, undo, novels, acts, chapters, scenes, novel, act, chapter, scene };
+}
+
+const text = (words: string) => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text: words }] }],
+});
+
+let world: ReturnType<typeof setUp>;
+beforeEach(() => {
+  world = setUp();
+});
+
+/** The visible scenes of a chapter, acts of the novel …, as `name:position`. */
+const places = (table: typeof actsTable | typeof chaptersTable | typeof scenesTable) =>
+  world.db
+    .select()
+    .from(table)
+    .where(eq(table.state, 'active'))
+    .all()
+    .sort((one, other) => one.position - other.position)
+    .map((row) => `${'title' in row ? row.title : row.subtitle}:${row.position}`);
+
+describe('positions', () => {
+  const addScenes = (...names: string[]) =>
+    names.map((subtitle) => world.scenes.create({ chapterId: world.chapter.id, subtitle }).id);
+
+  it('follow what is deleted and brought back', () => {
+    const { scenes, scene } = world;
+    scenes.update(scene.id, { subtitle: 'a' });
+    const [b, c] = addScenes('b', 'c', 'd');
+    scenes.remove(b!);
+    expect(places(scenesTable)).toEqual(['a:1', 'c:2', 'd:3']);
+    scenes.remove(c!);
+    expect(scenes.restore(b!).position).toBe(2);
+    expect(scenes.restore(c!).position).toBe(2);
+    expect(places(scenesTable)).toEqual(['a:1', 'c:2', 'b:3', 'd:4']);
+  });
+
+  it.each([
+    [7, ['a:1', 'b:2', 'x:3']],
+    [-2, ['x:1', 'a:2', 'b:3']],
+  ])('of a row that returns from place %i stay without gaps', (position, expected) => {
+    const { scenes, scene, db } = world;
+    scenes.update(scene.id, { subtitle: 'a' });
+    const [, x] = addScenes('b', 'x');
+    scenes.remove(x!);
+    db.update(scenesTable).set({ position }).where(eq(scenesTable.id, x!)).run();
+    scenes.restore(x!);
+    expect(places(scenesTable)).toEqual(expected);
+  });
+
+  it('of a new row come after the last visible one', () => {
+    const { acts, novel, act, db } = world;
+    db.update(actsTable).set({ position: 5 }).where(eq(actsTable.id, act.id)).run();
+    expect(acts.create({ novelId: novel.id, position: 1 })).toMatchObject({
+      position: 6,
+      title: 'Untitled Act',
+      numerate: true,
+    });
+  });
+
+  it('change by a list, with one step of undo when the order differs', () => {
+    const { scenes, chapters, chapter, scene, act, undo, novel } = world;
+    const [b, c] = addScenes('b', 'c');
+    const order = [scene.id, b!, c!];
+    scenes.reorder(chapter.id, order);
+    expect(undo.getLatestUndoable()?.actionType).toBe('scene.create');
+    scenes.reorder(chapter.id, [c!, scene.id, b!]);
+    expect(undo.getLatestUndoable()).toMatchObject({
+      actionType: 'scene.reorder',
+      entityId: chapter.id,
+      novelId: novel.id,
+      before: { order },
+      after: { order: [c, scene.id, b] },
+    });
+
+    const target = chapters.create({ actId: act.id, title: 'Two' });
+    const move = {
+      fromChapterId: chapter.id,
+      toChapterId: target.id,
+      fromOrder: [scene.id, b!],
+      toOrder: [c!],
+    };
+    scenes.move({ sceneId: c!, ...move });
+    expect(chapters.getOne(target.id)?.scenes?.map(({ id, position }) => [id, position])).toEqual([[c, 1]]);
+    expect(undo.getLatestUndoable()).toMatchObject({
+      actionType: 'scene.move',
+      entityId: c,
+      before: { ...move, fromOrder: [c, scene.id, b], toOrder: [] },
+      after: move,
+    });
+  });
+
+  it('of acts leave the acts of other novels alone', () => {
+    const { acts, novels, act, novel } = world;
+    const other = novels.create({ title: 'Other' });
+    const [foreign] = acts.list({ filter: { novelId: other.id } }).data;
+    acts.reorder(novel.id, [foreign!.id, act.id]);
+    expect(acts.getOne(foreign!.id)).toMatchObject({ novelId: other.id, position: 1 });
+    expect(acts.getOne(act.id)?.position).toBe(2);
+  });
+});
+
+describe('what is hidden with an act', () => {
+  it('returns with it, and only that', () => {
+    const { db, acts, chapters, scenes, novel, act, chapter, scene } = world;
+    const { createdAt, updatedAt } = novel;
+    const entry = { novelId: novel.id, createdAt, updatedAt };
+    db.insert(loreEntriesTable)
+      .values([
+        { ...entry, id: 'mira', name: 'Mira' },
+        { ...entry, id: 'old', name: 'Old' },
+      ])
+      .run();
+    db.insert(labelsTable).values({ id: 'draft', label: 'Draft' }).run();
+    db.insert(scenesLabelsTable).values({ sceneId: scene.id, labelId: 'draft' }).run();
+    db.insert(scenesToLoreEntries)
+      .values([
+        { sceneId: scene.id, loreEntryId: 'mira' },
+        { sceneId: scene.id, loreEntryId: 'old' },
+      ])
+      .run();
+    const position = { novelId: novel.id, entryType: 'act', entryId: act.id, sceneId: scene.id } as const;
+    db.insert(novelViewPositionsTable).values(position).run();
+    scenes.update(scene.id, { content: text('Mira waits.'), summary: 'Of Mira' });
+    const lost = chapters.create({ actId: act.id, title: 'Lost' });
+    const lostScene = scenes.create({ chapterId: lost.id });
+    chapters.remove(lost.id);
+    const counts = () =>
+      [loreMatchesTable, novelSearchDocumentsTable, novelViewPositionsTable].map(
+        (table) => db.select().from(table).all().length,
+      );
+    expect(counts()).toEqual([2, 2, 1]);
+
+    expect(acts.remove(act.id)).toMatchObject({ state: 'deleted' });
+    expect(counts()).toEqual([0, 0, 0]);
+    expect([acts.getOne(act.id), chapters.getOne(chapter.id), scenes.getOne(scene.id)]).toEqual([
+      null,
+      null,
+      null,
+    ]);
+    expect(() => chapters.restore(lost.id)).toThrow('Chapter act not found for restore');
+    expect(scenes.restore(scene.id).state).toBe('act_deleted');
+
+    db.update(loreEntriesTable).set({ state: 'archived' }).where(eq(loreEntriesTable.id, 'old')).run();
+    acts.restore(act.id);
+    const [back] = acts.list({ filter: { novelId: novel.id } }).data;
+    expect(back!.chapters!.map(({ id }) => id)).toEqual([chapter.id]);
+    const [shown] = back!.chapters![0]!.scenes!;
+    expect(shown!.scenesLabels!.map((link) => link.label!.label)).toEqual(['Draft']);
+    expect(shown!.scenesToLoreEntries!.map((link) => link.loreEntry!.name)).toEqual(['Mira']);
+    expect(counts()).toEqual([2, 2, 0]);
+
+    chapters.restore(lost.id);
+    expect(scenes.getOne(lostScene.id)).not.toBeNull();
+  });
+
+  it('stays hidden when the write around it fails', () => {
+    const { acts, act, undo, sqlite } = world;
+    const before = sqlite.serialize();
+    vi.spyOn(undo, 'record').mockImplementation(() => {
+      throw new Error('Disk full');
+    });
+    expect(() => acts.remove(act.id)).toThrow('Disk full');
+    expect(sqlite.serialize().equals(before)).toBe(true);
+  });
+});
+
+it('merges quick renames into one step of undo, and keeps the group that a page names', () => {
+  const { acts, act, undo } = world;
+  acts.update(act.id, { title: 'One', numerate: false });
+  acts.update(act.id, { title: 'Two', __undoGroupId: 'burst' });
+  acts.update(act.id, { numerate: true });
+  expect(undo.list().filter((entry) => entry.actionType === 'act.rename')).toMatchObject([
+    { before: { title: 'One' }, after: { title: 'Two' }, groupId: 'burst' },
+    { before: { title: 'Untitled Act' }, after: { title: 'One' }, groupId: null },
+  ]);
+  expect(acts.getOne(act.id)).toMatchObject({ title: 'Two', numerate: true });
+});
+
+it('names what it cannot find', () => {
+  const { acts, chapters, scenes } = world;
+  for (const [name, model] of Object.entries({ Act: acts, Chapter: chapters, Scene: scenes })) {
+    expect(() => model.update('none', {})).toThrow(`${name} to update not found`);
+    expect(() => model.remove('none')).toThrow(`${name} to delete not found`);
+    expect(() => model.restore('none')).toThrow(`${name} to restore not found`);
+    expect(model.getOne('none')).toBeNull();
+  }
+});
