@@ -5,6 +5,7 @@ import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsTable, novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
 import { existing } from './existing';
 import { type ListRules, listPage, readRow } from './listing';
+import { placesOf, readOrder } from './orders';
 import { changes, type Grouped, groupOf } from './patches';
 import { mergingWithin, recordChange } from './recording';
 import type { UndoHistoryModel } from './undo-log';
@@ -108,24 +109,22 @@ export class LabelsModel {
   }
 
   /** Puts the named labels first; the others follow in their present order. */
-  reorder(orderedIds: string[], options: MutationOptions = {}): { success: true } {
+  reorder(orderedIds: string[], options: MutationOptions = {}, positions?: number[]): { success: true } {
     this.db.transaction((tx) => {
-      const current = tx
-        .select({ id: labelsTable.id })
-        .from(labelsTable)
-        .orderBy(asc(labelsTable.position), asc(labelsTable.id))
-        .all()
-        .map(({ id }) => id);
-      const order = [...new Set([...orderedIds.filter((id) => current.includes(id)), ...current])];
-      if (order.join() === current.join()) return;
-      order.forEach((id, position) => {
+      const before = readOrder(
+        tx.select().from(labelsTable).orderBy(asc(labelsTable.position), asc(labelsTable.id)).all(),
+      );
+      const named = orderedIds.filter((id) => before.order.includes(id));
+      const order = [...new Set([...named, ...before.order])];
+      if (order.join() === before.order.join()) return;
+      for (const [id, position] of placesOf(order, positions)) {
         tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
-      });
+      }
       const change = {
         entityType: 'labels',
         entityId: 'global',
         actionType: 'label.reorder',
-        before: { order: current },
+        before,
         after: { order },
         description: 'Reordered labels',
       } as const;

@@ -11,6 +11,7 @@ import {
   writeOption,
 } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
+import { placesOf, readOrder } from './orders';
 import { changes } from './patches';
 import { mergingWithin, recordChange } from './recording';
 import type { EntitySearchIndexService } from './search/entity-index';
@@ -130,22 +131,27 @@ export class LoreFieldsModel {
   }
 
   /** Puts the named options first; the others follow in their present order. */
-  reorderOptions(fieldId: string, optionIds: string[], options: MutationOptions = {}): { success: true } {
+  reorderOptions(
+    fieldId: string,
+    optionIds: string[],
+    options: MutationOptions = {},
+    positions?: number[],
+  ): { success: true } {
     this.db.transaction((tx) => {
       const field = findWithOptions(tx, fieldId);
-      const shown = field?.selectOptions.filter(({ state }) => state === 'active') ?? [];
-      const current = shown.map(({ id }) => id);
-      const named = optionIds.filter((id) => current.includes(id));
-      const order = [...named, ...current.filter((id) => !named.includes(id))];
-      if (!field || order.join() === current.join()) return;
+      if (!field) return;
+      const before = readOrder(field.selectOptions.filter(({ state }) => state === 'active'));
+      const named = optionIds.filter((id) => before.order.includes(id));
+      const order = [...named, ...before.order.filter((id) => !named.includes(id))];
+      if (order.join() === before.order.join()) return;
       const updatedAt = new Date().toISOString();
-      order.forEach((id, position) => {
+      for (const [id, position] of placesOf(order, positions)) {
         tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
-      });
+      }
       recordChange(this.undo, tx, options, {
         ...changeOf(field),
         actionType: 'lore.field.option.reorder',
-        before: { order: current },
+        before,
         after: { order },
       });
     });

@@ -57,7 +57,7 @@ const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
 /** Writes of one millisecond keep the order in which they were made. */
 const rowid = sql`${log}.rowid`;
 const newestFirst = [desc(log.createdAt), desc(rowid)];
-const latestUndoneFirst = [desc(log.undoneAt), rowid];
+const latestUndoneFirst = [desc(log.undoneAt)];
 
 /**
  * The lasting record of every change to the story that can be taken back. A service records its change in the
@@ -231,13 +231,12 @@ export class UndoHistoryModel {
       .run();
   }
 
-  markUndone(id: string, at?: string): void {
-    const now = new Date().toISOString();
-    this.db
-      .update(log)
-      .set({ undoneAt: at ?? now, updatedAt: now })
-      .where(eq(log.id, id))
-      .run();
+  /** Each undo counts as later than the one before, even in the same millisecond: redo starts with the last. */
+  markUndone(id: string): void {
+    const last = this.first(redoable, latestUndoneFirst)?.undoneAt;
+    const now = new Date();
+    const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
+    this.db.update(log).set({ undoneAt, updatedAt: now.toISOString() }).where(eq(log.id, id)).run();
   }
 
   markRedone(id: string): void {

@@ -1,0 +1,250 @@
+import type { ChapterMove, SceneMove } from '#shared/channels/structure';
+import type { MutationOptions } from '#shared/records/common';
+import type { UndoActionType, UndoHistoryEntry, UndoState } from '#shared/records/undo';
+import { logger } from '../storage/logging';
+import type { ActsModel } from './acts';
+import type { ChaptersModel } from './chapters';
+import type { LabelsModel } from './labels';
+import type { LoreEntriesModel } from './lore-entries';
+import type { LoreFieldSelectOptionsModel } from './lore-field-options';
+import type { LoreFieldsModel } from './lore-fields';
+import type { NotesModel } from './notes';
+import type { NovelRevisionsModel } from './novel-revisions';
+import type { NovelsModel } from './novels';
+import type { StoredOrder } from './orders';
+import type { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
+import type { SceneRevisionsModel } from './scene-revisions';
+import type { ScenesModel } from './scenes';
+import type { UndoHistoryModel } from './undo-log';
+
+const log = logger.child('UNDO_HISTORY_SERVICE');
+
+/** The services through which changes were made, and through which they are taken back. */
+export interface UndoableServices {
+  undoHistoryModel: UndoHistoryModel;
+  notesModel: NotesModel;
+  scenesModel: ScenesModel;
+  novelsModel: NovelsModel;
+  promptsModel: SnapshotKeeper;
+  loreEntriesModel: LoreEntriesModel;
+  actsModel: ActsModel;
+  chaptersModel: ChaptersModel;
+  scenesToLabelsModel: ScenesToLabelsModel;
+  scenesToLoreEntriesModel: ScenesToLoreEntriesModel;
+  sceneRevisionsModel: SceneRevisionsModel;
+  novelRevisionsModel: NovelRevisionsModel;
+  loreFieldsModel: LoreFieldsModel;
+  loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
+  labelsModel: LabelsModel;
+}
+
+/** Has written when it returns. A promise that it answers is work which may follow the commit. */
+type Write = (entry: UndoHistoryEntry, options: MutationOptions) => unknown;
+export type UndoStep = Record<'undo' | 'redo', Write>;
+
+interface SnapshotKeeper {
+  remove(id: string, options: MutationOptions): unknown;
+  // biome-ignore lint/suspicious/noExplicitAny: each service restores the snapshots that it took itself
+  restoreSnapshot(snapshot: any, options: MutationOptions): unknown;
+}
+
+interface Hider {
+  remove(id: string, options: MutationOptions): unknown;
+  restore(id: string, options: MutationOptions): { state: string };
+}
+
+interface Titled extends Hider {
+  update(id: string, patch: { title: string }, options: MutationOptions): unknown;
+}
+
+/** How each kind of change is taken back and made again. What an entry does not say is left as it is. */
+export function buildUndoSteps(services: UndoableServices): Record<UndoActionType, UndoStep> {
+  const {
+    undoHistoryModel,
+    notesModel: notes,
+    scenesModel: scenes,
+    novelsModel: novels,
+    actsModel: acts,
+    chaptersModel: chapters,
+    sceneRevisionsModel: sceneRevisions,
+    novelRevisionsModel: novelRevisions,
+    loreFieldsModel: fields,
+    labelsModel: labels,
+  } = services;
+  const act = hiding(acts);
+  const chapter = hiding(chapters);
+  const scene = hiding(scenes);
+  const note = hiding(notes);
+  const loreEntry = keeping(services.loreEntriesModel);
+  const loreField = keeping(fields);
+  const loreOption = keeping(services.loreFieldSelectOptionsModel);
+  const label = keeping(labels);
+  const prompt = keeping(services.promptsModel);
+  const labelLink = linking('labelId', services.scenesToLabelsModel);
+  const loreLink = linking('loreEntryId', services.scenesToLoreEntriesModel);
+
+  const setScene = (field: 'summary' | 'subtitle' | 'pov') =>
+    eitherWay(({ entityId }, state, options) =>
+      scenes.update(entityId, { [field]: state?.[field] ?? null }, options),
+    );
+  const setNote = (field: 'name' | 'content') =>
+    eitherWay(({ entityId }, state, options) =>
+      notes.update(entityId, { [field]: state?.[field] ?? null }, { ...options, restoreIfDeleted: true }),
+    );
+
+  return {
+    'act.create': act,
+    'act.delete': opposite(act),
+    'act.rename': renaming('act', acts, undoHistoryModel),
+    'act.reorder': ordering((id, { order }, options) => acts.reorder(id, order, options)),
+
+    'chapter.create': chapter,
+    'chapter.delete': opposite(chapter),
+    'chapter.rename': renaming('chapter', chapters, undoHistoryModel),
+    'chapter.reorder': ordering((id, { order }, options) => chapters.reorder(id, order, options)),
+    'chapter.move': eitherWay(({ entityId: chapterId }, state, options) => {
+      const move = { ...state, chapterId } as ChapterMove;
+      if (move.fromActId && move.toActId && move.fromOrder && move.toOrder) chapters.move(move, options);
+    }),
+
+    'scene.create': scene,
+    'scene.delete': opposite(scene),
+    'scene.reorder': ordering((id, { order }, options) => scenes.reorder(id, order, options)),
+    'scene.move': eitherWay(({ entityId: sceneId }, state, options) => {
+      const move = { ...state, sceneId } as SceneMove;
+      if (move.fromChapterId && move.toChapterId && move.fromOrder && move.toOrder)
+        scenes.move(move, options);
+    }),
+    'scene.summary': setScene('summary'),
+    'scene.subtitle': setScene('subtitle'),
+    'scene.pov': setScene('pov'),
+    'scene.content.revision': eitherWay(({ entityId }, state, options) => {
+      const revision = sceneRevisions.getOne(String(state?.revisionId));
+      if (revision) scenes.update(entityId, { content: revision.contentJson ?? null }, options);
+    }),
+    'scene.label.assign': labelLink,
+    'scene.label.remove': opposite(labelLink),
+    'scene.lore.assign': loreLink,
+    'scene.lore.remove': opposite(loreLink),
+
+    'lore.entry.create': loreEntry.create,
+    'lore.entry.update': loreEntry.update,
+    'lore.entry.delete': opposite(loreEntry.create),
+    'lore.field.create': loreField.create,
+    'lore.field.update': loreField.update,
+    'lore.field.delete': opposite(loreField.create),
+    'lore.field.option.create': loreOption.create,
+    'lore.field.option.update': loreOption.update,
+    'lore.field.option.delete': opposite(loreOption.create),
+    'lore.field.option.reorder': ordering((id, { order, positions }, options) =>
+      fields.reorderOptions(id, order, options, positions),
+    ),
+
+    'label.create': label.create,
+    'label.update': label.update,
+    'label.delete': opposite(label.create),
+    'label.reorder': ordering((_all, { order, positions }, options) =>
+      labels.reorder(order, options, positions),
+    ),
+
+    'note.create': note,
+    'note.rename': setNote('name'),
+    'note.content': setNote('content'),
+    'note.delete': opposite(note),
+    'note.restore': note,
+
+    'novel.structureMode': eitherWay(({ entityId }, state, options) => {
+      const revision = novelRevisions.getOne(String(state?.revisionId));
+      const { structureMode } = (state ?? {}) as Parameters<typeof novels.update>[1];
+      if (revision) novels.restoreStructureFromRevision(revision);
+      else if (structureMode) {
+        novels.update(entityId, { structureMode }, { ...options, skipStructureSnapshot: true });
+      }
+    }),
+
+    'prompt.create': prompt.create,
+    'prompt.update': prompt.update,
+    'prompt.delete': opposite(prompt.create),
+  };
+}
+
+const opposite = ({ undo, redo }: UndoStep): UndoStep => ({ undo: redo, redo: undo });
+
+/** Undo and redo write the same things: the one as they were before, the other as they were after. */
+function eitherWay(
+  write: (entry: UndoHistoryEntry, state: UndoState, options: MutationOptions) => unknown,
+): UndoStep {
+  return {
+    undo: (entry, options) => write(entry, entry.before, options),
+    redo: (entry, options) => write(entry, entry.after, options),
+  };
+}
+
+/** The creation of something that is hidden when it is deleted. */
+function hiding(service: Hider): UndoStep {
+  return {
+    undo: ({ entityId }, options) => service.remove(entityId, options),
+    redo: ({ entityId }, options) => service.restore(entityId, options),
+  };
+}
+
+/** Changes of something that comes back from a snapshot. */
+function keeping(service: SnapshotKeeper): Record<'create' | 'update', UndoStep> {
+  const restore = ({ entityId }: UndoHistoryEntry, snapshot: UndoState, options: MutationOptions) =>
+    snapshot && service.restoreSnapshot({ id: entityId, ...snapshot }, options);
+  return {
+    create: {
+      undo: ({ entityId }, options) => service.remove(entityId, options),
+      redo: (entry, options) => restore(entry, entry.before ?? entry.after, options),
+    },
+    update: eitherWay(restore),
+  };
+}
+
+interface LinkKeeper<Link> {
+  create(link: Link, options: MutationOptions): unknown;
+  remove(id: string, options: MutationOptions): unknown;
+}
+
+/** The linking of a scene with something. */
+function linking<Field extends 'labelId' | 'loreEntryId'>(
+  field: Field,
+  links: LinkKeeper<{ sceneId: string } & Record<Field, string>>,
+): UndoStep {
+  const linked = ({ before, after }: UndoHistoryEntry) => (after ?? before)?.[field] as string | undefined;
+  return {
+    undo: (entry, options) => linked(entry) && links.remove(`${entry.entityId}:${linked(entry)}`, options),
+    redo: (entry, options) =>
+      linked(entry) && links.create({ sceneId: entry.entityId, [field]: linked(entry) } as never, options),
+  };
+}
+
+function ordering(
+  write: (parentId: string, order: StoredOrder, options: MutationOptions) => unknown,
+): UndoStep {
+  return eitherWay(
+    ({ entityId }, state, options) =>
+      state?.order && write(entityId, state as unknown as StoredOrder, options),
+  );
+}
+
+/** A deleted act or chapter has to come back before it can bear its old title. */
+function renaming(kind: 'act' | 'chapter', service: Titled, undoHistory: UndoHistoryModel): UndoStep {
+  const rename =
+    (direction: 'undo' | 'redo'): Write =>
+    (entry, options) => {
+      const { entityId, before, after } = entry;
+      const isBack = () => service.restore(entityId, options).state === 'active';
+      try {
+        const deletion = undoHistory.getLatestForEntityAction(kind, entityId, `${kind}.delete`);
+        if (isBack() && direction === 'undo' && deletion && !deletion.undoneAt) {
+          undoHistory.markUndone(deletion.id);
+        }
+      } catch (error) {
+        log.debug(`${kind}.rename ${direction} restore skipped`, { entryId: entry.id, error });
+      }
+      const title = (direction === 'undo' ? before : after)?.title as string;
+      service.update(entityId, { title }, options);
+    };
+  return { undo: rename('undo'), redo: rename('redo') };
+}
