@@ -13,7 +13,8 @@ export function UnsavedChangesGuard() {
   useEffect(
     () =>
       bridge.windowControls?.onCloseRequest(async () => {
-        if (await saveBeforeLeaving()) bridge.windowControls.confirmClose();
+        const { confirmClose, declineClose } = bridge.windowControls;
+        await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());
       }),
     [saveBeforeLeaving],
   );

@@ -1,4 +1,4 @@
 export const isMacPlatform = () => /mac/i.test(navigator.userAgent);
 
-/** Where the system frames the window, the system also draws its buttons. */
-export const hasSystemFrame = () => isMacPlatform() || window.outerHeight > window.innerHeight;
+/** The system frames every window and draws its buttons there, but for one that fills the whole screen. */
+export const framelessWindow = '(display-mode: fullscreen)';

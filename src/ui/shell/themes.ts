@@ -81,7 +81,9 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
-    MuiMenuItem: { styleOverrides: { root: { fontSize: '0.875rem' } } },
+    MuiMenuItem: {
+      styleOverrides: { root: { fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } } },
+    },
     MuiButton: {
       defaultProps: { disableElevation: true },
       styleOverrides: {
