@@ -234,8 +234,9 @@ export class Desktop {
   }
 
   #forget(id: string) {
-    this.#windows.get(id)?.depart();
+    const window = this.#windows.get(id);
     this.#windows.delete(id);
+    window?.depart();
   }
 
   #end(exitCode: number | null) {

@@ -2,8 +2,12 @@
 const text = document.getElementById('text');
 text.value = localStorage.getItem('text') ?? '';
 
-windowControls.onCloseRequest(() => {
-  if (text.value === 'unsavable') return windowControls.declineClose();
-  localStorage.setItem('text', text.value);
-  windowControls.confirmClose();
+windowControls.onCloseRequest(async () => {
+  if (text.value === 'unsavable') {
+    await windowControls.declineClose();
+    document.title = 'Not saved';
+  } else {
+    localStorage.setItem('text', text.value);
+    windowControls.confirmClose();
+  }
 });

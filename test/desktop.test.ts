@@ -1,0 +1,159 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { startProgram as start } from './support/program';
+
+const pageFolder = join(import.meta.dirname, 'support/plain-page');
+
+const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0).reverse()) await end();
+});
+
+async function startProgram(options: Parameters<typeof start>[0] = {}) {
+  const running = await start({ pageFolder, ...options });
+  endings.push(running.stop);
+  return running;
+}
+
+/** A folder that outlives one run of the program. */
+function dataFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-data-'));
+  endings.push(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** What the window's own close button does. */
+const pressClose = (page: Page) => page.close({ runBeforeUnload: true });
+
+const textOf = (page: Page) => page.$eval('textarea', (element) => element.value);
+
+describe('closing the window', () => {
+  test('waits until the page has saved: the text is there after the next start', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir });
+    await first.page.type('textarea', 'It was a dark night.');
+    await pressClose(first.page);
+    await first.program.ended;
+
+    const second = await startProgram({ dataDir });
+    expect(await textOf(second.page)).toBe('It was a dark night.');
+  });
+
+  test('is refused while the page cannot save, and asked for again the next time', async () => {
+    const { page, program } = await startProgram();
+    await page.type('textarea', 'unsavable');
+    await pressClose(page);
+    await page.waitForFunction(() => document.title === 'Not saved');
+    expect(program.desktop.windows).toHaveLength(1);
+
+    await page.type('textarea', ' no longer');
+    await pressClose(page);
+    await program.ended;
+  });
+
+  test('is not held by a page that crashed', async () => {
+    const { page, program } = await startProgram();
+    page.goto('chrome://crash').catch(() => {});
+    await vi.waitFor(() => expect(program.windows.main?.isResponsive).toBe(false));
+    program.quit();
+    await program.ended;
+  });
+});
+
+describe('a page', () => {
+  test('reaches no other origin, whatever its own rules allow', async () => {
+    let visits = 0;
+    const server = createServer((_, response) => {
+      visits += 1;
+      response.setHeader('Access-Control-Allow-Origin', '*').end('hello');
+    }).on('upgrade', (_, socket) => {
+      visits += 1;
+      socket.destroy();
+    });
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+    endings.push(() => server.close());
+    const elsewhere = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+    const { page } = await startProgram();
+    await page.setBypassCSP(true);
+    await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+    const outcomes = await page.evaluate(async (host) => {
+      const outcome = (ask: (done: (word: string) => void) => void) => new Promise<string>(ask);
+      return Promise.all([
+        fetch(`http://${host}/`).then(
+          () => 'answered',
+          () => 'refused',
+        ),
+        outcome((done) => {
+          const image = new Image();
+          image.onload = () => done('answered');
+          image.onerror = () => done('refused');
+          image.src = `http://${host}/image.png`;
+        }),
+        outcome((done) => {
+          const socket = new WebSocket(`ws://${host}/`);
+          socket.onopen = () => done('answered');
+          socket.onerror = () => done('refused');
+        }),
+      ]);
+    }, elsewhere);
+    expect(outcomes).toEqual(['refused', 'refused', 'refused']);
+    expect(visits).toBe(0);
+  });
+
+  test('has a bridge, but a frame or a window that the program did not open has none', async () => {
+    const { page, program } = await startProgram();
+    const browser = await program.desktop.browser;
+    const reach = await page.evaluate(async () => {
+      const names = ['appInfo', 'tamberlynLine', 'require', 'process'];
+      const known = (scope: Window) => names.filter((name) => name in scope);
+      const frames = ['about:blank', '/', '/?layer=1'].map((address) => {
+        const frame = document.body.appendChild(document.createElement('iframe'));
+        const loaded = new Promise((done) => frame.addEventListener('load', done));
+        frame.src = address;
+        return { frame, loaded };
+      });
+      await Promise.all(frames.map(({ loaded }) => loaded));
+      const reached = frames.map(({ frame }) => {
+        try {
+          return known(frame.contentWindow!);
+        } catch {
+          return []; // The browser's own error page, out of reach.
+        }
+      });
+      const opened = window.open('/', '_blank', 'popup');
+      return { own: known(window), frames: reached, opened: opened && known(opened) };
+    });
+    expect(reach).toEqual({ own: ['appInfo'], frames: [[], [], []], opened: [] });
+    await vi.waitFor(async () => expect(await browser.pages()).toHaveLength(1));
+  });
+
+  test('hears why a request failed, and nothing more', async () => {
+    const { call, program } = await startProgram();
+    const { novels } = await import('#shared/channels/index');
+    program.router.answer(novels.getOne, () => {
+      throw Object.assign(new TypeError('No such novel.'), { secret: 'key' });
+    });
+    await expect(call('novels.getOne', 'a')).rejects.toThrow(
+      "Error invoking remote method 'novels:getOne': TypeError: No such novel.",
+    );
+    await expect(call('novels.getList')).rejects.toThrow(
+      "Error invoking remote method 'novels:getList': Error: ",
+    );
+  });
+});
+
+test('a data folder has one owner, whose window comes forward when somebody else starts', async () => {
+  const dataDir = dataFolder();
+  const first = await startProgram({ dataDir });
+  const comeForward = vi.spyOn(first.program.windows, 'comeForward');
+  await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
+  await vi.waitFor(() => expect(comeForward).toHaveBeenCalled());
+  await first.stop();
+  await startProgram({ dataDir });
+});
