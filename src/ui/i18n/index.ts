@@ -54,8 +54,8 @@ export function createTexts(language: string): I18nProvider {
   i18next.init({ ...i18nOptions, lng: language, initAsync: false });
   return {
     translate: (key, options) => {
-      const { _: defaultValue, smart_count: count, ...rest } = options ?? {};
-      return String(i18next.t(key, { defaultValue, count, ...rest }));
+      const { _: defaultValue, ...values } = options ?? {};
+      return String(i18next.t(key, { defaultValue, count: values.smart_count, ...values }));
     },
     changeLocale: async (locale) => {
       await i18next.changeLanguage(locale);

@@ -61,7 +61,8 @@ test('every text that a page asks for by name exists', () => {
   const families = [...new Set([...english.keys()].map((key) => key.split('.')[0]))].filter(
     (name) => name !== 'ra',
   );
-  const asked = new RegExp(`['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`, 'g');
+  // Names of other things look alike: a storage key says so, and an action of the history leads a table.
+  const asked = new RegExp(`(?<!storageKey = )['"]((?:${families.join('|')})\\.[\\w.-]+)['"](?!:)`, 'g');
   const keys = [...english.keys()];
   // A key may stand without the ending that its context or count adds.
   const known = new Set(

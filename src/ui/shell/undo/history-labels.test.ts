@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { createTexts } from '../../i18n';
+import type { NovelStructure } from '../../manuscript/NovelEditorProvider';
+import { historyActionLabel, positionToNumber } from './history-labels';
+
+const { translate } = createTexts('en');
+const structure = {
+  acts: [{ chapters: [{ scenes: [{ id: 'opening', position: 0 }] }] }],
+} as unknown as NovelStructure;
+
+const entry = (actionType: string, more: Partial<UndoHistoryEntry>) =>
+  ({
+    actionType,
+    entityType: actionType.split('.')[0],
+    before: null,
+    after: null,
+    ...more,
+  }) as UndoHistoryEntry;
+
+test.each([
+  ['scene.summary', { entityId: 'opening' }, 'Edited scene summary "Scene 1"'],
+  ['scene.summary', { entityId: 'of another novel' }, 'Edited scene summary "Untitled Scene"'],
+  ['scene.summary', { entityLabel: ' Arrival ' }, 'Edited scene summary "Arrival"'],
+  [
+    'novel.structureMode',
+    {
+      novelLabel: 'Mist',
+      before: { structureMode: 'chapters_scenes' },
+      after: { structureMode: 'scenes_only' },
+    },
+    'Changed structure mode for "Mist" from "Chapters + Scenes" to "Scenes only"',
+  ],
+  ['act.rename', { before: { title: 'Fog' }, after: { title: '' } }, 'Renamed act "Fog" to ""'],
+  ['chapter.rename', { entityLabel: 'Now' }, 'Renamed chapter "Now" to "Now"'],
+  ['chapter.reorder', { entityType: 'act', entityLabel: 'One' }, 'Reordered chapters in "One"'],
+  ['prompt.delete', { before: { name: 'Gone' }, entityLabel: 'Other' }, 'Deleted prompt "Gone"'],
+  ['scene.subtitle', { after: { subtitle: 'New' } }, 'Added scene subtitle for "Untitled Scene"'],
+  ['scene.subtitle', { before: { subtitle: '' }, after: { subtitle: 'New' } }, 'Edited scene subtitle for'],
+  ['scene.pov', { before: { pov: { type: 'first_person' } } }, 'Removed scene POV for "Untitled Scene"'],
+  [
+    'scene.lore.assign',
+    { entityLabel: 'Arrival', after: { loreEntryName: 'Ada' } },
+    'Added lore entry "Ada" to "Arrival"',
+  ],
+  ['label.reorder', {}, 'Reordered labels'],
+  ['something.new', { description: 'Did something new' }, 'Did something new'],
+  ['something.new', {}, 'Change'],
+] as [string, Partial<UndoHistoryEntry>, string][])('%s %j', (actionType, more, text) => {
+  expect(historyActionLabel(entry(actionType, more), translate, structure)).toContain(text);
+});
+
+test.each([
+  [0, undefined, 1],
+  [1, undefined, 1],
+  [2.9, undefined, 2],
+  [-3, undefined, 1],
+  [null, 4, 5],
+  [null, undefined, 1],
+])('position %s at index %s is number %d', (position, index, number) => {
+  expect(positionToNumber(position, index)).toBe(number);
+});
