@@ -1,0 +1,35 @@
+/** The ids of the prompts that ship with the program begin so. */
+export const LIBRARY_PROMPT_ID_PREFIX = 'prompt_lib_';
+
+/** Adds the library prompts that the beats of a document name, wherever in the value they stand. */
+export function collectBeatPromptRefs(value: unknown, found: Set<string>): void {
+  const prompt = beatPrompt(value);
+  if (prompt?.startsWith(LIBRARY_PROMPT_ID_PREFIX)) found.add(prompt);
+  if (typeof value !== 'object' || value === null) return;
+  for (const inner of Object.values(value)) collectBeatPromptRefs(inner, found);
+}
+
+/** A copy whose beats name the prompts that the map gives for theirs. */
+export function rewriteBeatPromptRefs<Value>(value: Value, prompts: ReadonlyMap<string, string>): Value {
+  const copy = structuredClone(value);
+  rewriteInPlace(copy, prompts);
+  return copy;
+}
+
+function rewriteInPlace(value: unknown, prompts: ReadonlyMap<string, string>): void {
+  if (typeof value !== 'object' || value === null) return;
+  const replacement = prompts.get(beatPrompt(value) ?? '');
+  if (replacement !== undefined) (value as Beat).attrs.prompt = replacement;
+  for (const inner of Object.values(value)) rewriteInPlace(inner, prompts);
+}
+
+interface Beat {
+  type: 'beat';
+  attrs: { prompt: string };
+}
+
+function beatPrompt(value: unknown): string | undefined {
+  const beat = value as Partial<Beat> | null;
+  if (typeof value !== 'object' || beat?.type !== 'beat') return undefined;
+  return typeof beat.attrs?.prompt === 'string' ? beat.attrs.prompt : undefined;
+}

@@ -1,0 +1,106 @@
+import { count, inArray } from 'drizzle-orm';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { NovelRevisionCreateInput } from '#shared/records/revisions';
+import type { Database, Transaction } from '../database';
+import {
+  actsTable,
+  chaptersTable,
+  labelsTable,
+  languagesTable,
+  loreEntriesRelations,
+  loreEntriesTable,
+  loreEntriesToLoreFields,
+  loreFieldSelectOptionsTable,
+  loreFieldsTable,
+  loreGroupsTable,
+  notesTable,
+  novelPreferencesTable,
+  novelRevisionsTable,
+  novelsTable,
+  novelsToLabels,
+  promptsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+  seriesTable,
+} from '../schema';
+import { collectBeatPromptRefs, rewriteBeatPromptRefs } from './beat-prompts';
+import { DEFAULT_PROSE_PROMPT_ID, SAMPLE_SEED_DATA } from './sample-data';
+
+/** What the seed needs of the services above the storage. */
+export interface SampleSeedServices {
+  seedPromptLibrary(db: Database): void | Promise<void>;
+  createNovelRevision(input: NovelRevisionCreateInput): unknown;
+}
+
+/** Fills a development build's new database with a small story. Tables that hold rows are left alone. */
+export async function seedSampleData(db: Database, services: SampleSeedServices): Promise<void> {
+  await services.seedPromptLibrary(db);
+  const scenes = rewriteBeatPromptRefs(SAMPLE_SEED_DATA.scenes, findPromptCopies(db));
+  const seededNovels = db.transaction((tx) => insertSample(tx, scenes));
+
+  if (db.select({ rows: count() }).from(novelRevisionsTable).get()?.rows) return;
+  try {
+    for (const novelId of seededNovels) {
+      await services.createNovelRevision({ novelId, source: 'import', label: 'Seeded' });
+    }
+  } catch (error) {
+    console.warn('[seed] Failed to create initial novel revisions', error);
+  }
+}
+
+/** The writer's own copies of the library prompts that the sample's beats use. */
+function findPromptCopies(db: Database): Map<string, string> {
+  const wanted = new Set([DEFAULT_PROSE_PROMPT_ID]);
+  collectBeatPromptRefs(SAMPLE_SEED_DATA.scenes, wanted);
+  const copies = new Map<string, string>();
+  const rows = db
+    .select({ id: promptsTable.id, libraryPromptId: promptsTable.libraryPromptId })
+    .from(promptsTable)
+    .where(inArray(promptsTable.libraryPromptId, [...wanted]))
+    .all();
+  for (const { id, libraryPromptId } of rows) if (libraryPromptId) copies.set(libraryPromptId, id);
+
+  const missing = [...wanted].filter((id) => !copies.has(id));
+  if (missing.length) console.warn('[seed] Missing seeded prompt library IDs in prompts table', missing);
+  return copies;
+}
+
+/** Answers the ids of the novels that are new. */
+function insertSample(tx: Transaction, scenes: typeof SAMPLE_SEED_DATA.scenes): string[] {
+  const sample = SAMPLE_SEED_DATA;
+  const now = new Date().toISOString();
+  const stamped = <Row extends object>(rows: Row[]) =>
+    rows.map((row) => ({ ...row, createdAt: now, updatedAt: now }));
+
+  fillEmpty(tx, seriesTable, stamped(sample.series));
+  const hasNewNovels = fillEmpty(tx, novelsTable, stamped(sample.novels));
+  fillEmpty(tx, actsTable, stamped(sample.acts));
+  fillEmpty(tx, chaptersTable, stamped(sample.chapters));
+  fillEmpty(tx, scenesTable, stamped(scenes));
+  if (hasNewNovels) fillEmpty(tx, novelPreferencesTable, sample.novelPreferences);
+  fillEmpty(tx, labelsTable, sample.labels);
+  fillEmpty(tx, languagesTable, sample.languages);
+  fillEmpty(tx, notesTable, stamped(sample.notes));
+  fillEmpty(tx, loreGroupsTable, stamped(sample.loreGroups));
+  fillEmpty(tx, loreEntriesTable, stamped(sample.loreEntries));
+  fillEmpty(tx, loreFieldsTable, stamped(sample.loreFields));
+  fillEmpty(tx, loreFieldSelectOptionsTable, sample.loreFieldSelectOptions);
+  fillEmpty(tx, scenesLabelsTable, sample.scenesLabels);
+  fillEmpty(tx, novelsToLabels, sample.novelsToLabels);
+  fillEmpty(tx, scenesToLoreEntries, sample.scenesToLoreEntries);
+  fillEmpty(tx, loreEntriesRelations, sample.loreEntriesRelations);
+  fillEmpty(tx, loreEntriesToLoreFields, sample.loreEntriesToLoreFields);
+  return hasNewNovels ? sample.novels.map(({ id }) => id) : [];
+}
+
+/** Answers whether the table took the rows. */
+function fillEmpty<Table extends SQLiteTable>(
+  tx: Transaction,
+  table: Table,
+  rows: Table['$inferInsert'][],
+): boolean {
+  if (tx.select({ rows: count() }).from(table).get()?.rows) return false;
+  tx.insert(table).values(rows).run();
+  return true;
+}
