@@ -4,13 +4,17 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Browser, type CDPSession, launch, type Protocol } from 'puppeteer-core';
 import { findBrowser, howToInstallBrowser } from './browser';
+import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
 import { type Answers, bridgeSource, type Page } from './line';
-import { readPageFile } from './page-files';
+import { type PageFile, readPageFile } from './page-files';
 import { Signal } from './signal';
 import { DesktopWindow, type WindowOptions } from './window';
 
 /** The one origin of all pages. Nothing answers there but the program itself. */
 const ORIGIN = 'https://tamberlyn.localhost';
+
+/** What a window shows until its page comes. */
+const BLANK = '<title>Tamberlyn</title><body style="background:%23111118">';
 
 export interface DesktopOptions {
   /** Where the browser keeps what pages remember. */
@@ -24,54 +28,18 @@ export interface DesktopOptions {
   headers: Record<string, string>;
   answers: Answers;
   /** The size of the first window. */
-  firstWindow: Pick<WindowOptions, 'width' | 'height'>;
+  firstWindow: Size;
   visible: boolean;
   scale?: number;
-  log: { info(message: string): void; warn(message: string, error?: unknown): void };
+  log: { warn(message: string): void };
 }
+
+type Size = Pick<WindowOptions, 'width' | 'height'>;
 
 interface Connected {
   browser: Browser;
   session: CDPSession;
-  /** The window that the browser opened while it started, until somebody takes it. */
-  spare: string | undefined;
 }
-
-/** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
-const BROWSER_MANNERS = [
-  '--no-first-run',
-  '--no-default-browser-check',
-  '--no-pings',
-  '--disable-background-networking',
-  '--disable-breakpad',
-  '--disable-component-update',
-  '--disable-default-apps',
-  '--disable-domain-reliability',
-  '--disable-extensions',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
-  '--disable-search-engine-choice-screen',
-  '--disable-sync',
-  '--hide-crash-restore-bubble',
-  '--password-store=basic',
-  '--use-mock-keychain',
-  // Saving goes on while a window lies behind another one.
-  '--disable-background-timer-throttling',
-  '--disable-backgrounding-occluded-windows',
-  '--disable-renderer-backgrounding',
-  // Whatever the browser tries to reach by itself ends at a door that nobody can open.
-  '--proxy-server=127.0.0.1:0',
-  '--proxy-bypass-list=<-loopback>',
-];
-
-/** No spelling marks, no saved passwords, no filled-in forms. */
-const BROWSER_PREFERENCES = {
-  browser: { enable_spellchecking: false },
-  credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-};
-
-type Opening = { options: WindowOptions; done: (window: DesktopWindow) => void };
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
@@ -80,8 +48,10 @@ export class Desktop {
   readonly #bridgeSource: string;
   readonly #connected: Promise<Connected>;
   readonly #windows = new Map<string, DesktopWindow>();
-  /** Windows that were asked for and have not shown up yet, by the token in their address. */
-  readonly #openings = new Map<string, Opening>();
+  /** The window that came with the browser, until somebody takes it. */
+  #spare: string | undefined;
+  /** Windows that were asked for and have not come yet, by the path that they will ask for. */
+  readonly #awaited = new Map<string, (id: string) => void>();
   readonly #ended = new Signal<{ exitCode: number | null }>();
 
   /** The browser is gone, and with it go the windows that were still open. */
@@ -112,19 +82,16 @@ export class Desktop {
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
-    const connected = await this.#connected;
-    const token = randomUUID();
-    const address = `${ORIGIN}/?window=${token}#${options.route ?? '/'}`;
-    const { spare } = connected;
-    if (spare) {
-      connected.spare = undefined;
-      const window = await this.#takeIn(spare, address, options);
-      await window.load(address);
-      return window;
-    }
-    const opened = new Promise<DesktopWindow>((done) => this.#openings.set(token, { options, done }));
-    await this.#askForWindow(address, options);
-    return opened;
+    const { session } = await this.#connected;
+    const id = this.#takeSpare() ?? (await this.#newWindow(options));
+    const { targetInfo } = await session.send('Target.getTargetInfo', { targetId: id });
+    const own = await session.connection()!.createSession(targetInfo);
+    const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
+    const window = new DesktopWindow(id, address, own, options, this.#options.answers);
+    this.#windows.set(id, window);
+    await window.prepare(this.#bridgeSource);
+    await window.load(address);
+    return window;
   }
 
   async close() {
@@ -134,7 +101,7 @@ export class Desktop {
   }
 
   async #start(): Promise<Connected> {
-    const { profileFolder, firstWindow, scale } = this.#options;
+    const { profileFolder } = this.#options;
     const executablePath = findBrowser();
     if (!executablePath) throw new Error(howToInstallBrowser());
     writePreferences(profileFolder);
@@ -147,66 +114,65 @@ export class Desktop {
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
-      args: [
-        ...BROWSER_MANNERS,
-        '--remote-debugging-pipe',
-        `--user-data-dir=${profileFolder}`,
-        `--window-size=${firstWindow.width},${firstWindow.height}`,
-        `--app=data:text/html,<title>Tamberlyn</title><body style="background:%23111118">`,
-        ...(this.#visible ? [] : ['--headless=new']),
-        ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
-        // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
-        ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      ],
+      args: this.#browserArguments(),
     });
     browser.once('disconnected', () => this.#end(browser.process()?.exitCode ?? null));
     const session = await browser.target().createCDPSession();
+    const { targetInfos } = await session.send('Target.getTargets');
+    this.#spare = targetInfos.find(({ type }) => type === 'page')?.targetId;
     session.on('Fetch.requestPaused', (request) => this.#serve(session, request));
+    session.on('Target.targetCreated', ({ targetInfo }) => this.#mindNewTarget(session, targetInfo));
     session.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
     session.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#windows.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
     );
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-    const { targetInfos } = await session.send('Target.getTargets');
-    const spare = targetInfos.find(({ type }) => type === 'page')?.targetId;
-    session.on('Target.targetCreated', ({ targetInfo }) => this.#mindNewTarget(session, targetInfo, spare));
     await session.send('Target.setDiscoverTargets', { discover: true });
-    return { browser, session, spare };
+    return { browser, session };
+  }
+
+  #browserArguments(): string[] {
+    const { profileFolder, firstWindow, scale } = this.#options;
+    return [
+      ...BROWSER_MANNERS,
+      '--remote-debugging-pipe',
+      ...windowArguments(profileFolder, firstWindow, `data:text/html,${BLANK}`),
+      ...(this.#visible ? [] : ['--headless=new']),
+      ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
+      // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ];
+  }
+
+  #takeSpare(): string | undefined {
+    const spare = this.#spare;
+    this.#spare = undefined;
+    return spare;
   }
 
   /** A window opened from another one comes up at once; without one, a second start of the browser brings it. */
-  async #askForWindow(address: string, { width, height }: WindowOptions) {
-    const opener = this.windows.find((window) => window.isOpen);
-    if (opener) return opener.openAnother(address, width, height);
-    spawn(findBrowser()!, [
-      `--user-data-dir=${this.#options.profileFolder}`,
-      `--window-size=${width},${height}`,
-      `--app=${address}`,
-    ]);
-  }
-
-  async #takeIn(id: string, address: string, options: WindowOptions): Promise<DesktopWindow> {
-    const { session } = await this.#connected;
-    const { targetInfo } = await session.send('Target.getTargetInfo', { targetId: id });
-    const own = await session.connection()!.createSession(targetInfo);
-    const window = new DesktopWindow(id, address, own, options, this.#options.answers);
-    this.#windows.set(id, window);
-    await window.prepare(this.#bridgeSource);
-    return window;
+  async #newWindow(size: Size): Promise<string> {
+    const path = `/opening/${randomUUID()}`;
+    const come = new Promise<string>((resolve) => this.#awaited.set(path, resolve));
+    const opener = this.windows.find((window) => window.isResponsive);
+    if (opener) await opener.openAnother(ORIGIN + path, size.width, size.height);
+    else spawn(findBrowser()!, windowArguments(this.#options.profileFolder, size, ORIGIN + path));
+    return come;
   }
 
   /** A window that the program did not ask for, by a key or by a page, goes again. */
-  #mindNewTarget(session: CDPSession, { type, targetId, url }: Protocol.Target.TargetInfo, spare?: string) {
-    const known = targetId === spare || this.#windows.has(targetId) || this.#openings.size > 0;
-    if (type !== 'page' || known || url.startsWith('devtools:')) return;
+  #mindNewTarget(session: CDPSession, { type, targetId, url }: Protocol.Target.TargetInfo) {
+    const isOwn = targetId === this.#spare || this.#windows.has(targetId) || this.#awaited.size > 0;
+    if (type !== 'page' || isOwn || url.startsWith('devtools:')) return;
     session.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   async #serve(session: CDPSession, { requestId, request, resourceType, frameId }: Paused) {
     const address = new URL(request.url);
-    const welcome =
-      address.origin === ORIGIN && (resourceType !== 'Document' || (await this.#isOwn(frameId, address)));
-    const file = welcome && (await readPageFile(this.#options.pageFolder, address));
+    const isOwn = address.origin === ORIGIN && (resourceType !== 'Document' || this.#isOpen(frameId));
+    const file =
+      this.#greetAwaited(address, frameId) ??
+      (isOwn && (await readPageFile(this.#options.pageFolder, address)));
     const answered = file
       ? session.send('Fetch.fulfillRequest', {
           requestId,
@@ -216,21 +182,22 @@ export class Desktop {
         })
       : session.send('Fetch.failRequest', {
           requestId,
-          errorReason: welcome ? 'AddressUnreachable' : 'AccessDenied',
+          errorReason: isOwn ? 'AddressUnreachable' : 'AccessDenied',
         });
     await answered.catch(() => {});
   }
 
-  /** Only windows that the program opened get a document, and only once the line into them is laid. */
-  async #isOwn(frame: string, address: URL): Promise<boolean> {
-    if (this.#windows.has(frame)) return true;
-    const token = address.searchParams.get('window') ?? '';
-    const opening = this.#openings.get(token);
-    if (!opening) return false;
-    const window = await this.#takeIn(frame, address.href, opening.options);
-    this.#openings.delete(token);
-    opening.done(window);
-    return true;
+  /** Documents go only into frames that the program opened. */
+  #isOpen(frame: string): boolean {
+    return this.#windows.has(frame);
+  }
+
+  #greetAwaited(address: URL, frame: string): PageFile | undefined {
+    const come = address.origin === ORIGIN && this.#awaited.get(address.pathname);
+    if (!come) return undefined;
+    this.#awaited.delete(address.pathname);
+    come(frame);
+    return { type: 'text/html', content: Buffer.from(decodeURIComponent(BLANK)) };
   }
 
   #forget(id: string) {
@@ -246,6 +213,10 @@ export class Desktop {
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
+
+function windowArguments(profileFolder: string, { width, height }: Size, address: string): string[] {
+  return [`--user-data-dir=${profileFolder}`, `--window-size=${width},${height}`, `--app=${address}`];
+}
 
 function headerList(headers: Record<string, string>): Protocol.Fetch.HeaderEntry[] {
   return Object.entries(headers).map(([name, value]) => ({ name, value }));

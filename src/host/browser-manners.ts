@@ -1,0 +1,33 @@
+/** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
+export const BROWSER_MANNERS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Saving goes on while a window lies behind another one.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  // Whatever the browser tries to reach by itself ends at a door that nobody can open.
+  '--proxy-server=127.0.0.1:0',
+  '--proxy-bypass-list=<-loopback>',
+];
+
+/** No spelling marks, no saved passwords, no filled-in forms. */
+export const BROWSER_PREFERENCES = {
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+};
