@@ -58,6 +58,8 @@ export function openDatabase(path: string): DatabaseHandles {
   const sqlite = new Sqlite(path);
   try {
     sqlite.pragma('journal_mode = WAL');
+    // What a page is told is saved outlives a power cut too.
+    sqlite.pragma('synchronous = FULL');
   } catch (error) {
     log.warn('SQLite pragmas failed (non-fatal):', error);
   }

@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, getTableColumns, sql } from 'drizzle-orm';
 import type { SceneMove } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
@@ -33,12 +33,16 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
+/** Without the text, which is long and known to whoever has just written it. */
+const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
+
 type Pov = Scene['pov'];
 export type SceneRow = typeof scenesTable.$inferSelect;
 
 /** The manuscript: its scenes, and what stands before and after each of them. */
 export class ScenesModel {
   private readonly visibility: SceneVisibility;
+  private readonly saving;
 
   constructor(
     private readonly db: Database,
@@ -47,6 +51,7 @@ export class ScenesModel {
     private readonly searchIndex?: NovelSearchIndexService,
   ) {
     this.visibility = new SceneVisibility(mentions, searchIndex);
+    this.saving = prepareSaving(db);
   }
 
   list(params: ListParams<{ chapterId?: string }> = {}): ListResult<Scene> {
@@ -161,36 +166,31 @@ export class ScenesModel {
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
     const { __undoGroupId, content, pov, ...patch } = ScenePatch.parse(payload);
+    const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
+    const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
+    const updatedAt = new Date().toISOString();
     return this.db.transaction((tx) => {
-      const { summary, subtitle, pov: storedPov, chapterId } = scenesTable;
-      const before = tx
-        .select({ id: scenesTable.id, summary, subtitle, pov: storedPov, chapterId })
-        .from(scenesTable)
-        .where(eq(scenesTable.id, id))
-        .get();
+      const before = this.saving.read.get({ id });
       if (!before) throw new Error('Scene to update not found');
-      const scene = tx
-        .update(scenesTable)
-        .set({
-          ...patch,
-          content: content as EditorDocument,
-          pov: pov === undefined ? undefined : normalizePov(pov),
-          updatedAt: new Date().toISOString(),
-        })
-        .where(eq(scenesTable.id, id))
-        .returning()
-        .get();
+      if (content !== undefined) this.saving.writeText.run({ id, content, updatedAt });
+      if (!isTextOnly) {
+        tx.update(scenesTable)
+          .set({ ...edits, updatedAt })
+          .where(eq(scenesTable.id, id))
+          .run();
+      }
+      const scene = this.saving.read.get({ id })!;
       this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
       this.follow(tx, id);
-      return Scene.parse(scene);
+      return Scene.parse({ ...scene, content: content === undefined ? this.find(tx, id)?.content : content });
     });
   }
 
   /** The text's own history lies in the scene's revisions; here it leaves no step of undo. */
   private recordEdits(
     connection: Connection,
-    before: Pick<SceneRow, 'id' | 'chapterId' | 'summary' | 'subtitle' | 'pov'>,
-    after: SceneRow,
+    before: Omit<SceneRow, 'content'>,
+    after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
   ): void {
     const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
@@ -323,6 +323,20 @@ export class ScenesModel {
     }
     return null;
   }
+}
+
+/** A save follows every pause in the writing, and building its statements would take longer than running them. */
+function prepareSaving(db: Database) {
+  const isScene = eq(scenesTable.id, sql.placeholder('id'));
+  const text = { content: sql.placeholder('content'), updatedAt: sql.placeholder('updatedAt') };
+  return {
+    read: db.select(columnsBesideContent).from(scenesTable).where(isScene).prepare(),
+    writeText: db
+      .update(scenesTable)
+      .set(text as never)
+      .where(isScene)
+      .prepare(),
+  };
 }
 
 function normalizePov(pov: Pov) {

@@ -3,8 +3,10 @@ import { sql } from 'drizzle-orm';
 import { customType, integer, text } from 'drizzle-orm/sqlite-core';
 import type { EntityState } from '#shared/records/common';
 
+/** A UUID that starts with the time: new rows are neighbours in the index, and a save writes few of its pages. */
 export function generateUniqueString(): string {
-  return randomUUID();
+  const time = Date.now().toString(16).padStart(12, '0');
+  return `${time.slice(0, 8)}-${time.slice(8)}-7${randomUUID().slice(15)}`;
 }
 
 export const idColumn = () => text('id').primaryKey().$defaultFn(generateUniqueString);
