@@ -75,6 +75,24 @@ test('texts are searched for the names of the moment, also after a change that w
   expect(found()).toEqual([]);
 });
 
+test('mentions move with the text around them', () => {
+  for (const name of ['Ann', 'Tom']) addEntry(name);
+  const places = (text: string) => {
+    handles.db
+      .update(scenesTable)
+      .set({ content: paragraph(text) })
+      .where(eq(scenesTable.id, 'dawn'))
+      .run();
+    mentions.syncForScene(handles.db, 'dawn');
+    return found().map((mention) => mention.replace('dawn:manuscript ', ''));
+  };
+  expect(places('Ann met Tom. Ann left.')).toEqual(['Ann@0', 'Tom@8', 'Ann@13']);
+  expect(places('So Ann met Tom. Ann left.')).toEqual(['Ann@3', 'Tom@11', 'Ann@16']);
+  expect(places('Tom met Ann, and Ann left. Ann!')).toEqual(['Tom@0', 'Ann@8', 'Ann@17', 'Ann@27']);
+  expect(places('Ann left.')).toEqual(['Ann@0']);
+  expect(handles.db.select().from(loreMatchesTable).get()?.endIndex).toBe(3);
+});
+
 test('renaming an entry searches the whole novel again', async () => {
   const entry = addEntry('Nobody');
   await entries.update(entry, { name: 'Ann' });

@@ -19,7 +19,7 @@ import {
   notesTable,
   scenesTable,
 } from '../storage/schema';
-import { replaceMatches } from './lore-matches';
+import { SourceMatches } from './lore-matches';
 import { visibleScene } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
@@ -40,13 +40,16 @@ export class LoreMentionService {
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
 
+  private readonly matches: SourceMatches;
+
   constructor(private readonly db: Database) {
+    this.matches = new SourceMatches(db);
     watchNames(db);
   }
 
   sync(connection: Connection, input: LoreMentionSyncInput, leftOutEntryId?: string): void {
     const { novelId, text, ...source } = LoreMentionSyncInput.parse(input);
-    replaceMatches(connection, source, this.find(connection, novelId, text ?? '', leftOutEntryId));
+    this.matches.replace(connection, source, this.find(connection, novelId, text ?? '', leftOutEntryId));
   }
 
   syncForScene(connection: Connection, sceneId: string): void {
