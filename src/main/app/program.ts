@@ -11,7 +11,7 @@ import {
   programVersion,
   Signal,
 } from '#host';
-import { type Database, type DatabaseHandles, openDatabase } from '../storage/database';
+import { type Database, type DatabaseHandles, initializeDatabase } from '../storage/database';
 import {
   loadEnvironment,
   resolveAppDataDirName,
@@ -19,7 +19,6 @@ import {
   shouldShowWindows,
 } from '../storage/environment';
 import { flushLog, initLogging, logger } from '../storage/logging';
-import { applyMigrations } from '../storage/migrations';
 import {
   type CrashReporter,
   resolveCrashReportEnvironment,
@@ -28,6 +27,7 @@ import {
 } from './crash-reports';
 import { installProcessErrorHandlers } from './faults';
 import { Router } from './router';
+import { seeds } from './seeds';
 import { composeServices } from './services';
 import { MAIN_WINDOW, ProgramWindows, serveWindowControls } from './windows';
 
@@ -74,7 +74,11 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const ownership = ownFolder(dataFolder);
     if (!ownership) return null;
     endings.push(ownership.release);
-    const { db, sqlite } = openStory(dataFolder);
+    const { db, sqlite } = await initializeDatabase({
+      dataFolder,
+      migrationsFolder: join(programFolder(), 'resources', 'migrations'),
+      seeds,
+    });
     endings.push(() => sqlite.close());
     const program = new Program({ ...options, dataFolder, endings });
     ownership.onKnock(() => program.windows.comeForward());
@@ -85,12 +89,6 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await runEndings(endings);
     throw error;
   }
-}
-
-function openStory(dataFolder: string): DatabaseHandles {
-  const handles = openDatabase(process.env.E2E === '1' ? ':memory:' : join(dataFolder, 'app.db'));
-  applyMigrations(handles.sqlite, join(programFolder(), 'resources', 'migrations'));
-  return handles;
 }
 
 type Ending = () => unknown;

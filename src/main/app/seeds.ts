@@ -1,0 +1,16 @@
+import { seedDefaultLanguages, seedSampleData } from '../storage/seed';
+import type { Seeds } from '../storage/seeding';
+import { NovelRevisionsModel } from '../story/novel-revisions';
+
+/** What a new database starts with. */
+export const seeds: Seeds = {
+  sampleData: (db) => {
+    const novelRevisions = new NovelRevisionsModel(db);
+    return seedSampleData(db, {
+      seedPromptLibrary: () => {},
+      createNovelRevision: (input) => novelRevisions.create(input),
+    });
+  },
+  defaultLanguages: seedDefaultLanguages,
+  promptLibrary: () => {},
+};
