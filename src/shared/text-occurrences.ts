@@ -13,6 +13,7 @@ export interface OccurrenceOptions {
 
 /** Letters, numbers and the underscore make words. */
 export const WORDS = /[\p{L}\p{N}_]+/gu;
+export const WORD = /^[\p{L}\p{N}_]+$/u;
 const WORD_START = /^[\p{L}\p{N}_]/u;
 const WORD_END = /[\p{L}\p{N}_]$/u;
 
@@ -29,20 +30,26 @@ export function foldCase(text: string): string {
 
 /** The places of the trimmed query, from the left and without overlap. */
 export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
-  const query = options.query.trim();
-  if (!query || !text) return [];
-  const wanted = options.caseSensitive ? query : foldCase(query);
-  const searched = options.caseSensitive ? text : foldCase(text);
-  const occurrences: TextOccurrence[] = [];
-  let from = searched.indexOf(wanted);
-  while (from >= 0) {
-    const to = from + wanted.length;
-    if (!options.wholeWord || standsAlone(text, from, to)) {
-      occurrences.push({ from, to, text: text.slice(from, to) });
+  return searchText(text, options.caseSensitive)(options.query, options.wholeWord);
+}
+
+/** The same for several queries in one text. */
+export function searchText(text: string, caseSensitive: boolean) {
+  const cased = caseSensitive ? (value: string) => value : foldCase;
+  const searched = cased(text);
+  return (query: string, wholeWord: boolean): TextOccurrence[] => {
+    const wanted = cased(query.trim());
+    const occurrences: TextOccurrence[] = [];
+    if (!wanted) return occurrences;
+    let from = searched.indexOf(wanted);
+    while (from >= 0) {
+      const to = from + wanted.length;
+      if (!wholeWord || standsAlone(text, from, to))
+        occurrences.push({ from, to, text: text.slice(from, to) });
+      from = searched.indexOf(wanted, to);
     }
-    from = searched.indexOf(wanted, to);
-  }
-  return occurrences;
+    return occurrences;
+  };
 }
 
 function standsAlone(text: string, from: number, to: number): boolean {

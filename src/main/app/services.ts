@@ -1,10 +1,15 @@
 import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
-import type { SearchIndexStatus } from '#shared/records/search';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { setLanguageNames } from '../story/languages';
+import { registerChannels } from './channels';
 import type { Router } from './router';
+import { SearchGate } from './search-gate';
 import type { Broadcast } from './sending';
+import { buildStory } from './story';
+import { buildTextChecks } from './text-checks';
 import type { ProgramWindows } from './windows';
 
 /** What the running program offers to the services that are built on it. */
@@ -25,21 +30,44 @@ export interface Ground {
   openMainWindowOnce: () => Promise<void>;
 }
 
+const log = logger.child('MAIN');
+
+/** All that the channels' handlers call. */
+export type Services = ReturnType<typeof buildServices>;
+
 /** Builds every service and serves its channels. */
-export async function composeServices({ router, broadcast }: Ground) {
-  let status: SearchIndexStatus = {
-    phase: 'booting',
-    progress: null,
-    error: null,
-    updatedAt: new Date().toISOString(),
-  };
-  router.answer(channels.searchIndex.getStatus, () => status);
+export async function composeServices(ground: Ground): Promise<void> {
+  const { router, broadcast } = ground;
   router.answer(channels.appInfo.getInfo, () => ({
     version: programVersion(),
     platform: process.platform,
     arch: process.arch,
   }));
 
-  status = { ...status, phase: 'ready', updatedAt: new Date().toISOString() };
-  broadcast(channels.searchIndex.onStatus, status);
+  const services = buildServices(ground);
+  const gate = new SearchGate(services.novelSearchIndex, broadcast);
+  gate.serve(router);
+  await gate.pass(ground.openMainWindowOnce);
+
+  const { entitySearchIndex, languages } = services;
+  if (entitySearchIndex.isBackgroundRebuildRequired())
+    entitySearchIndex
+      .rebuildAllDocuments()
+      .catch((error) => log.warn('Failed to rebuild entity search index in background', error));
+  setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);
+
+  registerChannels(router, services);
+  gate.open();
+}
+
+function buildServices(ground: Ground) {
+  const story = buildStory(ground, { remove: async () => undefined, restoreSnapshot: async () => undefined });
+  return {
+    ...story,
+    ...buildTextChecks(ground.db, story.ignoredGrammar, ground),
+    broadcast: ground.broadcast,
+    desktop: ground.desktop,
+    windows: ground.windows,
+    isScripted: ground.isScripted,
+  };
 }

@@ -37,6 +37,11 @@ export class LanguagesModel {
     return row ? readLanguage(row) : null;
   }
 
+  isInUse(id: string): boolean {
+    const { language } = novelsTable;
+    return this.db.select({ language }).from(novelsTable).where(eq(language, id)).get() !== undefined;
+  }
+
   create(input: LanguageInput): Language {
     const values = LanguageInput.parse(input);
     return Language.parse(this.db.insert(languagesTable).values(values).returning().get());

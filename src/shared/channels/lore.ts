@@ -33,7 +33,7 @@ export const loreFieldSelectOptions = area(
 
 export const loreMatches = area('lore-matches', {
   getList: askFor<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
-  sync: askFor<LoreMatchSyncRequest, One<LoreMatch[]>>(),
+  sync: askFor<LoreMatchSyncRequest, One<{ count: number }>>(),
 });
 
 export const loreEvents = { onChange: push<LoreChangedEvent>('lore:changed') };

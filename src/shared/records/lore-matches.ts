@@ -20,6 +20,7 @@ export const LoreMatch = z.object({
   /** The scene, entry or note whose text holds the mention. */
   sourceId: z.string(),
   ...found,
+  isManual: z.boolean().nullish(),
 });
 export type LoreMatch = z.infer<typeof LoreMatch>;
 

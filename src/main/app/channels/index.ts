@@ -1,0 +1,23 @@
+import type { Router } from '../router';
+import type { Services } from '../services';
+import { registerLabels, registerLanguages } from './labels';
+import { registerLore } from './lore';
+import { registerNovels } from './novels';
+import { registerSearch } from './search';
+import { registerRevisions, registerSceneLinks, registerStructure } from './structure';
+import { registerTextCheck } from './text-check';
+import { registerUndo } from './undo';
+
+/** One line for each area that the program serves. */
+export function registerChannels(router: Router, services: Services): void {
+  registerNovels(router, services);
+  registerStructure(router, services);
+  registerSceneLinks(router, services);
+  registerRevisions(router, services);
+  registerLore(router, services);
+  registerLabels(router, services);
+  registerLanguages(router, services);
+  registerUndo(router, services);
+  registerSearch(router, services);
+  registerTextCheck(router, services);
+}

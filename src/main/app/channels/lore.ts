@@ -1,0 +1,46 @@
+import * as channels from '#shared/channels/index';
+import type { LoreChangedEvent } from '#shared/records/events';
+import type { LoreEntry } from '#shared/records/lore';
+import type { Router } from '../router';
+import type { Services } from '../services';
+import { answerData, answerRecords } from './records';
+
+export function registerLore(router: Router, services: Services): void {
+  const { loreGroups, loreEntries, loreFields, loreFieldSelectOptions, loreMatches, notes } = services;
+
+  const tell = (action: LoreChangedEvent['action']) => (entry: LoreEntry) => {
+    if (!entry) return;
+    const { id, novelId = null, seriesId = null } = entry;
+    if (novelId) refreshLoreWords(services, novelId);
+    services.broadcast(channels.loreEvents.onChange, {
+      novelId,
+      seriesId,
+      entity: 'lore_entry',
+      action,
+      ids: [id],
+    });
+  };
+
+  answerRecords(router, channels.loreGroups, loreGroups);
+  answerRecords(router, channels.loreEntries, loreEntries, {
+    created: tell('created'),
+    updated: tell('updated'),
+    deleted: tell('deleted'),
+  });
+  answerRecords(router, channels.loreFields, loreFields);
+  router.answer(channels.loreFields.reorderOptions, ({ loreFieldId, optionIds }) =>
+    loreFields.reorderOptions(loreFieldId, optionIds),
+  );
+  answerRecords(router, channels.loreFieldSelectOptions, loreFieldSelectOptions);
+
+  router.answer(channels.loreMatches.getList, (params) => loreMatches.listAll(params?.filter?.loreEntryId));
+  answerData(router, channels.loreMatches.sync, (request) => loreMatches.sync(request));
+
+  answerRecords(router, channels.notes, notes);
+}
+
+/** A novel's lore names are never spelling mistakes: its checks follow every change of its entries. */
+export function refreshLoreWords({ spellcheck, rechecks }: Services, novelId: string): void {
+  spellcheck.invalidateLoreWordsCache(novelId);
+  rechecks.refreshNovelTextChecks(novelId);
+}

@@ -1,0 +1,22 @@
+import * as channels from '#shared/channels/index';
+import type { Router } from '../router';
+import type { Services } from '../services';
+import { answerData, answerRecords } from './records';
+
+export function registerNovels(router: Router, services: Services): void {
+  const { novels, series, novelViewPositions, novelPreferences, rechecks } = services;
+
+  answerRecords(router, channels.novels, novels);
+  answerRecords(router, channels.series, series);
+
+  answerData(router, channels.novelViewPositions.save, (position) => novelViewPositions.upsert(position));
+  answerData(router, channels.novelViewPositions.get, (novelId) => novelViewPositions.getForNovel(novelId));
+
+  answerData(router, channels.novelPreferences.get, (novelId) => novelPreferences.getForNovel(novelId));
+  answerData(router, channels.novelPreferences.save, async (input) => {
+    const preferences = await novelPreferences.upsert(input);
+    // Only the check settings change what a check finds.
+    if (input.spellcheckSettings !== undefined) rechecks.refreshNovelTextChecks(preferences.novelId);
+    return preferences;
+  });
+}

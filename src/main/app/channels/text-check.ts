@@ -1,0 +1,25 @@
+import * as channels from '#shared/channels/index';
+import type { Router } from '../router';
+import type { Services } from '../services';
+import { answerData } from './records';
+
+export function registerTextCheck(router: Router, services: Services): void {
+  const { spellcheck, ignoredGrammar, rechecks } = services;
+
+  answerData(router, channels.textCheck.getScene, (id) => spellcheck.checkScene(id));
+  answerData(router, channels.textCheck.getScenes, (ids) => spellcheck.checkScenes(ids));
+  answerData(router, channels.textCheck.checkDraft, (draft) => spellcheck.checkDraftText(draft));
+  answerData(router, channels.textCheck.getNgramStatus, async (request) => {
+    const novelId = typeof request?.novelId === 'string' ? request.novelId : null;
+    const status = await spellcheck.getNgramStatus(novelId);
+    if (status.enabled && !status.available) await rechecks.resetTextCheckCaches();
+    return status;
+  });
+
+  router.answer(channels.ignoredGrammarOccurrences.list, (request) => ignoredGrammar.list(request));
+  answerData(router, channels.ignoredGrammarOccurrences.create, (input) => ignoredGrammar.create(input));
+  answerData(router, channels.ignoredGrammarOccurrences.delete, (request) => ignoredGrammar.remove(request));
+  router.answer(channels.ignoredGrammarOccurrences.clearForNovel, (request) =>
+    ignoredGrammar.clearForNovel(request),
+  );
+}

@@ -1,0 +1,97 @@
+import type { DatabaseHandles } from '../storage/database';
+import { ActsModel } from '../story/acts';
+import { ChaptersModel } from '../story/chapters';
+import { NovelExportService } from '../story/export/novel-export';
+import { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import { LabelsModel } from '../story/labels';
+import { LanguagesModel } from '../story/languages';
+import { LoreEntriesModel } from '../story/lore-entries';
+import { LoreFieldSelectOptionsModel } from '../story/lore-field-options';
+import { LoreFieldsModel } from '../story/lore-fields';
+import { LoreGroupsModel } from '../story/lore-groups';
+import { LoreMatchesModel } from '../story/lore-matches';
+import { LoreMentionService } from '../story/lore-mentions';
+import { NotesModel } from '../story/notes';
+import { NovelRevisionsModel } from '../story/novel-revisions';
+import { NovelsModel } from '../story/novels';
+import { NovelPreferencesModel } from '../story/preferences';
+import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from '../story/scene-links';
+import { SceneRevisionsModel } from '../story/scene-revisions';
+import { ScenesModel } from '../story/scenes';
+import { EntitySearchIndexService } from '../story/search/entity-index';
+import { EntitySearchService } from '../story/search/entity-search';
+import { NovelSearchIndexService } from '../story/search/novel-index';
+import { SeriesModel } from '../story/series';
+import { UndoHistoryService } from '../story/undo';
+import { UndoHistoryModel } from '../story/undo-log';
+import type { UndoableServices } from '../story/undo-steps';
+import { NovelViewPositionsModel } from '../story/view-positions';
+
+/** Every service over the story, built once over the one connection. */
+export function buildStory({ db, sqlite }: DatabaseHandles, promptsModel: UndoableServices['promptsModel']) {
+  const novelSearchIndex = new NovelSearchIndexService(db);
+  const entitySearchIndex = new EntitySearchIndexService(db);
+  const mentions = new LoreMentionService(db);
+  const undoLog = new UndoHistoryModel(db);
+  const novelPreferences = new NovelPreferencesModel(db);
+
+  const novelRevisions = new NovelRevisionsModel(db);
+  const novels = new NovelsModel(db, undoLog, novelRevisions, novelSearchIndex);
+  const acts = new ActsModel(db, undoLog, novelSearchIndex, mentions);
+  const chapters = new ChaptersModel(db, undoLog, novelSearchIndex, mentions);
+  const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex);
+  const sceneRevisions = new SceneRevisionsModel(db, undoLog, novelRevisions);
+  const labels = new LabelsModel(db, undoLog);
+  const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
+  const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
+  const loreEntries = new LoreEntriesModel(db, mentions, undoLog, entitySearchIndex);
+  const loreFields = new LoreFieldsModel(db, undoLog, entitySearchIndex);
+  const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
+  const notes = new NotesModel(db, mentions, undoLog, entitySearchIndex);
+
+  return {
+    novelSearchIndex,
+    entitySearchIndex,
+    entitySearch: new EntitySearchService(sqlite),
+    mentions,
+    novels,
+    series: new SeriesModel(db),
+    novelRevisions,
+    novelPreferences,
+    novelViewPositions: new NovelViewPositionsModel(db),
+    novelExport: new NovelExportService(db, novelPreferences),
+    acts,
+    chapters,
+    scenes,
+    sceneRevisions,
+    scenesToLabels,
+    scenesToLoreEntries,
+    labels,
+    languages: new LanguagesModel(db),
+    loreGroups: new LoreGroupsModel(db),
+    loreEntries,
+    loreFields,
+    loreFieldSelectOptions,
+    loreMatches: new LoreMatchesModel(db),
+    notes,
+    ignoredGrammar: new IgnoredGrammarOccurrencesModel(db),
+    undoLog,
+    undoHistory: new UndoHistoryService(db, {
+      undoHistoryModel: undoLog,
+      notesModel: notes,
+      scenesModel: scenes,
+      novelsModel: novels,
+      promptsModel,
+      loreEntriesModel: loreEntries,
+      actsModel: acts,
+      chaptersModel: chapters,
+      scenesToLabelsModel: scenesToLabels,
+      scenesToLoreEntriesModel: scenesToLoreEntries,
+      sceneRevisionsModel: sceneRevisions,
+      novelRevisionsModel: novelRevisions,
+      loreFieldsModel: loreFields,
+      loreFieldSelectOptionsModel: loreFieldSelectOptions,
+      labelsModel: labels,
+    }),
+  };
+}
