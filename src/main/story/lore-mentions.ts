@@ -41,9 +41,11 @@ export class LoreMentionService {
   private lastScan: Promise<void> = Promise.resolve();
 
   private readonly matches: SourceMatches;
+  private readonly sceneTexts;
 
   constructor(private readonly db: Database) {
     this.matches = new SourceMatches(db);
+    this.sceneTexts = prepareSceneTexts(db);
     watchNames(db);
   }
 
@@ -54,13 +56,7 @@ export class LoreMentionService {
 
   syncForScene(connection: Connection, sceneId: string): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
-    const scene = connection
-      .select({ content: scenesTable.content, summary: scenesTable.summary, novelId: actsTable.novelId })
-      .from(scenesTable)
-      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(eq(scenesTable.id, sceneId), visibleScene))
-      .get();
+    const scene = this.sceneTexts.get({ sceneId });
     if (!scene) return;
     const source = { sourceId: sceneId, sceneId, novelId: scene.novelId };
     const text = docToPlainText(scene.content, { excludeNodeTypes: ['beat'] });
@@ -189,6 +185,17 @@ export class LoreMentionService {
     this.known.set(novelId, names);
     return names;
   }
+}
+
+/** The statement is run at every pause in the writing, within whatever transaction is open. */
+function prepareSceneTexts(db: Database) {
+  return db
+    .select({ content: scenesTable.content, summary: scenesTable.summary, novelId: actsTable.novelId })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(eq(scenesTable.id, sql.placeholder('sceneId')), visibleScene))
+    .prepare();
 }
 
 function nextTurn(): Promise<void> {
