@@ -30,7 +30,7 @@ export function countStructure(connection: Connection, novelId: string) {
 export function flattenToChaptersOnly(connection: Connection, novelId: string): void {
   const updatedAt = new Date().toISOString();
   const act = ensureDefaultAct(connection, novelId);
-  visibleChapterIds(connection, novelId).forEach((id, index) => {
+  chapterIdsInOrder(connection, novelId).forEach((id, index) => {
     const place = { actId: act.id, position: index + 1, updatedAt };
     connection.update(chaptersTable).set(place).where(eq(chaptersTable.id, id)).run();
   });
@@ -41,8 +41,8 @@ export function flattenToChaptersOnly(connection: Connection, novelId: string): 
 export function flattenToScenesOnly(connection: Connection, novelId: string): void {
   const updatedAt = new Date().toISOString();
   const act = ensureDefaultAct(connection, novelId);
-  const sceneIds = visibleSceneIds(connection, novelId);
-  const [first] = visibleChapterIds(connection, novelId);
+  const sceneIds = sceneIdsInOrder(connection, novelId);
+  const [first] = chapterIdsInOrder(connection, novelId);
   const chapterId = first ?? ensureDefaultChapter(connection, act.id).id;
   connection
     .update(chaptersTable)
@@ -148,7 +148,7 @@ export function restoreStructure(
   return chapters.flatMap((chapter) => chapter.scenes.map((scene) => scene.id));
 }
 
-function visibleChapterIds(connection: Connection, novelId: string): string[] {
+function chapterIdsInOrder(connection: Connection, novelId: string): string[] {
   return connection
     .select({ id: chaptersTable.id })
     .from(chaptersTable)
@@ -159,7 +159,7 @@ function visibleChapterIds(connection: Connection, novelId: string): string[] {
     .map((chapter) => chapter.id);
 }
 
-function visibleSceneIds(connection: Connection, novelId: string): string[] {
+function sceneIdsInOrder(connection: Connection, novelId: string): string[] {
   return connection
     .select({ id: scenesTable.id })
     .from(scenesTable)
