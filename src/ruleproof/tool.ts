@@ -122,11 +122,16 @@ export class Tool {
     const disabled = new Set(disabledRules);
     const runs = ({ id, onRequest, picky }: Pick<Rule, 'id' | 'onRequest' | 'picky'>) =>
       !disabled.has(id) && (enabled.has(id) || (!onRequest && (!picky || level === 'picky')));
+    const facts = {
+      lexicon: this.lexicon,
+      language: this.language,
+      isWord: (word: string) => this.speller.isCorrect(word),
+    };
     yield* findPhrases(passage, this.rules, runs, this.lexicon);
     for (const rule of this.rules) {
       if (!rule.find || !runs(rule)) continue;
-      const facts = { lexicon: this.lexicon, language: this.language, option: ruleOptions[rule.id] };
-      for (const hit of rule.find(passage, facts)) yield { rule, ...hit };
+      for (const hit of rule.find(passage, { ...facts, option: ruleOptions[rule.id] }))
+        yield { rule, ...hit };
     }
     if (this.ngrams && runs(NGRAM_RULE)) {
       for (const hit of findUnlikelyWords(passage, this.ngrams)) yield { rule: NGRAM_RULE, ...hit };

@@ -35,6 +35,8 @@ export type Replacement = string | string[] | ((words: string[], lexicon: Lexico
 
 export interface Facts {
   lexicon: Lexicon;
+  /** Whether the dictionary has the word, in any of its forms. */
+  isWord: (word: string) => boolean;
   option?: unknown;
   language: string;
 }

@@ -72,8 +72,8 @@ export class Lexicon {
 
   /** The adjective behind an adverb in -ly. */
   adjectiveOf(adverb: string): string | undefined {
-    const stem = adverb.endsWith('ly') ? adverb.slice(0, -2) : undefined;
-    return stem !== undefined && this.takes(stem, 'Y') ? stem : undefined;
+    const stem = adverb.endsWith('ly') && !this.takes(adverb, 'T') ? adverb.slice(0, -2) : '';
+    return this.takes(stem, 'Y') ? stem : undefined;
   }
 
   /** The base form of a past tense that cannot be a base form itself: "went" gives "go", "put" nothing. */
@@ -97,7 +97,7 @@ export class Lexicon {
 
 /** The words that could have taken this ending: "tries" gives "trie" and "try". */
 function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
-  if (!word.endsWith(ending)) return [];
+  if (!word.endsWith(ending) || word.length < ending.length + 2) return [];
   const cut = word.slice(0, -ending.length);
   if (ending === 's') {
     if (cut.endsWith('ie')) return [`${cut.slice(0, -2)}y`, cut];

@@ -31,6 +31,7 @@ export function findMisspellings(
   const unknown = new Set<string>();
   for (const token of passage.tokens) {
     if (token.kind !== 'word' || own.accepts(token.text)) continue;
+    if (token.text.includes('-') && !options.standard && speller.isCorrect(token.text)) continue;
     for (const part of partsOf(token)) {
       const word = part.text.replaceAll('’', "'");
       const right = options.standard && inStandard(word.toLowerCase(), options.standard);
@@ -64,9 +65,11 @@ function isWord(word: string, next: string | undefined, speller: Speller, own: O
   if (speller.isCorrect(word)) return true;
   const whole = contraction.exec(word)?.[1];
   if (whole && !own.has(whole) && speller.isCorrect(whole)) return true;
+  const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];
+  if (undone && speller.isCorrect(undone)) return true;
   // "Goin’" and "nooo" are how people speak, not how they misspell.
   if (/^['’]$/.test(next ?? '') && /in$/i.test(word) && speller.isCorrect(`${word}g`)) return true;
-  if (!/(.)\1\1/i.test(word)) return false;
+  if (!/([aeiouhmnrszly])\1\1/i.test(word)) return false;
   return ['$1', '$1$1'].some((kept) => speller.isCorrect(word.replace(/(.)\1{2,}/gi, kept)));
 }
 
@@ -89,8 +92,10 @@ class OwnWords {
 
   accepts(word: string): boolean {
     if (this.has(word)) return true;
-    const owner = /^(.+)['’](s)?$/i.exec(word)?.[1];
-    return this.possessives && owner !== undefined && this.has(owner);
+    const owner = /^(.+)['’]s?$/i.exec(word)?.[1];
+    if (this.possessives && owner !== undefined) return this.accepts(owner);
+    // A family goes by its name: "the Hallorans".
+    return /^\p{Lu}.*s$/u.test(word) && this.has(word.slice(0, -1));
   }
 
   near(word: string): string[] {

@@ -1,4 +1,4 @@
-import { type Hunspell, type HunspellFactory, loadModule } from 'hunspell-asm';
+import type { Hunspell, HunspellFactory } from 'hunspell-asm';
 import { type Dictionary, loadDictionary } from './dictionaries';
 import { SimilarWords } from './similar';
 import { vocabularyOf } from './vocabulary';
@@ -15,8 +15,31 @@ const common = new Set(
   said same saw say see she should so some something still such take tell than that the their them then there these
   they thing things think this those thought through time to told too took turned two under until up us very voice want
   was water way we well went were what when where which while who why will with without words work world would years yes
-  yet you young your tomorrow receive their weird friend`.split(/\s+/),
+  yet you young your`
+    .split(/\s+/)
+    .concat('a lot'),
 );
+
+/** Writers forget an apostrophe or half of a double letter first, and rather leave a letter out than put one in. */
+function unlikeness(written: string, meant: string): number {
+  const bare = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
+  if (common.has(meant.toLowerCase())) return 0;
+  if (bare(written) === bare(meant) && /^\p{Lu}/u.test(written) === /^\p{Lu}/u.test(meant)) return 1;
+  return (
+    2 +
+    Number(written[0]!.toLowerCase() !== meant[0]!.toLowerCase()) +
+    Number(meant.length < written.length) +
+    2 * Number(written === written.toLowerCase() && meant !== meant.toLowerCase())
+  );
+}
+
+const prefixes: Record<string, string> = { A: 're', C: 'de', E: 'dis', I: 'in', U: 'un' };
+
+/** "appoint/E" is also "disappoint". */
+function withPrefixes(entry: string): string[] {
+  const [word = '', endings = ''] = entry.split('/');
+  return [word, ...[...endings].flatMap((ending) => (prefixes[ending] ? prefixes[ending] + word : []))];
+}
 
 let factory: Promise<HunspellFactory> | undefined;
 
@@ -33,7 +56,7 @@ export class Speller {
   ) {}
 
   static async load(language: string, rootPath: string): Promise<Speller> {
-    factory ??= loadModule();
+    factory ??= import('hunspell-asm').then(({ loadModule }) => loadModule());
     return new Speller(language, await loadDictionary(language, rootPath), await factory);
   }
 
@@ -56,7 +79,7 @@ export class Speller {
     // Ukrainian entries are too few of the language's forms for a second look to find the right one.
     if (!this.language.startsWith('en')) return { hunspell };
     const entries = Buffer.from(this.dictionary.dic).toString().split('\n');
-    return { hunspell, similar: new SimilarWords(entries.map((entry) => entry.split('/')[0]!)) };
+    return { hunspell, similar: new SimilarWords(entries.flatMap(withPrefixes)) };
   }
 
   isCorrect(word: string): boolean {
@@ -76,12 +99,12 @@ export class Speller {
   private findSuggestions(word: string): string[] {
     const near = this.open.hunspell
       .suggest(word)
-      .filter((suggestion, index) => index === 0 || !/[ -]/.test(suggestion));
+      .filter(
+        (suggestion, index) =>
+          index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
+      );
     if (near.length === 0 && this.open.similar) near.push(...this.lookFurther(word));
-    const bare = (text: string) => text.replaceAll("'", '').toLowerCase();
-    const rank = (suggestion: string) =>
-      bare(suggestion) === bare(word) ? 0 : common.has(suggestion.toLowerCase()) ? 1 : 2;
-    return near.sort((a, b) => rank(a) - rank(b)).slice(0, 8);
+    return near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b)).slice(0, 8);
   }
 
   /** The dictionary lists words without their endings, so the ending is taken off and put back. */

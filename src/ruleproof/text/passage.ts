@@ -35,7 +35,7 @@ const tokenPattern =
 
 const abbreviations = new Set(
   `mr mrs ms mx dr st prof sr jr rev hon capt lt sgt col gen maj cmdr adm pvt cpl gov sen rep vs etc eg ie cf al no
-  vol fig approx dept est inc ltd co mt ft a.m p.m e.g i.e см ст ім вул р рр с м т д напр тис млн грн о`.split(
+  vol fig approx dept est inc ltd co mt ft lb lbs oz esq messrs mme mlle a.m p.m e.g i.e см ст ім вул р рр с м т д напр тис млн грн о`.split(
     /\s+/,
   ),
 );

@@ -43,13 +43,13 @@ export const hyphens: Rule[] = [
     id: 'EN_SPLIT_WORDS_HYPHEN',
     message: 'This hyphen looks like a leftover from the end of a line.',
     category: 'TYPOS',
-    find: function* ({ tokens }, { lexicon }) {
+    find: function* ({ tokens }, { isWord }) {
       for (const { kind, text, lower, from, to } of tokens) {
         const parts = lower.split('-');
         if (kind !== 'word' || parts.length !== 2 || parts.some((part) => part.length < 2)) continue;
         if (
-          lexicon.knows(parts.join('')) &&
-          parts.some((part) => !lexicon.knows(part)) &&
+          isWord(parts.join('')) &&
+          parts.some((part) => !isWord(part)) &&
           !/^(?:re|co|pre|non|un|anti|semi|mid|ex)-/.test(lower)
         ) {
           yield { from, to, replacements: [text.replace('-', '')] };

@@ -56,17 +56,24 @@ export const style: Rule[] = [
   },
   {
     id: 'ENGLISH_WORD_REPEAT_BEGINNING_RULE',
-    message: 'Three sentences in a row begin with this word.',
+    message: 'Several sentences in a row begin with this word.',
     category: 'STYLE',
     picky: true,
     find: findRepeatedBeginnings,
-    wrong: ['He woke. He dressed. [He] left.'],
-    right: ['He woke. He dressed. Then he left.', 'The cat slept. The dog slept. The fire went out.'],
+    wrong: [
+      'He woke. He washed. He dressed. [He] left.',
+      'Perhaps he slept. Perhaps he read. [Perhaps] he wept.',
+    ],
+    right: [
+      'He woke. He washed. He dressed. Then he left.',
+      'The cat slept. The dog slept. The fire went out.',
+    ],
   },
 ];
 
-/** Articles open too many sentences to be heard as a repetition. */
+/** Articles open too many sentences to be heard as a repetition, and pronouns are heard late. */
 const unheard = new Set(['the', 'a', 'an']);
+const heardLate = new Set(['i', 'you', 'he', 'she', 'it', 'we', 'they']);
 
 function* findRepeatedBeginnings({ sentences, tokens }: Passage): Iterable<Hit> {
   let run = 0;
@@ -76,6 +83,7 @@ function* findRepeatedBeginnings({ sentences, tokens }: Passage): Iterable<Hit> 
     const told = opening.kind === 'word' && !opening.spoken && end - first > 1 ? opening.lower : '';
     run = told && previous?.word === told && previous.paragraph === paragraph ? run + 1 : 1;
     previous = { word: told, paragraph };
-    if (run === 3 && !unheard.has(told)) yield { from: opening.from, to: opening.to };
+    if (run === (heardLate.has(told) ? 4 : 3) && !unheard.has(told))
+      yield { from: opening.from, to: opening.to };
   }
 }

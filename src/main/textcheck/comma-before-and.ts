@@ -1,0 +1,71 @@
+import type { GrammarFinding } from '#shared/records/textcheck';
+import { isEnglishLocale } from '#shared/textcheck/locales';
+import { toFinding } from './findings';
+
+const RULE = 'COMMA_BEFORE_AND';
+
+const joint =
+  /(?<![\p{L}\p{N}_])(?<first>(?=['’-]*[\p{L}\p{N}])[\p{L}\p{N}'’-]+)(?<gap>[ \t]+)and[ \t]+(?<subject>I|you|he|she|it|we|they|[A-Z][\p{L}\p{N}'’-]*)[ \t]+(?=\p{L})/gu;
+
+interface Annotation {
+  mapSpan: (from: number, to: number) => { fromPos: number; toPos: number };
+}
+
+interface CheckedText {
+  locale: string;
+  rawText: string;
+  /** What the raw text says without its Markdown. */
+  checkedText: string;
+  annotation?: Annotation;
+  disabledRules?: readonly string[];
+}
+
+/** Two sentences in one, joined by "and" without a comma: "She laughed and he left." */
+export function findCommaBeforeAndFindings(
+  { locale, rawText, checkedText, annotation, disabledRules }: CheckedText,
+  found: readonly GrammarFinding[] = [],
+): GrammarFinding[] {
+  if (!isEnglishLocale(locale) || disabledRules?.includes(RULE)) return [];
+  const findings: GrammarFinding[] = [];
+  for (const { index, groups } of checkedText.matchAll(joint)) {
+    const { first, gap, subject } = groups as { first: string; gap: string; subject: string };
+    if (gap !== ' ' || namesOneSubject(checkedText.slice(0, index), first, subject)) continue;
+    const end = index + `${first} and`.length;
+    const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };
+    const isKnown = found.some(
+      ({ ruleId, start, end }) => ruleId === RULE && start === fromPos && end === toPos,
+    );
+    if (isKnown) continue;
+    findings.push(
+      toFinding(rawText, {
+        ruleId: RULE,
+        kind: 'grammar',
+        start: fromPos,
+        end: toPos,
+        explanation: 'Consider adding a comma before "and" when joining two independent clauses.',
+        replacements: [`${first}, and`],
+      }),
+    );
+  }
+  return findings;
+}
+
+const pronoun = /^(?:I|you|he|she|it|we|they|both)$/i;
+const determiner = /^(?:the|a|an|my|your|his|her|its|our|their|this|that|these|those|every|some|.+['’]s)$/i;
+const opensClause =
+  /^(?:when|while|that|if|as|because|until|before|after|since|though|although|where|what|how|why|who|whom|which|and|but|or|so|then|than|with|between|of|for|to|from|like|by|about|at|now|once)$/i;
+
+/** "Tom and Mary", "you and I" and "my old mother and I" are one subject of several people. */
+function namesOneSubject(before: string, first: string, subject: string): boolean {
+  if (/^\p{Lu}/u.test(first) && /^[A-Z]/.test(subject)) return true;
+  if (pronoun.test(first)) return true;
+  const clause = before
+    .slice(Math.max(0, before.length - 80))
+    .split(/[^\p{L}\p{N}'’ -]/u)
+    .at(-1)!;
+  const words = clause.trim().split(/ +/).filter(Boolean);
+  const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
+  if (article === -1) return false;
+  const ahead = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
+  return ahead === undefined || opensClause.test(ahead);
+}

@@ -1,0 +1,31 @@
+import { and, eq } from 'drizzle-orm';
+import { cleanTexts } from '#shared/textcheck/settings';
+import type { Database } from '../storage/database';
+import { loreEntriesTable as entries } from '../storage/schema';
+
+/** The names and aliases of a novel's codex: they are never spelt wrong. */
+export class LoreWordsResolver {
+  private readonly known = new Map<string, string[]>();
+
+  constructor(private readonly db: Database) {}
+
+  resolveLoreWords(novelId: string): string[] {
+    let words = this.known.get(novelId);
+    if (!words) {
+      const rows = this.db
+        .select({ name: entries.name, aliases: entries.aliases })
+        .from(entries)
+        .where(and(eq(entries.novelId, novelId), eq(entries.state, 'active')))
+        .all();
+      words = cleanTexts(rows.flatMap(({ name, aliases }) => [name, ...aliases]));
+      this.known.set(novelId, words);
+    }
+    return words;
+  }
+
+  /** Without a novel, forgets the words of all. */
+  invalidateCache(novelId?: string | null) {
+    if (novelId?.trim()) this.known.delete(novelId);
+    else this.known.clear();
+  }
+}

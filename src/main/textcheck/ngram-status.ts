@@ -1,0 +1,117 @@
+import { statSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { type NgramDiagnostics, probeNgramRuntime } from '#ruleproof';
+import type {
+  LanguageAssetInfo,
+  LanguageAssetState,
+  NgramFileStatus,
+  NgramStatus,
+} from '#shared/records/textcheck';
+
+/** Where downloaded language data lies. */
+export function resolveAssetRoot(): string {
+  return process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim() || resolve('.data', 'grammar');
+}
+
+/** The English n-gram files are named after this path. */
+export function resolveEnglishNgramDatasetBasePath(): string {
+  const given = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
+  return given || join(resolveAssetRoot(), 'en', 'en.sqlite');
+}
+
+const sizes = [1, 2, 3] as const;
+
+const ngramFile = (basePath: string, size: number) =>
+  `${basePath.replace(/\.sqlite$/, '')}.${size}grams.sqlite`;
+
+export function probeEnglishNgramDataset(basePath: string): NgramDiagnostics {
+  const { supported, implementation, diagnostics, reason } = probeNgramRuntime({
+    language: 'en-US',
+    datasetBasePath: basePath,
+  });
+  if (supported && implementation === 'english-sqlite' && diagnostics) return diagnostics;
+  const loadError = (!supported && reason) || 'The English n-gram dataset is unavailable.';
+  return {
+    requestedBasePath: basePath,
+    resolvedBasePath: basePath,
+    available: false,
+    opened: false,
+    loadError,
+    files: (basePath ? sizes : []).map((ngramSize) => ({
+      ngramSize,
+      path: ngramFile(basePath, ngramSize),
+      exists: false,
+      metadata: {},
+      validationError: loadError,
+    })),
+    syntheticTokens: [],
+  };
+}
+
+/** The size of a regular file; null for anything else. */
+export function fileSize(path: string): number | null {
+  const file = statSync(path, { throwIfNoEntry: false });
+  return file?.isFile() ? file.size : null;
+}
+
+/** What is installed of the English n-gram data. */
+export function getEnglishNgramAssetInfo(): LanguageAssetInfo {
+  const basePath = resolveEnglishNgramDatasetBasePath();
+  const diagnostics = probeEnglishNgramDataset(basePath);
+  const files = diagnostics.files.map(({ ngramSize, path, exists, validationError }) => ({
+    id: `en.${ngramSize}grams.sqlite`,
+    role: `ngram-${ngramSize}`,
+    archiveFileName: `en.${ngramSize}grams.sqlite.zip`,
+    installFileName: basename(path),
+    path,
+    exists,
+    sizeBytes: exists ? fileSize(path) : null,
+    expectedSizeBytes: null,
+    validationError,
+  }));
+  const state = judge(diagnostics.available, files);
+  return {
+    language: 'en',
+    state,
+    assetRootPath: dirname(dirname(basePath)),
+    languageDirectoryPath: dirname(basePath),
+    installedSizeBytes: files.reduce((sum, { sizeBytes }) => sum + (sizeBytes ?? 0), 0),
+    expectedInstalledSizeBytes: null,
+    downloadSizeBytes: null,
+    message: explain(state, diagnostics.loadError),
+    canRemove: files.some(({ exists }) => exists),
+    files,
+  };
+}
+
+export function judge(available: boolean, files: readonly { exists: boolean }[]): LanguageAssetState {
+  if (available) return 'installed';
+  if (files.every(({ exists }) => !exists)) return 'not_installed';
+  return files.every(({ exists }) => exists) ? 'invalid' : 'partial';
+}
+
+function explain(state: LanguageAssetState, loadError: string | null): string | null {
+  const texts = 'system.settings.languageFiles.ngrams.state';
+  if (state === 'installed') return null;
+  if (state === 'not_installed') return `${texts}.notInstalled`;
+  return state === 'partial' ? `${texts}.partial` : (loadError ?? `${texts}.invalid`);
+}
+
+export function buildNgramStatus(enabled: boolean): NgramStatus {
+  const info = getEnglishNgramAssetInfo();
+  return {
+    language: 'en',
+    enabled,
+    available: info.state === 'installed',
+    datasetBasePath: join(info.languageDirectoryPath, 'en.sqlite'),
+    message: info.message,
+    files: info.files.map(({ role, path, exists, sizeBytes, expectedSizeBytes, validationError }) => ({
+      ngramSize: Number(role.at(-1)) as NgramFileStatus['ngramSize'],
+      path,
+      exists,
+      sizeBytes,
+      expectedSizeBytes,
+      validationError,
+    })),
+  };
+}

@@ -1,0 +1,89 @@
+import { createHash } from 'node:crypto';
+import { eq, inArray } from 'drizzle-orm';
+import type { GrammarFinding, SpellcheckSettings, WordSuggestion } from '#shared/records/textcheck';
+import type { RuleConfig } from '#shared/textcheck/rule-config';
+import type { Database } from '../storage/database';
+import { sceneTextChecksTable as checks } from '../storage/schema';
+
+/** A change of it makes every stored result stale. */
+export const TEXT_CHECK_PIPELINE_VERSION = '2026-04-19-ukrainian';
+export const CHECK_LEVEL = 'picky';
+
+export interface TextCheckCacheKeys {
+  contentHash: string;
+  configHash: string;
+}
+
+export const hashText = (text: string) => createHash('sha256').update(text).digest('hex');
+
+interface CheckedScene extends TextCheckCacheKeys {
+  sceneId: string;
+  novelId: string;
+  /** None for a novel whose checks are off. */
+  locale: string | null;
+  checkedAt: string;
+  words: Record<string, WordSuggestion>;
+  grammarFindings: GrammarFinding[];
+}
+
+/** The last result of each scene, and what it was a result of. */
+export class TextCheckCacheManager {
+  constructor(private readonly db: Database) {}
+
+  toCacheKeys(
+    plainText: string,
+    locale: string | null,
+    settings: SpellcheckSettings,
+    additionalWords: string[],
+    rules?: RuleConfig,
+  ): TextCheckCacheKeys {
+    // The order of the fields is part of the hash.
+    const config = {
+      pipelineVersion: TEXT_CHECK_PIPELINE_VERSION,
+      locale,
+      customWords: settings.customWords,
+      autoAcceptLorePossessiveForms: settings.autoAcceptLorePossessiveForms,
+      grammarCheckEnabled: settings.grammarCheckEnabled,
+      englishNgramRulesEnabled: settings.englishNgramRulesEnabled,
+      quoteStyle: settings.quoteStyle,
+      apostrophePolicy: settings.apostrophePolicy,
+      compoundHyphenationPolicy: settings.compoundHyphenationPolicy,
+      dashPunctuationPolicy: settings.dashPunctuationPolicy,
+      doubleHyphenRuleEnabled: settings.doubleHyphenRuleEnabled,
+      enabledRules: rules?.enabledRules ?? null,
+      disabledRules: rules?.disabledRules ?? null,
+      ruleOptions: rules?.ruleOptions ?? null,
+      level: CHECK_LEVEL,
+      additionalWords,
+      useAdditionalWordsForSuggestions: true,
+      deriveEnglishPossessivesFromAdditionalWords: settings.autoAcceptLorePossessiveForms,
+    };
+    return { contentHash: hashText(plainText), configHash: hashText(JSON.stringify(config)) };
+  }
+
+  getCachedRow(sceneId: string) {
+    return this.db.select().from(checks).where(eq(checks.sceneId, sceneId)).get();
+  }
+
+  upsertRow({ sceneId, locale, ...checked }: CheckedScene) {
+    const values = { ...checked, locale: locale ?? 'disabled', level: CHECK_LEVEL } as const;
+    this.db
+      .insert(checks)
+      .values({ sceneId, ...values })
+      .onConflictDoUpdate({ target: checks.sceneId, set: { ...values, updatedAt: checked.checkedAt } })
+      .run();
+  }
+
+  invalidateScene(sceneId: string) {
+    this.clearScenes([sceneId]);
+  }
+
+  invalidateNovel(novelId: string) {
+    this.db.delete(checks).where(eq(checks.novelId, novelId)).run();
+  }
+
+  clearScenes(sceneIds: readonly string[]) {
+    const ids = [...new Set(sceneIds)].filter((id) => id.trim());
+    if (ids.length > 0) this.db.delete(checks).where(inArray(checks.sceneId, ids)).run();
+  }
+}

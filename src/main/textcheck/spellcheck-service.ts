@@ -1,0 +1,438 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { and, eq } from 'drizzle-orm';
+import { docToPlainText } from '#shared/documents/index';
+import {
+  type DraftTextCheckRequest,
+  defaultSpellcheckSettings,
+  type GrammarFinding,
+  type NgramStatus,
+  type SceneTextCheckResult,
+  type SpellcheckSettings,
+  TextCheckSurface,
+  type WordSuggestion,
+} from '#shared/records/textcheck';
+import { hasFindingAnchor, matchesIgnoredOccurrence } from '#shared/textcheck/anchors';
+import { isEnglishLocale, normalizeCheckLocale, SUPPORTED_CHECK_LOCALES } from '#shared/textcheck/locales';
+import { buildRuleConfig, type RuleConfig } from '#shared/textcheck/rule-config';
+import { cleanTexts, normalizeSpellcheckSettings } from '#shared/textcheck/settings';
+import { mergeAdditionalWords } from '#shared/textcheck/words';
+import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { actsTable, chaptersTable, novelPreferencesTable, scenesTable } from '../storage/schema';
+import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import { normalizeGrammarFindings, normalizeWordSuggestions } from './findings';
+import { LoreWordsResolver } from './lore-words';
+import { buildNgramStatus } from './ngram-status';
+import { isTextCheckRunCancelledError } from './protocol';
+import { CHECK_LEVEL, hashText, TextCheckCacheManager } from './result-cache';
+import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
+
+const log = logger.child('SPELLCHECK_SERVICE');
+
+/** So many scenes of a novel are prepared for the workers at a time; the others wait outside the main loop. */
+const SCENES_AT_ONCE = 8;
+
+/** Runs a check; an urgent one goes before those that wait. */
+export type TextCheckRun = (input: TextCheckRunInput, urgent?: boolean) => Promise<TextCheckRunOutput>;
+
+export interface SpellcheckCollaborators {
+  runTextCheck: TextCheckRun;
+  /** Hears of a result that was computed after an older one had been answered. */
+  onAsyncSceneRefresh?: (result: SceneTextCheckResult) => void;
+}
+
+/** All that decides a scene's result. */
+interface SceneCheck {
+  sceneId: string;
+  novelId: string;
+  settings: SpellcheckSettings;
+  locale: string | null;
+  text: string;
+  additionalWords: string[];
+  rules?: RuleConfig;
+  contentHash: string;
+  configHash: string;
+}
+
+interface Computation {
+  result: Promise<SceneTextCheckResult>;
+  /** It has not looked at the scene yet, so it will see every change made until now. */
+  waiting: boolean;
+}
+
+const now = () => new Date().toISOString();
+
+const emptyResult = (sceneId: string, checkedAt: string | null): SceneTextCheckResult => ({
+  sceneId,
+  novelId: null,
+  contentHash: null,
+  checkedAt,
+  words: {},
+  grammarFindings: [],
+});
+
+/** Checks scenes and drafts with the settings and names of their novel. */
+export class SpellcheckService {
+  private readonly loreWords: LoreWordsResolver;
+  private readonly cache: TextCheckCacheManager;
+  private readonly running = new Map<string, Computation>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly ignored: IgnoredGrammarOccurrencesModel | undefined,
+    private readonly collaborators: SpellcheckCollaborators,
+  ) {
+    this.loreWords = new LoreWordsResolver(db);
+    this.cache = new TextCheckCacheManager(db);
+  }
+
+  /** A stored result comes at once, even when the settings have changed since; the fresh one then follows. */
+  async checkScene(sceneId: string): Promise<SceneTextCheckResult> {
+    try {
+      const cached = this.readCached(sceneId);
+      if (cached?.isFresh) return cached.result;
+      const { result } = this.running.get(sceneId) ?? this.startForReader(sceneId, cached !== undefined);
+      return cached?.result ?? (await result);
+    } catch {
+      return emptyResult(sceneId, null);
+    }
+  }
+
+  checkScenes(sceneIds: readonly string[]): Promise<SceneTextCheckResult[]> {
+    return inTurns([...new Set(sceneIds)].filter(Boolean), (id) => this.checkScene(id));
+  }
+
+  /** Computes the scene's result afresh, after the computation that is running for it. */
+  recheckScene(sceneId: string): Promise<SceneTextCheckResult> {
+    const earlier = this.running.get(sceneId);
+    if (earlier?.waiting) return earlier.result;
+    const computation = this.start(sceneId, earlier?.result);
+    computation.result.catch((error) => {
+      if (isTextCheckRunCancelledError(error)) return;
+      log.warn('Failed to recompute scene text checks', { sceneId, error });
+    });
+    return computation.result;
+  }
+
+  /**
+   * Computes every active scene afresh and tells of each result as it comes. A scene that fails does not hold
+   * back the others; the first failure is thrown when all are done.
+   */
+  async recheckNovel(
+    novelId: string,
+    onResult?: (result: SceneTextCheckResult) => void,
+    isObsolete: () => boolean = () => false,
+  ): Promise<SceneTextCheckResult[]> {
+    const failures: unknown[] = [];
+    const results = await inTurns(this.activeScenes(novelId), async (sceneId) => {
+      if (isObsolete()) return undefined;
+      try {
+        const result = await this.recheckScene(sceneId);
+        onResult?.(result);
+        return result;
+      } catch (error) {
+        failures.push(error);
+        return undefined;
+      }
+    });
+    if (failures.length > 0) throw failures[0];
+    return results.filter((result) => result !== undefined);
+  }
+
+  checkNovel(novelId: string): Promise<SceneTextCheckResult[]> {
+    return this.checkScenes(this.activeScenes(novelId));
+  }
+
+  /** Checks a text that is not saved yet. */
+  async checkDraftText(request: DraftTextCheckRequest): Promise<SceneTextCheckResult> {
+    const text = typeof request.text === 'string' ? request.text : '';
+    const novelId = textOrNull(request.novelId);
+    const surface = TextCheckSurface.safeParse(request.surface).data ?? 'default';
+    const settings = novelId ? this.resolveSettings(novelId) : defaultSpellcheckSettings();
+    const { targetRef } = request;
+    const sceneId = targetRef?.type === 'scene' ? textOrNull(targetRef.targetId) : null;
+    const answer = (words: Record<string, WordSuggestion> = {}, grammarFindings: GrammarFinding[] = []) => ({
+      sceneId: sceneId ?? 'draft',
+      novelId,
+      contentHash: hashText(text),
+      checkedAt: now(),
+      words,
+      grammarFindings,
+    });
+    if (settings.locales.length === 0 || (surface === 'summary' && !settings.summarySpellcheckEnabled))
+      return answer();
+
+    const locale = normalizeCheckLocale(textOrNull(request.locale) ?? settings.locales[0]);
+    const additionalWords = mergeAdditionalWords(
+      settings.customWords,
+      novelId ? this.loreWords.resolveLoreWords(novelId) : [],
+      cleanTexts(request.additionalWords),
+    );
+    const rules = buildRuleConfig(settings, surface, locale);
+    const input = toRunInput({ text, locale, settings, additionalWords, rules });
+    let output: TextCheckRunOutput;
+    try {
+      output = await this.collaborators.runTextCheck(
+        surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input,
+        true,
+      );
+    } catch (error) {
+      if (isTextCheckRunCancelledError(error)) return answer();
+      throw error;
+    }
+    const words = normalizeWordSuggestions(output.words);
+    if (!checksGrammar(settings, surface)) return answer(words);
+    const findings = normalizeGrammarFindings(output.grammarFindings);
+    const isSummary = surface === 'summary' && targetRef?.slot === 'summary' && sceneId !== null;
+    if (!isSummary) return answer(words, findings);
+    if (!output.skipped) this.ignored?.pruneStaleForSceneSurface(sceneId, 'summary', findings);
+    return answer(words, this.withoutIgnored(sceneId, 'summary', findings));
+  }
+
+  async getNgramStatus(novelId?: string | null): Promise<NgramStatus> {
+    const settings = novelId?.trim() ? this.resolveSettings(novelId.trim()) : defaultSpellcheckSettings();
+    return buildNgramStatus(settings.englishNgramRulesEnabled);
+  }
+
+  /** Runs one check that nobody reads, so that the first real one finds its language loaded. */
+  async warmup(locale = 'en-US'): Promise<void> {
+    try {
+      await this.collaborators.runTextCheck({
+        text: 'Warmup',
+        locale: normalizeCheckLocale(locale),
+        additionalWords: [],
+        useAdditionalWordsForSuggestions: true,
+        deriveEnglishPossessivesFromAdditionalWords: false,
+        level: CHECK_LEVEL,
+      });
+    } catch (error) {
+      if (!isTextCheckRunCancelledError(error)) log.warn('Text check warmup failed', { locale, error });
+    }
+  }
+
+  invalidateLoreWordsCache(novelId?: string | null) {
+    this.loreWords.invalidateCache(novelId);
+  }
+
+  invalidateSceneCache(sceneId: string) {
+    this.cache.invalidateScene(sceneId);
+  }
+
+  invalidateNovelCache(novelId: string) {
+    this.cache.invalidateNovel(novelId);
+  }
+
+  clearSceneCache(sceneIds: readonly string[]) {
+    this.cache.clearScenes(sceneIds);
+  }
+
+  resolveSettings(novelId: string): SpellcheckSettings {
+    const row = this.db
+      .select({ settings: novelPreferencesTable.spellcheckSettings })
+      .from(novelPreferencesTable)
+      .where(eq(novelPreferencesTable.novelId, novelId))
+      .get();
+    return readSettings(novelId, row?.settings);
+  }
+
+  /** The novels whose results depend on this downloaded data. */
+  novelsUsing(language: 'en' | 'uk'): string[] {
+    return this.db
+      .select({ novelId: novelPreferencesTable.novelId, stored: novelPreferencesTable.spellcheckSettings })
+      .from(novelPreferencesTable)
+      .all()
+      .filter(({ novelId, stored }) => {
+        const { locales, englishNgramRulesEnabled } = readSettings(novelId, stored);
+        return language === 'uk'
+          ? locales[0] === 'uk-UA'
+          : englishNgramRulesEnabled && isEnglishLocale(locales[0]);
+      })
+      .map(({ novelId }) => novelId);
+  }
+
+  private startForReader(sceneId: string, hasOlderResult: boolean): Computation {
+    const computation = this.start(sceneId);
+    computation.result.then(
+      (result) => hasOlderResult && this.collaborators.onAsyncSceneRefresh?.(result),
+      (error) => {
+        if (isTextCheckRunCancelledError(error)) return;
+        log.warn('Failed to compute scene text checks asynchronously', { sceneId, error });
+      },
+    );
+    return computation;
+  }
+
+  private start(sceneId: string, after?: Promise<unknown>): Computation {
+    const computation: Computation = {
+      waiting: after !== undefined,
+      result: Promise.resolve(emptyResult(sceneId, null)),
+    };
+    const compute = () => {
+      computation.waiting = false;
+      return this.compute(sceneId);
+    };
+    const result = after ? after.then(compute, compute) : compute();
+    computation.result = result.finally(() => {
+      if (this.running.get(sceneId) === computation) this.running.delete(sceneId);
+    });
+    this.running.set(sceneId, computation);
+    return computation;
+  }
+
+  private async compute(sceneId: string): Promise<SceneTextCheckResult> {
+    const check = this.prepare(sceneId);
+    const checkedAt = now();
+    if (!check) return emptyResult(sceneId, checkedAt);
+    const { novelId, settings, locale, contentHash, configHash } = check;
+    const output =
+      locale === null ? undefined : await this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
+    const words = normalizeWordSuggestions(output?.words);
+    const grammarFindings = settings.grammarCheckEnabled
+      ? normalizeGrammarFindings(output?.grammarFindings)
+      : [];
+    if (!this.findScene(sceneId)) return emptyResult(sceneId, checkedAt);
+    if (!output?.skipped) {
+      if (settings.grammarCheckEnabled && output) {
+        this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
+      }
+      this.cache.upsertRow({
+        sceneId,
+        novelId,
+        contentHash,
+        configHash,
+        locale,
+        checkedAt,
+        words,
+        grammarFindings,
+      });
+    }
+    const visible = this.withoutIgnored(sceneId, 'default', grammarFindings);
+    return { sceneId, novelId, contentHash, checkedAt, words, grammarFindings: visible };
+  }
+
+  private readCached(sceneId: string): { result: SceneTextCheckResult; isFresh: boolean } | undefined {
+    const check = this.prepare(sceneId);
+    const row = check && this.cache.getCachedRow(sceneId);
+    if (!row || row.contentHash !== check.contentHash || !row.grammarFindings.every(hasFindingAnchor))
+      return undefined;
+    const { novelId, settings, locale, contentHash } = check;
+    const isFresh = row.configHash === check.configHash;
+    const words = normalizeWordSuggestions(row.words);
+    const findings = settings.grammarCheckEnabled ? normalizeGrammarFindings(row.grammarFindings) : [];
+    if (locale === null && (!isFresh || Object.keys(words).length > 0 || findings.length > 0))
+      return undefined;
+    const grammarFindings = this.withoutIgnored(sceneId, 'default', findings);
+    return {
+      isFresh,
+      result: { sceneId, novelId, contentHash, checkedAt: row.checkedAt, words, grammarFindings },
+    };
+  }
+
+  /** None when the scene, its chapter or its act is not active. */
+  private prepare(sceneId: string): SceneCheck | undefined {
+    const scene = this.findScene(sceneId);
+    if (!scene) return undefined;
+    const { novelId } = scene;
+    const settings = this.resolveSettings(novelId);
+    const locale = settings.locales[0] ?? null;
+    const text = docToPlainText(scene.content);
+    const additionalWords = mergeAdditionalWords(
+      settings.customWords,
+      this.loreWords.resolveLoreWords(novelId),
+    );
+    const rules = buildRuleConfig(settings, 'default', locale);
+    const keys = this.cache.toCacheKeys(text, locale, settings, additionalWords, rules);
+    return { sceneId, novelId, settings, locale, text, additionalWords, rules, ...keys };
+  }
+
+  private findScene(sceneId: string) {
+    return this.activeScenesQuery(eq(scenesTable.id, sceneId)).get();
+  }
+
+  private activeScenes(novelId: string): string[] {
+    return this.activeScenesQuery(eq(actsTable.novelId, novelId))
+      .all()
+      .map(({ id }) => id);
+  }
+
+  private activeScenesQuery(condition: ReturnType<typeof eq>) {
+    const isActive = [scenesTable, chaptersTable, actsTable].map(({ state }) => eq(state, 'active'));
+    return this.db
+      .select({ id: scenesTable.id, content: scenesTable.content, novelId: actsTable.novelId })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(condition, ...isActive));
+  }
+
+  private withoutIgnored(
+    sceneId: string,
+    surface: 'default' | 'summary',
+    findings: GrammarFinding[],
+  ): GrammarFinding[] {
+    if (!this.ignored || findings.length === 0) return findings;
+    const ignored = this.ignored.listForScene(sceneId, surface);
+    return findings.filter(
+      (finding) => !ignored.some((occurrence) => matchesIgnoredOccurrence(finding, occurrence)),
+    );
+  }
+}
+
+function readSettings(novelId: string, stored: string | null | undefined): SpellcheckSettings {
+  if (!stored) return defaultSpellcheckSettings();
+  try {
+    const settings = normalizeSpellcheckSettings(JSON.parse(stored), {
+      allowedLocales: SUPPORTED_CHECK_LOCALES,
+    });
+    const locales = settings.locales.map((locale) => normalizeCheckLocale(locale));
+    return { ...settings, locales: [...new Set(locales)] };
+  } catch (error) {
+    log.warn('Failed to parse spellcheck settings, using defaults', { novelId, error });
+    return defaultSpellcheckSettings();
+  }
+}
+
+function checksGrammar(settings: SpellcheckSettings, surface: TextCheckSurface): boolean {
+  return {
+    default: settings.grammarCheckEnabled,
+    summary: settings.summaryGrammarCheckEnabled,
+    chat: settings.chatGrammarCheckEnabled,
+    notes: settings.notesGrammarCheckEnabled,
+  }[surface];
+}
+
+function toRunInput(
+  check: Pick<SceneCheck, 'text' | 'settings' | 'additionalWords' | 'rules'> & { locale: string },
+): TextCheckRunInput {
+  const { text, locale, settings, additionalWords, rules } = check;
+  const isEnglish = isEnglishLocale(locale);
+  return {
+    text,
+    locale,
+    level: CHECK_LEVEL,
+    additionalWords,
+    useAdditionalWordsForSuggestions: true,
+    deriveEnglishPossessivesFromAdditionalWords: settings.autoAcceptLorePossessiveForms && isEnglish,
+    ngramsEnabled: settings.englishNgramRulesEnabled && isEnglish,
+    ...rules,
+  };
+}
+
+const textOrNull = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
+
+/** A few at a time, and a turn for everybody else between them. The results keep the order of the items. */
+async function inTurns<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results = new Array<Result>(items.length);
+  const waiting = items.entries();
+  const workThrough = async () => {
+    for (const [index, item] of waiting) {
+      results[index] = await work(item);
+      await nextTurn();
+    }
+  };
+  await Promise.all(Array.from({ length: SCENES_AT_ONCE }, workThrough));
+  return results;
+}

@@ -1,0 +1,61 @@
+import { join, resolve } from 'node:path';
+import { logger } from '../storage/logging';
+import { TextCheckWorkerPool } from './pool';
+import { isTextCheckRunCancelledError, TextCheckRunCancelledError } from './protocol';
+import { resetRunnerCaches, runTextCheck } from './runner';
+import type { TextCheckRun } from './spellcheck-service';
+
+const log = logger.child('MAIN');
+
+/** Fixes where language data lies, for this process and for the workers, which inherit its environment. */
+export function settleLanguageDataPaths(dataFolder: string, isScripted: boolean): string {
+  const root = process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim();
+  const assetRoot = root || (isScripted ? resolve('.data', 'grammar') : join(dataFolder, 'grammar'));
+  process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT = assetRoot;
+  const dataset = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
+  process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH = dataset || join(assetRoot, 'en', 'en.sqlite');
+  return assetRoot;
+}
+
+export interface TextChecks {
+  runTextCheck: TextCheckRun;
+  /** To be called whenever language data came or went. */
+  resetTextCheckCaches: () => Promise<void>;
+  dispose: () => void;
+}
+
+/** Starts the workers. Where there can be none, checks run in this process. */
+export function startTextChecks({ isScripted }: { isScripted: boolean }): TextChecks {
+  let pool: TextCheckWorkerPool | undefined;
+  let isDisposed = false;
+  try {
+    const workerPath = TextCheckWorkerPool.defaultWorkerPath();
+    pool = new TextCheckWorkerPool({
+      workerPath,
+      size: isScripted ? 1 : undefined,
+      runInProcess: runTextCheck,
+    });
+  } catch (error) {
+    log.warn('Failed to initialize text check worker pool; falling back to inline checks', { error });
+  }
+  if (!isScripted) {
+    pool?.warmup('en-US', 'picky').catch((error) => {
+      if (isTextCheckRunCancelledError(error)) return;
+      log.warn('Failed to warm up text check worker pool', { error });
+    });
+  }
+  return {
+    runTextCheck: async (input, urgent) => {
+      if (isDisposed) throw new TextCheckRunCancelledError();
+      return pool ? pool.runTextCheck(input, urgent) : runTextCheck(input);
+    },
+    resetTextCheckCaches: async () => {
+      await resetRunnerCaches();
+      if (!isDisposed) await pool?.resetCaches();
+    },
+    dispose: () => {
+      isDisposed = true;
+      pool?.dispose();
+    },
+  };
+}

@@ -1,0 +1,34 @@
+import type { TextCheckWorkerReply, TextCheckWorkerRequest } from './protocol';
+import { resetRunnerCaches, runTextCheck, warmUpTextCheck } from './runner';
+
+type Done = Pick<Extract<TextCheckWorkerReply, { ok: true }>, 'output'>;
+
+/** Answers one request with one reply. What is no request stays without one. */
+export async function handleTextCheckWorkerMessage(
+  request: TextCheckWorkerRequest | null | undefined,
+  reply: (reply: TextCheckWorkerReply) => void,
+): Promise<void> {
+  if (typeof request?.id !== 'number') return;
+  const { id, type } = request;
+  try {
+    const done = await carryOut(request);
+    if (done) reply({ id, ok: true, type, ...done });
+  } catch (error) {
+    reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+async function carryOut(request: TextCheckWorkerRequest): Promise<Done | undefined> {
+  switch (request.type) {
+    case 'warmup':
+      await warmUpTextCheck(request.locale, request.level);
+      return {};
+    case 'resetCaches':
+      await resetRunnerCaches();
+      return {};
+    case 'runTextCheck':
+      return { output: await runTextCheck(request.input) };
+    default:
+      return undefined;
+  }
+}
