@@ -141,7 +141,7 @@ export class LoreEntriesModel {
         after,
       } as const;
       recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
-      if (values.description !== undefined && !named) this.mentions?.syncForLoreEntry(tx, id);
+      if (values.description !== undefined) this.mentions?.syncForLoreEntry(tx, id);
       this.searchIndex?.syncLoreEntries(tx, [id]);
       return after;
     });
@@ -221,9 +221,8 @@ export class LoreEntriesModel {
       const current = this.buildSnapshot(tx, snapshot.id);
       this.applySnapshot(tx, snapshot);
       this.searchIndex?.syncLoreEntries(tx, [snapshot.id]);
-      if (current?.name !== snapshot.name || !same(current?.aliases, snapshot.aliases)) return true;
       if (current?.description !== snapshot.description) this.mentions?.syncForLoreEntry(tx, snapshot.id);
-      return false;
+      return current?.name !== snapshot.name || !same(current?.aliases, snapshot.aliases);
     });
     return this.searched(renamed ? snapshot.novelId : null).then(() => snapshot);
   }

@@ -101,6 +101,11 @@ test('renaming an entry searches the whole novel again', async () => {
   expect(found()).toEqual(['dusk:manuscript Nobody@0']);
   await entries.update(entry, { aliases: [] });
   expect(found()).toEqual([]);
+  addEntry('Tom');
+  await entries.update(entry, { name: 'Zoe', aliases: [], description: 'Rows with Tom.' });
+  expect(found()).toEqual([`${entry}:lore_description Tom@10`, 'dawn:manuscript Tom@8'].sort());
+  await entries.update(entry, { name: 'Zoe', aliases: [], description: '' });
+  expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
 test('a page replaces the mentions of one text, whole or not at all', () => {

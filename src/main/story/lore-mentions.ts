@@ -37,6 +37,8 @@ interface KnownNames {
 /** Keeps for every text of a novel where its lore entries are named. */
 export class LoreMentionService {
   private readonly known = new Map<string, KnownNames>();
+  /** The names for which every text of a novel has been searched. */
+  private readonly searchedFor = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
 
@@ -95,8 +97,9 @@ export class LoreMentionService {
   }
 
   /**
-   * Scans every text of a novel again, in slices between which other requests are served. The scan starts after
-   * the caller's own work; one that is asked for while another waits to start is the same scan.
+   * Scans every text of a novel again if its names have changed, in slices between which other requests are
+   * served. The scan starts after the caller's own work; one that is asked for while another waits to start is
+   * the same scan.
    */
   rescanNovel(novelId: string): Promise<void> {
     const awaited = this.awaitedScans.get(novelId);
@@ -112,6 +115,8 @@ export class LoreMentionService {
   }
 
   private async scanNovel(novelId: string): Promise<void> {
+    const { state } = this.namesOf(this.db, novelId);
+    if (this.searchedFor.get(novelId) === state) return;
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
     const texts = this.textsOf(novelId);
     while (texts.length > 0) {
@@ -122,6 +127,7 @@ export class LoreMentionService {
       });
       await nextTurn();
     }
+    this.searchedFor.set(novelId, state);
     log.info(`Finished rescanning novel ${novelId}.`);
   }
 
@@ -208,11 +214,14 @@ function nextTurn(): Promise<void> {
  */
 function watchNames(db: Database): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
-  const renamed = `update of name, aliases, "aiVisibility", novel_id`;
-  for (const [name, change] of Object.entries({ added: 'insert', removed: 'delete', renamed })) {
-    db.run(
-      sql.raw(`create temp trigger if not exists lore_names_${name} after ${change} on main.lore_entries
-        begin update lore_names set state = random(); end`),
-    );
+  const named = ['name', 'aliases', '"aiVisibility"', 'novel_id'];
+  const changes = {
+    added: 'insert on main.lore_entries',
+    removed: 'delete on main.lore_entries',
+    renamed: `update on main.lore_entries when ${named.map((column) => `old.${column} is not new.${column}`).join(' or ')}`,
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    const trigger = `create temp trigger if not exists lore_names_${name} after ${change}`;
+    db.run(sql.raw(`${trigger} begin update lore_names set state = random(); end`));
   }
 }
