@@ -1,5 +1,8 @@
 import { startProgram } from './app/program';
 
+// The built program is the writer's; with NODE_ENV=development a new database starts with a story to try things on.
+process.env.NODE_ENV ||= 'production';
+
 try {
   const program = await startProgram({ quitOn: ['SIGINT', 'SIGTERM', 'SIGHUP'] });
   if (program) await program.ended;
