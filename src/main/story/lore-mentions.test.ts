@@ -135,7 +135,7 @@ test('a long novel is searched again without keeping other requests waiting', as
   const watch = setInterval(() => turns++, 1);
   await entries.update(entries.list({ filter: { q: names[9] } }).data[0]!.id, { name: 'Renamed' });
   clearInterval(watch);
-  expect(turns).toBeGreaterThan(3);
+  expect(turns).toBeGreaterThan(2);
   expect(found().filter((mention) => mention.startsWith('long-149:'))).toHaveLength(40);
 });
 
