@@ -7,6 +7,7 @@ import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
 import { type Answers, bridgeSource, type Page } from './line';
 import { type PageFile, readPageFile } from './page-files';
+import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
 import { DesktopWindow, type WindowOptions } from './window';
 
@@ -89,9 +90,17 @@ export class Desktop {
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, own, options, this.#options.answers);
     this.#windows.set(id, window);
-    await window.prepare(this.#bridgeSource);
+    await Promise.all([window.prepare(this.#bridgeSource), window.takeSize()]);
     await window.load(address);
     return window;
+  }
+
+  /** Where the writer wants a file to go; null when the question was closed without an answer. */
+  async askWhereToSave(question: SaveQuestion): Promise<string | null> {
+    if (!this.#visible) return null;
+    const answer = await askWhereToSave(question);
+    if (answer !== 'no dialog') return answer.path;
+    return (await this.windows[0]?.ask(question.title, join(documentsFolder(), question.fileName))) ?? null;
   }
 
   async close() {
@@ -115,6 +124,8 @@ export class Desktop {
       handleSIGTERM: false,
       handleSIGHUP: false,
       args: this.#browserArguments(),
+    }).catch((cause) => {
+      throw new Error(`The browser that draws the windows did not start: ${executablePath}`, { cause });
     });
     browser.once('disconnected', () => this.#end(browser.process()?.exitCode ?? null));
     const session = await browser.target().createCDPSession();

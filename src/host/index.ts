@@ -5,5 +5,7 @@ export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
 export type { Answers, Page } from './line';
 export { type Ownership, ownFolder } from './owner';
+export type { SaveQuestion } from './save-dialog';
+export { Secrets } from './secrets';
 export { Signal } from './signal';
 export type { DesktopWindow, WindowOptions } from './window';

@@ -69,6 +69,13 @@ export class DesktopWindow extends FramePage {
     return this.isOpen && !this.#hasCrashed;
   }
 
+  /** A browser gives a further window the size of the last one. */
+  async takeSize() {
+    const { width, height } = this.#options;
+    const { bounds } = await this.#place();
+    if (bounds.width !== width || bounds.height !== height) await this.#change({ width, height });
+  }
+
   get isMaximized() {
     return this.#state === 'maximized' || this.#state === 'fullscreen';
   }
@@ -93,6 +100,14 @@ export class DesktopWindow extends FramePage {
   setTitle(title: string) {
     this.#title = title;
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  /** Has the page ask the writer for a line of text. */
+  async ask(question: string, suggestion: string): Promise<string | null> {
+    const { result } = await this.#session.send('Runtime.evaluate', {
+      expression: `prompt(${JSON.stringify(question)}, ${JSON.stringify(suggestion)})`,
+    });
+    return result.value?.trim() || null;
   }
 
   async focus() {

@@ -1,0 +1,42 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { askWhereToSave } from './save-dialog';
+
+const question = {
+  title: 'Export Novel',
+  fileName: 'My novel.docx',
+  kind: { name: 'DOCX', extensions: ['docx'] },
+};
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tamberlyn-dialog-'));
+  vi.stubEnv('PATH', folder);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+/** A dialog program that notes what it was asked and answers as told. */
+function install(program: string, answer: string) {
+  writeFileSync(join(folder, program), `#!/bin/sh\nprintf '%s\\n' "$@" > ${folder}/asked\n${answer}\n`);
+  chmodSync(join(folder, program), 0o755);
+}
+
+test.each([
+  ['zenity', 'echo /home/writer/first.docx', { path: '/home/writer/first.docx' }],
+  ['zenity', 'echo /home/writer/first', { path: '/home/writer/first.docx' }],
+  ['zenity', 'exit 1', { path: null }],
+  ['kdialog', 'echo /home/writer/first.docx', { path: '/home/writer/first.docx' }],
+])('%s that answers "%s"', async (program, answer, expected) => {
+  install(program, answer);
+  expect(await askWhereToSave(question, 'linux')).toEqual(expected);
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toContain('/My novel.docx');
+});
+
+test('a machine without a dialog says so', async () => {
+  expect(await askWhereToSave(question, 'linux')).toBe('no dialog');
+});

@@ -1,0 +1,88 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { extname, join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+export interface SaveQuestion {
+  title: string;
+  fileName: string;
+  /** What kind of file it is, and the endings that such files have. */
+  kind: { name: string; extensions: string[] };
+}
+
+type Command = [program: string, args: string[], variables?: Record<string, string>];
+
+const MAC_SCRIPT = `on run argv
+  POSIX path of (choose file name with prompt (item 1 of argv) default name (item 2 of argv) default location POSIX file (item 3 of argv))
+end run`;
+
+const WINDOWS_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
+$dialog = New-Object System.Windows.Forms.SaveFileDialog
+$dialog.Title = $env:DIALOG_TITLE
+$dialog.FileName = $env:DIALOG_NAME
+$dialog.InitialDirectory = $env:DIALOG_FOLDER
+$dialog.Filter = $env:DIALOG_FILTER
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+if ($dialog.ShowDialog() -eq 'OK') { Write-Output $dialog.FileName } else { exit 1 }`;
+
+/** The save dialogs that this kind of system may have, the first one found is used. */
+function dialogs(
+  { title, fileName, kind }: SaveQuestion,
+  folder: string,
+  platform: NodeJS.Platform,
+): Command[] {
+  const start = join(folder, fileName);
+  const patterns = kind.extensions.map((extension) => `*.${extension}`);
+  if (platform === 'darwin') return [['osascript', ['-e', MAC_SCRIPT, title, fileName, folder]]];
+  if (platform === 'win32') {
+    const variables = {
+      DIALOG_TITLE: title,
+      DIALOG_NAME: fileName,
+      DIALOG_FOLDER: folder,
+      DIALOG_FILTER: `${kind.name}|${patterns.join(';')}`,
+    };
+    return [['powershell', ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT], variables]];
+  }
+  const filter = `--file-filter=${kind.name} | ${patterns.join(' ')}`;
+  const zenity = ['--file-selection', '--save', '--confirm-overwrite', `--title=${title}`];
+  return [
+    ['zenity', [...zenity, `--filename=${start}`, filter]],
+    ['kdialog', ['--title', title, '--getsavefilename', start, `${patterns.join(' ')}|${kind.name}`]],
+  ];
+}
+
+export type SaveAnswer = { path: string | null } | 'no dialog';
+
+/** Asks the writer with the system's own dialog where a file goes; a path of null is a dialog closed without one. */
+export async function askWhereToSave(
+  question: SaveQuestion,
+  platform = process.platform,
+): Promise<SaveAnswer> {
+  for (const [program, args, variables] of dialogs(question, documentsFolder(), platform)) {
+    try {
+      const { stdout } = await run(program, args, { env: { ...process.env, ...variables } });
+      return { path: withEnding(stdout.replace(/\r?\n$/, ''), question.kind.extensions) };
+    } catch (error) {
+      const { code } = error as { code?: string | number };
+      if (code === 1) return { path: null };
+      if (code !== 'ENOENT') throw error;
+    }
+  }
+  return 'no dialog';
+}
+
+export function documentsFolder(): string {
+  const folder = join(homedir(), 'Documents');
+  return existsSync(folder) ? folder : homedir();
+}
+
+/** The ending that the writer left out, unless that would hit a file the dialog has not asked about. */
+function withEnding(path: string, extensions: string[]): string | null {
+  if (!path) return null;
+  const complete = `${path}.${extensions[0]}`;
+  const hasEnding = extensions.includes(extname(path).slice(1).toLowerCase());
+  return hasEnding || existsSync(complete) ? path : complete;
+}

@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Secrets } from './secrets';
+
+const keyring = vi.hoisted(() => ({ password: null as string | null, isThere: true }));
+vi.mock('@napi-rs/keyring', () => ({
+  Entry: class {
+    constructor() {
+      if (!keyring.isThere) throw new Error('no keyring');
+    }
+    getPassword = () => keyring.password;
+    setPassword = (password: string) => {
+      keyring.password = password;
+    };
+  },
+}));
+
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-secrets-'));
+afterEach(() => {
+  rmSync(join(folder, 'key'), { force: true });
+  Object.assign(keyring, { password: null, isThere: true });
+});
+
+test.each([{ isThere: true }, { isThere: false }])(
+  'a sealed key opens after a restart, keyring: %o',
+  (machine) => {
+    Object.assign(keyring, machine);
+    const sealed = new Secrets(folder).seal('sk-пароль');
+    expect(sealed).not.toContain('sk-');
+    expect(new Secrets(folder).open(sealed)).toBe('sk-пароль');
+    expect(statSync(join(folder, 'key')).mode & 0o077).toBe(0);
+  },
+);
+
+test('a keyring that is locked for once costs no secret', () => {
+  const sealed = new Secrets(folder).seal('sk-1');
+  keyring.isThere = false;
+  expect(() => new Secrets(folder).open(sealed)).toThrow('no keyring');
+  keyring.isThere = true;
+  expect(new Secrets(folder).open(sealed)).toBe('sk-1');
+});
+
+test('a sealed text that was changed does not open', () => {
+  const secrets = new Secrets(folder);
+  const sealed = secrets.seal('sk-1');
+  const changed = sealed.slice(0, -4) + (sealed.endsWith('AAAA') ? 'BBBB' : 'AAAA');
+  expect(() => secrets.open(changed)).toThrow();
+});

@@ -1,0 +1,75 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Entry } from '@napi-rs/keyring';
+
+const CIPHER = 'aes-256-gcm';
+const PREFIX = 'sealed:';
+/** Stands in the key file when the system's keyring has the key. */
+const IN_KEYRING = 'keyring';
+const NONCE_LENGTH = 12;
+const TAG_LENGTH = 16;
+
+/** Seals what nobody but the program may read, so that it can lie in a file or a table. */
+export class Secrets {
+  readonly #folder: string;
+  #key: Buffer | undefined;
+
+  /** `folder`: where the key lies on a machine without a keyring. */
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  seal(text: string): string {
+    const nonce = randomBytes(NONCE_LENGTH);
+    const cipher = createCipheriv(CIPHER, this.#takeKey(), nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return PREFIX + Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
+  }
+
+  /** Text that was never sealed comes back as it is. Fails when another key sealed it or it was changed. */
+  open(text: string): string {
+    if (!text.startsWith(PREFIX)) return text;
+    const bytes = Buffer.from(text.slice(PREFIX.length), 'base64');
+    const decipher = createDecipheriv(CIPHER, this.#takeKey(), bytes.subarray(0, NONCE_LENGTH));
+    decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
+    const sealed = bytes.subarray(NONCE_LENGTH + TAG_LENGTH);
+    return Buffer.concat([decipher.update(sealed), decipher.final()]).toString('utf8');
+  }
+
+  #takeKey(): Buffer {
+    this.#key ??= Buffer.from(this.#findKey(), 'base64');
+    return this.#key;
+  }
+
+  /** Where the first key was kept, every later one is looked for: another place could not open what it sealed. */
+  #findKey(): string {
+    const file = join(this.#folder, 'key');
+    const held = existsSync(file) ? readFileSync(file, 'utf8') : null;
+    if (held) return held === IN_KEYRING ? keyringKey() : held;
+    const fromKeyring = tryKeyring();
+    const key = fromKeyring ?? newKey();
+    writeFileSync(file, fromKeyring ? IN_KEYRING : key, { mode: 0o600 });
+    return key;
+  }
+}
+
+const newKey = () => randomBytes(32).toString('base64');
+
+/** The system's keyring holds one random key. Linux also has one that forgets everything when the machine stops. */
+function keyringKey(): string {
+  const entry = new Entry('Tamberlyn', 'secrets', { linux: { store: 'secret-service' } });
+  const held = entry.getPassword();
+  if (held) return held;
+  const key = newKey();
+  entry.setPassword(key);
+  return key;
+}
+
+function tryKeyring(): string | null {
+  try {
+    return keyringKey();
+  } catch {
+    return null;
+  }
+}
