@@ -35,6 +35,9 @@ const classes: Record<string, (token: Token, lexicon: Lexicon) => boolean> = {
   noun: ({ lower }, lexicon) => lexicon.isNoun(lower),
   singular: ({ lower }, lexicon) => lexicon.isSingular(lower),
   plural: ({ lower }, lexicon) => lexicon.isPlural(lower),
+  /** Several things, by a word that is not also the name of one. */
+  things: ({ text, lower }, lexicon) =>
+    text === lower && !oneThing.has(lower) && (manyThings.has(lower) || lexicon.isPlural(lower)),
   adjective: ({ lower }, lexicon) => lexicon.isAdjective(lower),
   comparative: ({ lower }, lexicon) => lexicon.isComparative(lower),
   gerund: ({ lower }, lexicon) => lexicon.isGerund(lower),
@@ -43,6 +46,16 @@ const classes: Record<string, (token: Token, lexicon: Lexicon) => boolean> = {
   preterite: ({ lower }, lexicon) => lexicon.participleOf(lower) !== undefined,
   year: ({ text }) => /^1\d{3}$|^20\d\d$/.test(text),
 };
+
+const oneThing = new Set(
+  'news series species means gallows barracks headquarters crossroads physics politics mathematics athletics measles'.split(
+    ' ',
+  ),
+);
+
+const manyThings = new Set(
+  'things people men women children feet teeth mice geese wives knives leaves wolves'.split(' '),
+);
 
 /** Word lists that many phrases share. */
 const lists: Record<string, string> = {

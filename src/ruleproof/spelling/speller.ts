@@ -25,10 +25,12 @@ function unlikeness(written: string, meant: string): number {
   const bare = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
   if (common.has(meant.toLowerCase())) return 0;
   if (bare(written) === bare(meant) && /^\p{Lu}/u.test(written) === /^\p{Lu}/u.test(meant)) return 1;
+  if (bare(written).split('').sort().join() === bare(meant).split('').sort().join()) return 1.5;
   return (
     2 +
-    Number(written[0]!.toLowerCase() !== meant[0]!.toLowerCase()) +
-    Number(meant.length < written.length) +
+    2 * Number(written[0]!.toLowerCase() !== meant[0]!.toLowerCase()) +
+    Number(written.slice(-2) !== meant.slice(-2)) +
+    0.5 * Number(meant.length < written.length) +
     2 * Number(written === written.toLowerCase() && meant !== meant.toLowerCase())
   );
 }

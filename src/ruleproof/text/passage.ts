@@ -110,8 +110,10 @@ function endsSentence(tokens: Token[], index: number): boolean {
   return !/^\p{Ll}/u.test(next.text);
 }
 
+/** An initial, a numbered king, a known short form; "I" and its Ukrainian sister are words of their own. */
 export function isAbbreviated(word: Token | undefined): boolean {
-  return word?.kind === 'word' && (abbreviations.has(word.lower) || /^\p{Lu}$/u.test(word.text));
+  if (word?.kind !== 'word') return false;
+  return abbreviations.has(word.lower) || /^(?:(?![IЯя]$)\p{L}|[IVXL]{2,})$/u.test(word.text);
 }
 
 const speechMarks: Record<string, string> = { '“': '”', '"': '"', '«': '»', '„': '“', '‘': '’' };

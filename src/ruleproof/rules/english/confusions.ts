@@ -105,7 +105,7 @@ export const confusions: Rule[] = [
     phrases: [
       ["[there|they're] own", 'their'],
       [
-        `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed [there|they're] ${body}`,
+        `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed|lose|lost|loose|losing [there|they're] ${body}`,
         'their',
       ],
     ],
@@ -148,7 +148,7 @@ export const confusions: Rule[] = [
         'more|less|other [then] a|an|one|two|three|ever|before|usual|anyone|anything|enough|half|twice|that|just',
         'than',
       ],
-      ['better|worse [then] ever|before|usual|anyone|anything|nothing|most|me|him|them|us', 'than'],
+      ['better|worse [then] ever|before|usual|anyone|anything|nothing|most|me|him|them|us|that', 'than'],
       [
         'is|was|were|are|be|been|much|far|even|no|looked|felt|seemed <comparative> [then] <determiner|object>|i|he|she|they|we|before|ever',
         'than',

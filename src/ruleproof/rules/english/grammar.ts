@@ -103,6 +103,50 @@ export const grammar: Rule[] = [
     right: ['Neither of them was late.', 'Each of you has a key.', 'There was many a night like that.'],
   },
   {
+    id: 'THINGS_WAS',
+    message: 'Several things need the plural of the verb.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [was]', 'were'],
+      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [is]', 'are'],
+      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [has]', 'have'],
+    ],
+    wrong: ['The dogs [was] barking. → were', 'These things [is] old. → are'],
+    right: [
+      'The news was bad.',
+      'The price of the dogs was high.',
+      'The glass was empty.',
+      'The dogs’ house was empty.',
+    ],
+  },
+  {
+    id: 'EVERYONE_HAS',
+    message: 'This word means one at a time, and so does its verb.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [have]', 'has'],
+      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [are]', 'is'],
+      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [were]', 'was'],
+    ],
+    wrong: ['Everyone [have] left. → has', 'Nobody [were] there. → was'],
+    right: ['Did everyone have a cup?', 'Everyone has left.'],
+  },
+  {
+    id: 'I_SEEN',
+    message: 'Without “have” the verb stands in the past tense.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ i|he|she|it|we|they|you [seen]', 'saw'],
+      ['^ i|he|she|it|we|they|you [done] !with', 'did'],
+      ['^ i|he|she|it|we|they|you [gone]', 'went'],
+    ],
+    wrong: ['I [seen] him yesterday. → saw'],
+    right: ['I have seen him.', '“I seen him,” the boy said.'],
+  },
+  {
     id: 'DID_BASEFORM',
     message: 'After “did” and “do” the verb stands in its base form.',
     category: 'GRAMMAR',
@@ -235,7 +279,7 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   if (kind === 'number') return /^(?:8|1[18](?!\d))/.test(lower) ? 'an' : 'a';
   if (kind !== 'word' || text.length === 1 || functionWords.has(lower) || /^\p{Lu}[\p{Lu}\d]/u.test(text))
     return undefined;
-  if (/^(?:herb|histor|hotel|habitual|hallucin|heroic|hysteri)/.test(lower)) return undefined;
+  if (/^(?:herb|histor|hotel|habitual|hallucin|heroic|hypoth|hysteri)/.test(lower)) return undefined;
   if (/^(?:hour|honest|honou?r|heir)/.test(lower)) return 'an';
   if (
     /^(?:uni(?:[qtfvcos]|l[ao]|pol|dir)|us(?:e|u|a[gb])|ut[eio]|u(?:ku|bi|ra[nl]|rin|fo)|eu|ewe|one(?!r)|once|oui)/.test(

@@ -1,0 +1,152 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import {
+  type CheckOptions,
+  createAnnotatedInputFromMarkdown,
+  createTool,
+  probeNgramRuntime,
+  type Tool,
+  writeNgramDataset,
+} from '.';
+
+const assets = { rootPath: 'test/fixtures/grammar' };
+
+describe('spelling', () => {
+  const tools = new Map<string, Tool>();
+  beforeAll(async () => {
+    for (const language of ['en-US', 'en-GB', 'en-NZ', 'uk-UA']) {
+      tools.set(language, await createTool({ language, assets }));
+    }
+  });
+
+  function misspelt(
+    language: string,
+    text: string,
+    options: CheckOptions = {},
+  ): Record<string, string | undefined> {
+    const words = tools.get(language)!.checkDetailed(text, options).matches;
+    return Object.fromEntries(
+      words
+        .filter(({ issueType }) => issueType === 'misspelling')
+        .map(({ fromPos, toPos, replacements }) => [text.slice(fromPos, toPos), replacements[0]]),
+    );
+  }
+
+  it('follows the country', () => {
+    const text = 'The colour of the theatre. The color of the theater.';
+    expect(misspelt('en-US', text)).toEqual({ colour: 'color', theatre: 'theater' });
+    expect(misspelt('en-GB', text)).toEqual({ color: 'colour', theater: 'theatre' });
+    expect(misspelt('en-NZ', 'The colour of the whānau.')).toEqual({});
+  });
+
+  it('suggests first what was meant', () => {
+    const meant = {
+      Teh: 'The',
+      recieved: 'received',
+      definately: 'definitely',
+      tommorow: 'tomorrow',
+      dissapointed: 'disappointed',
+      couldnt: "couldn't",
+      wich: 'which',
+      realy: 'really',
+      thier: 'their',
+      goverment: 'government',
+      maintainance: 'maintenance',
+      hartedly: 'heatedly',
+    };
+    const text = Object.keys(meant).join(' ').replace('hartedly', 'half-hartedly');
+    expect(misspelt('en-US', text)).toEqual(meant);
+  });
+
+  it('lets people talk as they do', () => {
+    expect(
+      misspelt('en-US', 'Goin’ home, nooo! B-but he’d’ve… Shhh. It’s o’clock, y’all. FBI, XIV, 3rd.'),
+    ).toEqual({});
+    expect(misspelt('en-US', 'See https://example.org/qwertz or write to asdf@example.org.')).toEqual({});
+  });
+
+  it('knows the words that the writer brings along', () => {
+    const options = {
+      additionalWords: ['Elowen Marrsh', 'glimmerstone'],
+      useAdditionalWordsForSuggestions: true,
+    };
+    const text = 'Elowen’s glimmerstone fell. Marrsh saw Glimmerstone and Elowenn; the Marrshs left.';
+    expect(misspelt('en-US', text, options)).toEqual({ 'Elowen’s': 'Elowen', Elowenn: 'Elowen' });
+    expect(
+      misspelt('en-US', text, { ...options, deriveEnglishPossessivesFromAdditionalWords: true }),
+    ).toEqual({
+      Elowenn: 'Elowen',
+    });
+  });
+
+  it('knows both Ukrainian standards', () => {
+    const standard = (year: string) => ({ ruleOptions: { UK_ORTHOGRAPHY_STANDARD: year } });
+    expect(misspelt('uk-UA', 'Старий дім, п’ять, проєкту, проекту', standard('2019'))).toEqual({
+      проекту: 'проєкту',
+    });
+    expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'проект', садд: 'сад' });
+  });
+
+  it('refuses damaged data with a reason', async () => {
+    const rootPath = mkdtempSync(join(tmpdir(), 'grammar-'));
+    await expect(createTool({ language: 'uk-UA', assets: { rootPath } })).rejects.toThrow('uk.aff');
+    rmSync(rootPath, { recursive: true });
+  });
+});
+
+describe('Markdown', () => {
+  const raw =
+    '## The *old* [house](http://x.y/z "t")\n\n- [ ] it `teh` **fel**l\n> _dwon_ \\*\n```\nteh\n```\nsnake_case';
+  const { plainText, isTextSpan, mapSpan } = createAnnotatedInputFromMarkdown(raw);
+
+  it('reads as its reader does', () => {
+    expect(plainText.replace(/\n+/g, '\n')).toBe('The old house\nit teh fell\ndwon *\nsnake_case');
+  });
+
+  it.each([
+    ['old', 'old', true],
+    ['house', 'house', true],
+    ['teh', 'teh', false],
+    ['fell', 'fel**l', true],
+    ['dwon', 'dwon', true],
+  ])('finds the way back from "%s"', (word, written, isProse) => {
+    const from = plainText.indexOf(word);
+    const { fromPos, toPos } = mapSpan(from, from + word.length);
+    expect(raw.slice(fromPos, toPos)).toBe(written);
+    expect(isTextSpan(from, from + word.length)).toBe(isProse);
+  });
+});
+
+describe('n-grams', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ngrams-'));
+  const datasetBasePath = join(folder, 'en.sqlite');
+  afterAll(() => rmSync(folder, { recursive: true }));
+
+  it('finds the word that its neighbours ask for', async () => {
+    const usual = ['she', 'tied', 'a', 'piece', 'of', 'string'];
+    const rare = ['they', 'made', 'peace', 'at', 'last'];
+    writeNgramDataset(datasetBasePath, [...Array(40).fill(usual), ...Array(40).fill(rare)]);
+    expect(probeNgramRuntime({ language: 'en-US', datasetBasePath }).diagnostics).toMatchObject({
+      available: true,
+    });
+    const tool = await createTool({ language: 'en-US', assets, ngrams: { enabled: true, datasetBasePath } });
+    const text = 'She tied a peace of string. They made peace at last.';
+    expect(tool.checkDetailed(text).matches).toMatchObject([
+      { ruleId: 'NGRAM_CONFUSION', fromPos: 11, toPos: 16, replacements: ['piece'] },
+    ]);
+    tool.dispose();
+  });
+
+  it('says what is wrong with a dataset', () => {
+    writeFileSync(join(folder, 'bad.1grams.sqlite'), 'no database');
+    const { diagnostics } = probeNgramRuntime({
+      language: 'en-US',
+      datasetBasePath: join(folder, 'bad.sqlite'),
+    });
+    expect(diagnostics).toMatchObject({ available: false, loadError: 'file is not a database' });
+    expect(diagnostics!.files.map(({ exists }) => exists)).toEqual([true, false, false]);
+    expect(probeNgramRuntime({ language: 'uk', datasetBasePath })).toMatchObject({ supported: false });
+  });
+});
