@@ -1,4 +1,11 @@
-import type { Area, Ask, Member, Stream, StreamKind } from '#shared/channels/define';
+import {
+  type Area,
+  type Ask,
+  type Member,
+  pieceChannel,
+  type Stream,
+  type StreamKind,
+} from '#shared/channels/define';
 import { toRendererError } from '#shared/errors';
 import { ask, on, tell } from './transport';
 
@@ -23,27 +30,39 @@ function pageMember(member: Member) {
   }
 }
 
+/** Runs that are named by what they are about. A page follows one of each name at a time. */
+const followed = new Map<string, () => void>();
+
 /** Listens to every kind of piece first, so that none is missed, and only then starts the run. */
 function startStream(
-  { channel, family, kinds, id }: Stream,
+  stream: Stream,
   request: unknown,
   callbacks: Record<string, Callback | undefined>,
   callId = createCallId(),
 ): () => void {
-  const streamId = id === 'call' ? callId : id(request);
+  const isCall = stream.id === 'call';
+  const id = isCall ? callId : (stream.id as (request: unknown) => string)(request);
   const endings: (() => void)[] = [];
   const stop = () => {
-    for (const end of endings) end();
+    for (const end of endings.splice(0)) end();
   };
-  for (const kind of kinds) {
-    endings.push(
-      on(`${family}:${kind}:${streamId}`, (payload) => {
-        if (kind === 'complete' || kind === 'error') stop();
-        callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(payload) : payload);
-      }),
-    );
+  if (!isCall) {
+    const name = `${stream.family}:${id}`;
+    followed.get(name)?.();
+    followed.set(name, () => {
+      stop();
+      callbacks.onError?.(new DOMException('A newer request took its place.', 'AbortError'));
+    });
+    endings.push(() => followed.delete(name));
   }
-  tell(channel, id === 'call' ? { payload: request, callId } : request);
+  for (const kind of stream.kinds) {
+    const hear = (payload: unknown) => {
+      if (kind === 'complete' || kind === 'error') stop();
+      callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(payload) : payload);
+    };
+    endings.push(on(pieceChannel(stream, kind, id), hear));
+  }
+  tell(stream.channel, isCall ? { payload: request, callId } : request);
   return stop;
 }
 

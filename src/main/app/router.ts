@@ -21,8 +21,9 @@ export class Router implements Answers {
   }
 
   hear<Payload>(member: Tell<Payload>, handler: (payload: Payload, caller: Page) => void): void;
-  hear<Payload>(member: Stream, handler: (payload: Payload, caller: Page) => void): void;
-  hear(member: Tell | Stream, handler: Handler) {
+  // biome-ignore lint/suspicious/noExplicitAny: the message that begins any streamed request
+  hear<Payload>(member: Stream<any, any, any>, handler: (payload: Payload, caller: Page) => void): void;
+  hear(member: { channel: string }, handler: Handler) {
     this.#hearing.set(member.channel, handler);
   }
 

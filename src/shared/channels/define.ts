@@ -101,6 +101,11 @@ export function stream<Request, Callbacks, Options = undefined>(
   return { shape: 'stream', channel, family, kinds, id } as Stream<Request, Callbacks, Options>;
 }
 
+/** Where one kind of piece of one run arrives. */
+export function pieceChannel({ family }: Pick<Stream, 'family'>, kind: StreamKind, id: string): string {
+  return `${family}:${kind}:${id}`;
+}
+
 /** What a page holds for a member. */
 export type PageMember<M> =
   M extends Ask<infer Args, infer _Payload, infer Reply>

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStreamBatcher } from './batcher';
+
+let pieces: unknown[];
+const note = (kind: string) => (piece: unknown) => void pieces.push([kind, piece]);
+
+function batcher() {
+  return createStreamBatcher({
+    onData: note('data'),
+    onReasoning: note('reasoning'),
+    onUsage: note('usage'),
+    onThinking: note('thinking'),
+    onTool: note('tool'),
+    onComplete: note('complete'),
+    onError: note('error'),
+  });
+}
+const chunk = (messageId: string, text: string) => ({ messageId, text });
+
+beforeEach(() => {
+  pieces = [];
+  vi.useFakeTimers();
+});
+afterEach(() => vi.useRealTimers());
+
+test('text of one message arrives together, that of the next one apart', () => {
+  const stream = batcher();
+  stream.onData(chunk('a', ''));
+  stream.onData(chunk('a', 'It was '));
+  stream.onData(chunk('a', 'night.'));
+  expect(pieces).toEqual([]);
+  stream.onData(chunk('b', 'Then '));
+  expect(pieces).toEqual([['data', chunk('a', 'It was night.')]]);
+  vi.advanceTimersByTime(16);
+  expect(pieces).toHaveLength(2);
+});
+
+test('usage arrives at once, and then no more often than every 100 ms, always the newest', () => {
+  const stream = batcher();
+  for (const tokens of [0, 10, 20, 30]) {
+    stream.onUsage(tokens);
+    vi.advanceTimersByTime(10);
+  }
+  expect(pieces).toEqual([['usage', 0]]);
+  vi.advanceTimersByTime(60);
+  expect(pieces).toEqual([
+    ['usage', 0],
+    ['usage', 30],
+  ]);
+});
+
+test('the end comes after everything that waited, and nothing comes after the end', () => {
+  const stream = batcher();
+  stream.onUsage(1);
+  stream.onUsage(2);
+  stream.onReasoning(chunk('a', 'hm'));
+  stream.onData(chunk('a', 'It'));
+  stream.onComplete('done');
+  stream.onData(chunk('a', ' was'));
+  stream.onError('late');
+  vi.runAllTimers();
+  expect(pieces.map((piece) => (piece as string[])[0])).toEqual([
+    'usage',
+    'data',
+    'reasoning',
+    'usage',
+    'complete',
+  ]);
+});

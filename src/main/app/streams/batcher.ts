@@ -1,0 +1,127 @@
+interface Chunk {
+  messageId: string;
+  text: string;
+}
+
+export interface StreamBatcherOptions<Usage, Tool, Result> {
+  onData: (chunk: Chunk) => void;
+  onReasoning: (chunk: Chunk) => void;
+  onUsage: (usage: Usage) => void;
+  onThinking: (state: { isThinking: boolean }) => void;
+  onTool: (tool: Tool) => void;
+  onComplete: (result: Result) => void;
+  onError: (error: unknown) => void;
+  /** The stream has ended, or was given up. */
+  onCleanup?: () => void;
+  dataFlushIntervalMs?: number;
+  usageFlushIntervalMs?: number;
+}
+
+/** Text of one kind that waits a moment for more of the same message. */
+class WaitingText {
+  readonly #deliver: (chunk: Chunk) => void;
+  readonly #interval: number;
+  #chunk: Chunk | undefined;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(deliver: (chunk: Chunk) => void, interval: number) {
+    this.#deliver = deliver;
+    this.#interval = interval;
+  }
+
+  add({ messageId, text }: Chunk) {
+    if (!text) return;
+    if (this.#chunk && this.#chunk.messageId !== messageId) this.flush();
+    this.#chunk = { messageId, text: (this.#chunk?.text ?? '') + text };
+    this.#timer ??= setTimeout(() => this.flush(), this.#interval);
+  }
+
+  flush() {
+    const chunk = this.#chunk;
+    this.drop();
+    if (chunk) this.#deliver(chunk);
+  }
+
+  drop() {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#chunk = undefined;
+  }
+}
+
+/** The newest of several reports, no more often than the interval allows; the first one at once. */
+class LatestReport<Report> {
+  readonly #deliver: (report: Report) => void;
+  readonly #interval: number;
+  #report: { value: Report } | undefined;
+  #timer: NodeJS.Timeout | undefined;
+  #deliveredAt = Number.NEGATIVE_INFINITY;
+
+  constructor(deliver: (report: Report) => void, interval: number) {
+    this.#deliver = deliver;
+    this.#interval = interval;
+  }
+
+  take(value: Report) {
+    this.#report = { value };
+    if (this.#timer) return;
+    const rest = this.#deliveredAt + this.#interval - Date.now();
+    if (rest <= 0) this.flush();
+    else this.#timer = setTimeout(() => this.flush(), rest);
+  }
+
+  flush() {
+    const report = this.#report;
+    this.drop();
+    if (!report) return;
+    this.#deliveredAt = Date.now();
+    this.#deliver(report.value);
+  }
+
+  drop() {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#report = undefined;
+  }
+}
+
+/** A model writes in tiny pieces; a page gets them in pieces as large as its frames, and nothing after the end. */
+export function createStreamBatcher<Usage, Tool, Result>(options: StreamBatcherOptions<Usage, Tool, Result>) {
+  const { dataFlushIntervalMs = 16, usageFlushIntervalMs = 100 } = options;
+  const text = new WaitingText(options.onData, dataFlushIntervalMs);
+  const reasoning = new WaitingText(options.onReasoning, dataFlushIntervalMs);
+  const usage = new LatestReport(options.onUsage, usageFlushIntervalMs);
+  const waiting = [text, reasoning, usage];
+  let isOver = false;
+
+  const whileRunning =
+    <Event>(hear: (event: Event) => void) =>
+    (event: Event) => {
+      if (!isOver) hear(event);
+    };
+
+  function cleanup() {
+    if (isOver) return;
+    isOver = true;
+    for (const part of waiting) part.drop();
+    options.onCleanup?.();
+  }
+
+  const ending = <Event>(deliver: (event: Event) => void) =>
+    whileRunning((event: Event) => {
+      for (const part of waiting) part.flush();
+      cleanup();
+      deliver(event);
+    });
+
+  return {
+    onData: whileRunning((chunk: Chunk) => text.add(chunk)),
+    onReasoning: whileRunning((chunk: Chunk) => reasoning.add(chunk)),
+    onUsage: whileRunning((report: Usage) => usage.take(report)),
+    onThinking: whileRunning(options.onThinking),
+    onTool: whileRunning(options.onTool),
+    onComplete: ending(options.onComplete),
+    onError: ending(options.onError),
+    cleanup,
+  };
+}

@@ -1,0 +1,108 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { LlmUserFacingError } from '#shared/errors';
+import { type ChatTurns, serveChatTurns, type TurnCallbacks } from '../src/main/app/streams/chat';
+import { type RunCallbacks, serveGenerations } from '../src/main/app/streams/generations';
+import { startProgram } from './support/program';
+
+let running: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+
+const generateProse = vi.fn<(...run: [unknown, RunCallbacks, { abortSignal: AbortSignal }]) => void>();
+const turns = {
+  sendMessage: vi.fn(async (_request: unknown, _callbacks: TurnCallbacks) => {}),
+  abort: vi.fn(),
+} satisfies ChatTurns;
+
+beforeAll(async () => {
+  running = await startProgram({ pageFolder: join(import.meta.dirname, 'support/plain-page') });
+  page = running.page;
+  serveGenerations(running.program.router, {
+    generateProse,
+    generateTextEnhancement: vi.fn(),
+    generateDialogueLine: vi.fn(),
+  });
+  serveChatTurns(running.program.router, turns);
+});
+afterAll(() => running.stop());
+
+/** Begins a stream in the page, which notes every callback under the name. */
+async function begin(name: string, member: string, request: object) {
+  await page.evaluate(
+    (key, [area, stream], given) => {
+      const scope = globalThis as unknown as Record<string, any>;
+      const heard: unknown[] = [];
+      scope[key] = heard;
+      const note = (kind: string) => (piece: unknown) => {
+        const failure = piece instanceof Error && { name: piece.name, message: piece.message, ...piece };
+        heard.push([kind, failure || piece]);
+      };
+      const kinds = ['onData', 'onReasoning', 'onComplete', 'onError'];
+      scope[area!][stream!](given, Object.fromEntries(kinds.map((kind) => [kind, note(kind)])));
+    },
+    name,
+    member.split('.'),
+    request,
+  );
+}
+const heardBy = (name: string) =>
+  page.evaluate((key) => (globalThis as unknown as Record<string, unknown[]>)[key], name);
+
+test('prose comes to the page piece by piece, and a failure as the error that it was', async () => {
+  generateProse.mockImplementationOnce((_request, run) => {
+    run.onThinking(true);
+    run.onData({ text: 'It was ' });
+    run.onData({ text: 'night.' });
+    run.onError(new LlmUserFacingError('No model there.', 'provider_unreachable', { modelId: 'small' }));
+  });
+  await begin('prose', 'ai.generateProse', { sceneId: 'one' });
+  await vi.waitFor(async () => expect(await heardBy('prose')).toHaveLength(3));
+  expect(generateProse.mock.lastCall?.[0]).toEqual({ sceneId: 'one' });
+  expect(await heardBy('prose')).toEqual([
+    ['onData', { text: 'It was ' }],
+    ['onData', { text: 'night.' }],
+    [
+      'onError',
+      expect.objectContaining({
+        name: 'LlmUserFacingError',
+        message: 'No model there.',
+        kind: 'provider_unreachable',
+        modelId: 'small',
+      }),
+    ],
+  ]);
+});
+
+test('a new turn of a chat ends the one before it, and hears nothing of it', async () => {
+  await begin('first', 'chat.sendMessage', { conversationId: 'c', text: 'Hello?' });
+  await begin('second', 'chat.sendMessage', { conversationId: 'c', text: 'Anyone?' });
+  await vi.waitFor(() => expect(turns.sendMessage).toHaveBeenCalledTimes(2));
+  const [first, second] = turns.sendMessage.mock.calls.map(([, callbacks]) => callbacks);
+  first!.onError(new Error('aborted'));
+  second!.onData({ messageId: 'm', text: 'Yes.' });
+  second!.onComplete({ messageId: 'm' });
+  await vi.waitFor(async () => expect(await heardBy('second')).toHaveLength(2));
+  expect(await heardBy('second')).toEqual([
+    ['onData', { messageId: 'm', text: 'Yes.' }],
+    ['onComplete', { messageId: 'm' }],
+  ]);
+  expect(await heardBy('first')).toEqual([['onError', expect.objectContaining({ name: 'AbortError' })]]);
+});
+
+test('a turn without a conversation fails in the page', async () => {
+  await begin('nowhere', 'chat.sendMessage', { text: 'Hello?' });
+  await vi.waitFor(async () => expect(await heardBy('nowhere')).toHaveLength(1));
+  expect(await heardBy('nowhere')).toEqual([
+    ['onError', expect.objectContaining({ message: 'Missing conversation id.' })],
+  ]);
+});
+
+test('a page that goes away stops what runs for it', async () => {
+  await begin('prose', 'ai.generateProse', {});
+  await begin('chat', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
+  await vi.waitFor(() => expect(turns.sendMessage.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
+  await running.program.windows.main!.close();
+  await vi.waitFor(() => expect(turns.abort).toHaveBeenCalledWith('d'));
+  expect(generateProse.mock.lastCall?.[2].abortSignal.aborted).toBe(true);
+});
