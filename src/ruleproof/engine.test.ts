@@ -86,7 +86,7 @@ describe('spelling', () => {
     expect(misspelt('uk-UA', 'Старий дім, п’ять, проєкту, проекту', standard('2019'))).toEqual({
       проекту: 'проєкту',
     });
-    expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'проект', садд: 'сад' });
+    expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'Проект', садд: 'сад' });
   });
 
   it('refuses damaged data with a reason', async () => {

@@ -1,4 +1,5 @@
-import type { Passage, Token } from '../text/passage';
+import { likeOriginal } from '../rules/phrases';
+import type { Passage, Span, Token } from '../text/passage';
 import { inStandard, type Standard } from './orthography';
 import { slipsBetween } from './similar';
 import type { Speller } from './speller';
@@ -29,20 +30,18 @@ export function findMisspellings(
   const own = new OwnWords(options);
   const found: Misspelling[] = [];
   const unknown = new Set<string>();
+  const add = ({ from, to }: Span, word: string, suggestions: string[]) =>
+    found.push({ from, to, replacements: [...new Set([...own.near(word), ...suggestions])] });
   for (const token of passage.tokens) {
     if (token.kind !== 'word' || own.accepts(token.text)) continue;
-    if (token.text.includes('-') && !options.standard && speller.isCorrect(token.text)) continue;
+    const wanted = options.standard && inStandard(token.lower, options.standard);
+    if (wanted) add(token, token.text, [likeOriginal(wanted, token.text)]);
+    if (wanted || (token.text.includes('-') && speller.isCorrect(token.text))) continue;
     for (const part of partsOf(token)) {
       const word = part.text.replaceAll('’', "'");
-      const right = options.standard && inStandard(word.toLowerCase(), options.standard);
-      if (!right && (own.accepts(word) || isWord(word, passage.text[part.to], speller, own))) continue;
+      if (own.accepts(word) || isWord(word, passage.text[part.to], speller, own)) continue;
       unknown.add(word);
-      const suggestions = right ? [right] : unknown.size > LOOKUPS_PER_CHECK ? [] : speller.suggest(word);
-      found.push({
-        from: part.from,
-        to: part.to,
-        replacements: [...new Set([...own.near(word), ...suggestions])],
-      });
+      add(part, word, unknown.size > LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
     }
   }
   return found;

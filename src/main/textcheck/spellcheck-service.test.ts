@@ -1,0 +1,278 @@
+import { eq } from 'drizzle-orm';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { SceneTextCheckResult, SpellcheckSettings } from '#shared/records/textcheck';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { TextRechecks } from '../app/text-rechecks';
+import type { Database } from '../storage/database';
+import {
+  chaptersTable,
+  ignoredGrammarOccurrencesTable,
+  loreEntriesTable,
+  novelPreferencesTable,
+  scenesTable,
+  sceneTextChecksTable,
+} from '../storage/schema';
+import { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import { toFinding } from './findings';
+import { TextCheckRunCancelledError } from './protocol';
+import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
+import { SpellcheckService } from './spellcheck-service';
+
+let db: Database;
+let service: SpellcheckService;
+let ignored: IgnoredGrammarOccurrencesModel;
+let refreshed: SceneTextCheckResult[];
+let answers: ((input: TextCheckRunInput) => Promise<TextCheckRunOutput>) | undefined;
+const run = vi.fn((input: TextCheckRunInput) => answers?.(input) ?? findThreeLetters(input));
+
+/** Stands for the engine: every "teh" is a misspelling, every "xx" breaks a rule. */
+async function findThreeLetters({ text }: TextCheckRunInput): Promise<TextCheckRunOutput> {
+  const broken = Array.from(text.matchAll(/xx/g), ({ index }) =>
+    toFinding(text, {
+      ruleId: 'X',
+      kind: 'grammar',
+      start: index,
+      end: index + 2,
+      explanation: '',
+      replacements: [],
+    }),
+  );
+  const words: TextCheckRunOutput['words'] = {};
+  if (/teh/.test(text)) words.teh = { word: 'teh', normalizedWord: 'teh', suggestions: ['the'] };
+  return { words, grammarFindings: broken };
+}
+
+function save(settings: Partial<SpellcheckSettings> | string) {
+  const spellcheckSettings = typeof settings === 'string' ? settings : JSON.stringify(settings);
+  db.insert(novelPreferencesTable)
+    .values({ novelId: 'novel', spellcheckSettings })
+    .onConflictDoUpdate({ target: novelPreferencesTable.novelId, set: { spellcheckSettings } })
+    .run();
+}
+
+function write(text: string, sceneId = 'one') {
+  db.update(scenesTable)
+    .set({ content: paragraph(text) })
+    .where(eq(scenesTable.id, sceneId))
+    .run();
+}
+
+const storedRow = (sceneId = 'one') =>
+  db.select().from(sceneTextChecksTable).where(eq(sceneTextChecksTable.sceneId, sceneId)).get();
+
+beforeEach(() => {
+  ({ db } = createTestDatabase());
+  insertSmallNovel(db, { one: 'teh end xx.', two: 'Two.', three: 'Three.' });
+  ignored = new IgnoredGrammarOccurrencesModel(db);
+  refreshed = [];
+  answers = undefined;
+  run.mockClear();
+  service = new SpellcheckService(db, ignored, {
+    runTextCheck: run,
+    onAsyncSceneRefresh: (result) => refreshed.push(result),
+  });
+  save({ grammarCheckEnabled: true });
+});
+
+it('runs once for an unchanged scene, however many ask', async () => {
+  const [first, second] = await Promise.all([service.checkScene('one'), service.checkScene('one')]);
+  expect(first).toMatchObject({
+    sceneId: 'one',
+    novelId: 'novel',
+    words: { teh: {} },
+    grammarFindings: [{ text: 'xx' }],
+  });
+  expect(second).toEqual(first);
+  expect(await service.checkScenes(['one', '', 'one'])).toEqual([first]);
+  expect(run).toHaveBeenCalledTimes(1);
+});
+
+it('answers an older result at once after a change of settings, and waits after a change of text', async () => {
+  const first = await service.checkScene('one');
+  save({ grammarCheckEnabled: true, quoteStyle: 'german' });
+  expect(await service.checkScene('one')).toEqual(first);
+  await vi.waitFor(() => expect(refreshed).toHaveLength(1));
+  expect(refreshed[0]!.grammarFindings).toHaveLength(1);
+  write('All is well.');
+  expect(await service.checkScene('one')).toMatchObject({ words: {}, grammarFindings: [] });
+  expect(refreshed).toHaveLength(1);
+  expect(run).toHaveBeenCalledTimes(3);
+});
+
+it('takes a result without anchors for none', async () => {
+  await service.checkScene('one');
+  const { prefix: _, ...old } = storedRow()!.grammarFindings[0]!;
+  db.update(sceneTextChecksTable)
+    .set({ grammarFindings: [old as never] })
+    .run();
+  await service.checkScene('one');
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
+it('checks nothing for a novel whose checks are off', async () => {
+  save({ locales: [] });
+  expect(await service.checkScene('one')).toMatchObject({ words: {}, novelId: 'novel' });
+  expect(storedRow()).toMatchObject({ locale: 'disabled', words: {} });
+  await service.checkScene('one');
+  expect(await service.checkDraftText({ text: 'teh', novelId: 'novel', locale: 'en-US' })).toMatchObject({
+    words: {},
+  });
+  expect(run).not.toHaveBeenCalled();
+});
+
+it('brings the names of the codex and the words of the writer', async () => {
+  const entry = { type: 'character', novelId: 'novel' };
+  db.insert(loreEntriesTable)
+    .values([
+      { ...entry, name: ' Elowen ', aliases: ['Wren', 'Elowen'] },
+      { ...entry, name: 'Gone', state: 'archived' },
+    ])
+    .run();
+  save({ customWords: ['glimmer'], autoAcceptLorePossessiveForms: true });
+  await service.checkScene('one');
+  expect(run.mock.lastCall![0]).toMatchObject({
+    additionalWords: ['glimmer', 'Elowen', 'Wren'],
+    deriveEnglishPossessivesFromAdditionalWords: true,
+    locale: 'en-US',
+    level: 'picky',
+  });
+  db.delete(loreEntriesTable).run();
+  service.invalidateLoreWordsCache('novel');
+  await service.checkDraftText({ text: 'x', novelId: 'novel', additionalWords: [' new '] });
+  expect(run.mock.lastCall![0].additionalWords).toEqual(['glimmer', 'new']);
+});
+
+it('hides ignored findings until they are gone from the text', async () => {
+  const [finding] = (await service.checkScene('one')).grammarFindings;
+  const { ruleId, text: matchedText, prefix, suffix } = finding!;
+  ignored.create({
+    novelId: 'novel',
+    sceneId: 'one',
+    surface: 'default',
+    ruleId,
+    matchedText,
+    prefix,
+    suffix,
+  });
+  expect((await service.checkScene('one')).grammarFindings).toEqual([]);
+  expect(run).toHaveBeenCalledTimes(1);
+  const kept = () => db.select().from(ignoredGrammarOccurrencesTable).all().length;
+
+  save({ grammarCheckEnabled: false });
+  await service.recheckScene('one');
+  save({ grammarCheckEnabled: true });
+  answers = async () => ({ words: {}, grammarFindings: [], skipped: true });
+  await service.recheckScene('one');
+  expect(kept()).toBe(1);
+
+  answers = undefined;
+  write('The end.');
+  await service.recheckScene('one');
+  expect(kept()).toBe(0);
+});
+
+it('answers a scene out of sight with nothing', async () => {
+  db.update(chaptersTable).set({ state: 'deleted' }).run();
+  expect(await service.recheckScene('one')).toMatchObject({
+    sceneId: 'one',
+    novelId: null,
+    contentHash: null,
+    words: {},
+  });
+  expect(storedRow()).toBeUndefined();
+  expect(run).not.toHaveBeenCalled();
+});
+
+it('stores nothing for a scene that is deleted while it is checked', async () => {
+  answers = async (input) => {
+    db.delete(scenesTable).where(eq(scenesTable.id, 'one')).run();
+    return findThreeLetters(input);
+  };
+  expect(await service.checkScene('one')).toMatchObject({
+    novelId: null,
+    words: {},
+    checkedAt: expect.any(String),
+  });
+});
+
+it('answers a reader even when the check fails', async () => {
+  answers = async () => Promise.reject(new Error('broken'));
+  expect(await service.checkScene('one')).toMatchObject({ checkedAt: null, words: {} });
+  await expect(service.recheckScene('one')).rejects.toThrow('broken');
+  await expect(service.checkDraftText({ text: 'x' })).rejects.toThrow('broken');
+  answers = async () => Promise.reject(new TextCheckRunCancelledError());
+  expect(await service.checkDraftText({ text: 'x' })).toMatchObject({ sceneId: 'draft', words: {} });
+});
+
+it('checks the newest text last', async () => {
+  const both = [service.recheckScene('one')];
+  write('Better.');
+  both.push(service.recheckScene('one'), service.recheckScene('one'));
+  const [before, after, shared] = await Promise.all(both);
+  expect([before!.words, after!.words]).toEqual([{ teh: expect.anything() }, {}]);
+  expect(shared).toBe(after);
+  expect(storedRow()!.words).toEqual({});
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
+it.each([
+  ['default', {}, 1, 0],
+  ['default', { grammarCheckEnabled: true }, 1, 1],
+  ['summary', {}, 1, 1],
+  ['summary', { summaryGrammarCheckEnabled: false }, 1, 0],
+  ['summary', { summarySpellcheckEnabled: false }, 0, 0],
+  ['chat', {}, 1, 1],
+  ['notes', { notesGrammarCheckEnabled: false }, 1, 0],
+] as const)('checks a draft of surface %s with %j', async (surface, settings, words, findings) => {
+  save(settings);
+  const result = await service.checkDraftText({ text: 'teh xx', novelId: ' novel ', surface });
+  expect(Object.keys(result.words)).toHaveLength(words);
+  expect(result.grammarFindings).toHaveLength(findings);
+  expect(run.mock.lastCall?.[0].inputFormat).toBe(surface === 'chat' ? 'markdown' : undefined);
+});
+
+it('hides what was ignored in the summary of a scene, and only there', async () => {
+  const occurrence = { ruleId: 'X', matchedText: 'xx', prefix: '', suffix: '' };
+  ignored.create({ novelId: 'novel', sceneId: 'one', surface: 'summary', ...occurrence });
+  const check = async (slot: string) => {
+    const targetRef = { type: 'scene', targetId: 'one', slot } as const;
+    return service.checkDraftText({ text: 'xx', novelId: 'novel', surface: 'summary', targetRef });
+  };
+  expect(await check('summary')).toMatchObject({ sceneId: 'one', grammarFindings: [] });
+  expect((await check('content')).grammarFindings).toHaveLength(1);
+});
+
+it('falls back to the defaults where the settings cannot be read', () => {
+  save('{"locales":');
+  expect(service.resolveSettings('novel').locales).toEqual(['en-US']);
+  save({ locales: ['uk', 'uk-UA', 'fr'] });
+  expect(service.resolveSettings('novel').locales).toEqual(['uk-UA']);
+  expect(service.novelsUsing('uk')).toEqual(['novel']);
+  expect(service.novelsUsing('en')).toEqual([]);
+});
+
+it('re-checks a novel once for many changes, and tells of every scene that can be checked', async () => {
+  const told: string[] = [];
+  let isQuitting = false;
+  const rechecks = new TextRechecks({
+    spellcheck: service,
+    broadcast: (_, payload) => void told.push((payload as SceneTextCheckResult).sceneId),
+    isQuitting: () => isQuitting,
+    resetTextCheckCaches: async () => {},
+  });
+  answers = async (input) => {
+    if (input.text === 'Two.') throw new Error('broken');
+    return findThreeLetters(input);
+  };
+  await Promise.all([1, 2, 3].map(() => rechecks.refreshNovelTextChecks('novel')));
+  await vi.waitFor(() => expect(told.sort()).toEqual(['one', 'three']));
+  expect(run).toHaveBeenCalledTimes(3);
+
+  await rechecks.refreshSceneTextChecks('one');
+  expect(told).toHaveLength(3);
+  isQuitting = true;
+  await rechecks.refreshSceneTextChecks('one');
+  await rechecks.refreshNovelTextChecks('novel');
+  expect(run).toHaveBeenCalledTimes(4);
+});
