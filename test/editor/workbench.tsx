@@ -12,7 +12,7 @@ import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/shell/themes';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
-import { sampleEntries, sampleScene } from './sample-scene';
+import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';
 
 const isDark = new URLSearchParams(location.search).get('theme') === 'dark';
 const theme = createTheme((isDark ? darkTheme : lightTheme) as Parameters<typeof createTheme>[0]);
@@ -52,7 +52,7 @@ function draw() {
           <FormatSettingsContext value={format}>
             <main style={{ maxWidth: 860, margin: '2rem auto' }}>
               {cards.map((card, index) => (
-                <section key={index} style={{ contentVisibility: 'auto', padding: '1rem 0' }}>
+                <section key={index} style={{ contentVisibility: 'auto', containIntrinsicSize: 'auto 1200px', padding: '1rem 0' }}>
                   <FancyEditor
                     onChange={(changed) => card.changes.push(changed)}
                     onEditorReady={(editor) => {
@@ -75,6 +75,8 @@ const workbench = {
   cards,
   sampleScene,
   sampleEntries,
+  longScene,
+  manyEntries,
   replaceDocument,
   openBareEditor,
   /** Shows these editors in place of the earlier ones. */

@@ -15,7 +15,7 @@ export async function openPage(root: string, { query = '' } = {}) {
   const outDir = mkdtempSync(join(tmpdir(), 'tamberlyn-page-'));
   const common = { configFile: false, root, logLevel: 'warn', publicDir: false } as const;
   const output = { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 };
-  await build({ ...common, plugins: [react()], build: output });
+  await buildForProduction(() => build({ ...common, plugins: [react()], build: output }));
   const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } });
   const browser = await puppeteer.launch({
     executablePath: process.env.TAMBERLYN_BROWSER ?? browsers.find((path) => existsSync(path)),
@@ -34,4 +34,13 @@ export async function openPage(root: string, { query = '' } = {}) {
       rmSync(outDir, { recursive: true, force: true });
     },
   };
+}
+
+/** Under a test runner the page's libraries would otherwise come with their slow checks for developers. */
+async function buildForProduction(run: () => Promise<unknown>) {
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = 'production';
+  await run().finally(() => {
+    process.env.NODE_ENV = NODE_ENV;
+  });
 }

@@ -65,10 +65,10 @@ export function FancyEditor(props: FancyEditorProps) {
   const latest = useRef(props);
   latest.current = props;
   const [{ editor, document, blockViews }] = useState(() => createEditor(latest));
-  const surface = useRef<HTMLDivElement>(null);
+  const place = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
-    editor.mount(surface.current!);
+    editor.mount(place.current!);
     return () => {
       editor.unmount();
       // React may take the same component up again at once.
@@ -86,10 +86,11 @@ export function FancyEditor(props: FancyEditorProps) {
   return (
     // biome-ignore lint/a11y: clicks on names inside the text; the text itself is what takes the keys
     <div onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
-      <EditorSurface ref={surface}>
+      <EditorSurface>
         {(isVisited || isAttended) && editorUi?.showDragHandle !== false && (
           <DragHandleBlockMenu editor={editor} />
         )}
+        <div ref={place} />
       </EditorSurface>
       <DrawnBlocks views={blockViews} />
       {isAttended && <SlashMenu editor={editor} />}
@@ -132,7 +133,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
   });
   editor.contentComponent = blockViews;
   editor.isEditorContentInitialized = true;
-  const document = new HostedDocument(editor, (changed) => latest.current.onChange(changed));
+  const document = new HostedDocument(editor, value, (changed) => latest.current.onChange(changed));
   return { editor, document, blockViews };
 }
 

@@ -8,7 +8,7 @@ import Paper from '@mui/material/Paper';
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import ToggleButton from '@mui/material/ToggleButton';
 import type { ChainedCommands, Editor } from '@tiptap/core';
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 
 export type PickerRow =
   | { id: string; type: 'divider' }
@@ -49,13 +49,18 @@ export function Picker({
   const [opened, setOpened] = useState<'by mouse' | 'by keyboard' | null>(null);
   const isOpen = !!opened && !disabled;
   const close = () => setOpened(null);
-  const closeByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' && event.key !== 'Tab') return;
-    event.preventDefault();
-    event.stopPropagation();
-    close();
-    button.current?.focus();
-  };
+  useEffect(() => {
+    if (!isOpen) return;
+    const closeByKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' && event.key !== 'Tab') return;
+      event.preventDefault();
+      event.stopPropagation();
+      setOpened(null);
+      if (opened === 'by keyboard') button.current?.focus();
+    };
+    document.addEventListener('keydown', closeByKey, true);
+    return () => document.removeEventListener('keydown', closeByKey, true);
+  }, [isOpen, opened]);
   return (
     <ClickAwayListener onClickAway={close}>
       <span>
@@ -82,7 +87,7 @@ export function Picker({
           onMouseDown={(event) => event.preventDefault()}
         >
           <Paper elevation={8} sx={{ my: 0.5 }}>
-            <MenuList dense autoFocusItem={opened === 'by keyboard'} onKeyDown={closeByKey}>
+            <MenuList dense autoFocusItem={opened === 'by keyboard'}>
               {rows.map((row) =>
                 row.type === 'divider' ? (
                   <Divider key={row.id} />

@@ -15,7 +15,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/index';
-import { announce } from '../shell/window-events';
+import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
@@ -31,7 +31,7 @@ export interface SelectionBubbleMenuProps {
   editor: Editor;
   sceneId?: string | null;
   target?: RewriteTargetOfEditor;
-  /** Whether undo and redo concern the scene's stored history too. */
+  /** Undo and redo of a scene go the way of the shortcuts, which keep its stored history in step. */
   historyMode?: 'scene' | 'local';
   showSectionButton?: boolean;
 }
@@ -48,9 +48,12 @@ export function SelectionBubbleMenu({
   const translate = useTranslate();
   const { doc, selection } = editor.state;
   const words = countWords(doc.textBetween(selection.from, selection.to), 'en');
+  const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: 'undo' | 'redo') => {
-    if (historyMode === 'scene' && sceneId) announce('tamberlyn:sceneLocalHistory', { sceneId });
-    editor.chain().focus()[step]().run();
+    editor.view.focus();
+    if (historyMode === 'local' || !undoActions) editor.commands[step]();
+    else if (step === 'undo') void undoActions.handleUndoRequest({ preferLocal: true });
+    else void undoActions.handleRedoRequest({ preferLocal: true });
   };
   const wrapInSection = translate('editor.bubbleMenu.wrapInASection', { context: 'action_command' });
   return (

@@ -25,7 +25,7 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
   const show = useCallback(
     (block: Element | null | undefined) => {
       if (!block || block === shown.current || !editor.isEditable) return;
-      const surface = editor.view.dom.parentElement!.getBoundingClientRect();
+      const surface = surfaceOf(editor).getBoundingClientRect();
       const { top, left } = block.getBoundingClientRect();
       shown.current = block;
       position.current = positionOf(editor, block);
@@ -36,7 +36,7 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
 
   useEffect(() => {
     const { dom } = editor.view;
-    const surface = dom.parentElement!;
+    const surface = surfaceOf(editor);
     if (isHeld) return;
     const follow = ({ clientX, clientY, target }: MouseEvent) => {
       if (target === dom || dom.contains(target as Node)) show(blockAt(dom, clientX, clientY));
@@ -67,6 +67,9 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
 
   return { place, position: () => position.current, showAtCaret, hide };
 }
+
+/** It holds the place of the text and, before it, the handle. */
+const surfaceOf = ({ view }: Editor): HTMLElement => view.dom.parentElement!.parentElement!;
 
 /** In the margins beside the text the block of the same height counts. */
 function blockAt(dom: Element, x: number, y: number): Element | undefined {

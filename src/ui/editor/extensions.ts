@@ -1,4 +1,4 @@
-import type { Extensions } from '@tiptap/core';
+import { type Extensions, flattenExtensions } from '@tiptap/core';
 import Highlight from '@tiptap/extension-highlight';
 import TextAlign from '@tiptap/extension-text-align';
 import type { ReactNodeViewProps } from '@tiptap/react';
@@ -47,15 +47,17 @@ const NamedHighlight = Highlight.extend({
   }),
 }).configure({ multicolor: true });
 
-/** These have no options that differ between editors, so all of them share one set. */
-const blocksAndMarks = StarterKit.configure({
-  code: false,
-  codeBlock: false,
-  link: false,
-  trailingNode: false,
-  dropcursor: { color: '#90caf9', width: 5 },
-  heading: { levels: [1, 2, 3, 4, 5, 6] },
-});
+/** Unpacked once: a manuscript opens a hundred editors, and these pieces are the same in all of them. */
+const blocksAndMarks = flattenExtensions([
+  StarterKit.configure({
+    code: false,
+    codeBlock: false,
+    link: false,
+    trailingNode: false,
+    dropcursor: { color: '#90caf9', width: 5 },
+    heading: { levels: [1, 2, 3, 4, 5, 6] },
+  }),
+]).filter(({ name }) => name !== StarterKit.name);
 const StoredAlignment = TextAlign.extend({ addKeyboardShortcuts: () => ({}) }).configure({
   types: ['heading', 'paragraph'],
 });
@@ -86,7 +88,7 @@ export function buildEditorExtensions({
       disabledInNodeTypes: enableSceneBeats ? ['beat'] : [],
       enablePasteAutocorrect,
     }),
-    blocksAndMarks,
+    ...blocksAndMarks,
     NamedHighlight,
     StoredAlignment,
     PastedHtml,

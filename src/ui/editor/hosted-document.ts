@@ -17,12 +17,13 @@ export type HostedValue = EditorDocument | string | null | undefined;
  * streaming in, no writer at work. Undo, redo and restoring a revision use `replace`, which asks none of this.
  */
 export class HostedDocument {
-  /** The host's latest value, or what was last reported to it. */
+  /** What the host and the editor last agreed on: its value that was taken, or the text that was last reported. */
   private known: Node;
   private isUnsaved = false;
 
   constructor(
     private editor: Editor,
+    private initial: HostedValue,
     private report: (document: EditorDocument) => void,
   ) {
     this.known = editor.state.doc;
@@ -38,7 +39,8 @@ export class HostedDocument {
   };
 
   accept(value: HostedValue) {
-    if (value === null || value === undefined) return;
+    if (value === null || value === undefined || value === this.initial) return;
+    this.initial = undefined;
     if (value === documents.get(this.known)) {
       this.isUnsaved = false;
       return;

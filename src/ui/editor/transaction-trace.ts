@@ -23,12 +23,7 @@ const switchValues: Record<string, boolean> = {
   no: false,
 };
 
-const decide = (value: unknown) =>
-  switchValues[
-    String(value ?? '')
-      .trim()
-      .toLowerCase()
-  ];
+const decide = (value: string | null) => (value ? switchValues[value.trim().toLowerCase()] : undefined);
 
 function readStorage(): string | null {
   try {
@@ -38,20 +33,16 @@ function readStorage(): string | null {
   }
 }
 
+/** Read for every transaction, so that the switch takes effect without a reload. */
 export function readTraceState(): TraceState {
-  const { search, hash } = window.location;
-  const query = new URLSearchParams(search).get('editorTrace') ?? hashParameter(hash);
-  const sources = { query, storage: readStorage(), env: import.meta.env.EDITOR_TRANSACTION_TRACE ?? '0' };
-  for (const [source, value] of Object.entries(sources)) {
-    const enabled = decide(value);
-    if (enabled !== undefined) return { enabled, source: source as TraceState['source'] };
-  }
-  return { enabled: false, source: 'default' };
+  const { search } = window.location;
+  const inQuery = search ? decide(new URLSearchParams(search).get('editorTrace')) : undefined;
+  if (inQuery !== undefined) return { enabled: inQuery, source: 'query' };
+  const inStorage = decide(readStorage());
+  if (inStorage !== undefined) return { enabled: inStorage, source: 'storage' };
+  const builtIn = decide(import.meta.env.EDITOR_TRANSACTION_TRACE ?? '0');
+  return builtIn === undefined ? { enabled: false, source: 'default' } : { enabled: builtIn, source: 'env' };
 }
-
-/** The pages' routes stand in the address after the hash, and with them most query parameters. */
-const hashParameter = (hash: string) =>
-  hash.includes('?') ? new URLSearchParams(hash.slice(hash.indexOf('?'))).get('editorTrace') : null;
 
 function store(value: '0' | '1' | null) {
   try {
@@ -84,7 +75,7 @@ function describe(transaction: Transaction) {
     storedMarksSet,
     scrolledIntoView,
     stepCount: steps.length,
-    stepNames: steps.map((step) => String(step.toJSON().stepType ?? 'UnknownStep')),
+    stepNames: steps.map((step) => (step as { jsonID?: string }).jsonID ?? 'UnknownStep'),
     metaKeys: metaKeys((transaction as unknown as { meta?: unknown }).meta),
   };
 }

@@ -37,9 +37,11 @@ export function changedRanges(transaction: Transaction): DocumentRange[] {
   const { mapping, doc } = transaction;
   const ranges: DocumentRange[] = [];
   mapping.maps.forEach((map, step) => {
-    const later = mapping.slice(step + 1);
+    const later = mapping.maps.slice(step + 1);
+    const follow = (position: number, side: number) =>
+      later.reduce((mapped, laterMap) => laterMap.map(mapped, side), position);
     map.forEach((_oldFrom, _oldTo, newFrom, newTo) => {
-      ranges.push(clampRange({ from: later.map(newFrom, -1), to: later.map(newTo, 1) }, doc));
+      ranges.push(clampRange({ from: follow(newFrom, -1), to: follow(newTo, 1) }, doc));
     });
   });
   return mergeRanges(ranges);

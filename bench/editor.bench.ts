@@ -1,0 +1,90 @@
+import { join } from 'node:path';
+import type { CDPSession, KeyInput, Page } from 'puppeteer-core';
+import type { Workbench } from '../test/editor/workbench';
+import { openPage } from '../test/support/browser';
+
+declare const workbench: Workbench;
+
+const words = 5_000;
+const loreNames = 300;
+const keys = 60;
+
+/**
+ * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
+ * everything that the key has set off is done: in the editor with everything on, and in a bare one with the same text
+ * in the same typography.
+ */
+export async function measureTyping(): Promise<{ editor: number; bare: number }> {
+  const { page, stop } = await openPage(join(import.meta.dirname, '../test/editor'));
+  try {
+    const session = await page.createCDPSession();
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+    await page.evaluate(openBoth, words, loreNames);
+    const costs = { editor: [] as number[], bare: [] as number[] };
+    for (let round = 0; round < 3; round++) {
+      for (const side of ['editor', 'bare'] as const) {
+        await page.evaluate(putCaretInTheMiddle, side);
+        await settle(page);
+        const measured = await typeKeys(page, session);
+        // The first keys after a change of editor pay for warming up.
+        costs[side].push(...measured.slice(10));
+      }
+    }
+    return { editor: median(costs.editor), bare: median(costs.bare) };
+  } finally {
+    await stop();
+  }
+}
+
+function openBoth(wordCount: number, entryCount: number) {
+  const entries = workbench.manyEntries(entryCount);
+  const scene = workbench.longScene(wordCount, entries);
+  workbench.open({ value: scene, loreEntries: entries, sceneId: 'measured' });
+  const surface = document.querySelector('.ProseMirror')!.parentElement!.parentElement!;
+  surface.id = 'editor';
+  const bare = document.createElement('div');
+  bare.id = 'bare';
+  bare.className = surface.className;
+  surface.closest('main')!.append(bare);
+  workbench.openBareEditor(scene, bare);
+}
+
+function putCaretInTheMiddle(side: string) {
+  for (const id of ['editor', 'bare']) document.getElementById(id)!.hidden = id !== side;
+  const view = document.querySelector<HTMLElement>(`#${side} .ProseMirror`)!;
+  const paragraph = view.children[Math.floor(view.children.length / 2)]!;
+  paragraph.scrollIntoView({ block: 'center' });
+  view.focus();
+  const text = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT).nextNode()!;
+  getSelection()!.collapse(text, Math.min(5, text.textContent!.length));
+}
+
+const settle = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
+
+async function typeKeys(page: Page, session: CDPSession): Promise<number[]> {
+  const costs: number[] = [];
+  let before = await busyTime(session);
+  const idle: number[] = [];
+  for (let key = 0; key < 5; key++) {
+    await settle(page);
+    const after = await busyTime(session);
+    idle.push(after - before);
+    before = after;
+  }
+  for (let key = 0; key < keys; key++) {
+    await page.keyboard.press('the rain fell '[key % 14] as KeyInput);
+    await settle(page);
+    const after = await busyTime(session);
+    costs.push(after - before - median(idle));
+    before = after;
+  }
+  return costs;
+}
+
+async function busyTime(session: CDPSession): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
