@@ -31,11 +31,11 @@ afterAll(() => running.stop());
 async function begin(name: string, member: string, request: object) {
   await page.evaluate(
     (key, [area, stream], given) => {
-      const scope = globalThis as unknown as Record<string, any>;
+      const scope = globalThis as unknown as Record<string, Record<string, (...args: unknown[]) => void>>;
       const heard: unknown[] = [];
-      scope[key] = heard;
+      Object.assign(globalThis, { [key]: heard });
       const note = (kind: string) => (piece: unknown) => {
-        const failure = piece instanceof Error && { name: piece.name, message: piece.message, ...piece };
+        const failure = piece instanceof Error && { ...piece, name: piece.name, message: piece.message };
         heard.push([kind, failure || piece]);
       };
       const kinds = ['onData', 'onReasoning', 'onComplete', 'onError'];

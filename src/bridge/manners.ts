@@ -1,13 +1,19 @@
-import { tell } from './transport';
+import { windowControls } from '#shared/channels/windows';
+import { ask, countListeners, on, tell } from './transport';
 
 /** What a browser would do by itself and a writing program must not: new windows, reloads, saving the page as a file. */
 const BROWSER_KEYS = ['d', 'h', 'j', 'n', 'o', 'p', 'r', 's', 't', 'u'];
 
 /** Makes the browser's window behave like a program's, and tells the host what only the page sees. */
 export function mindManners() {
-  addEventListener('beforeunload', (event) => event.preventDefault());
+  const isLayer = window.top !== window;
   addEventListener('DOMContentLoaded', () => tell('host:loaded'));
-  addEventListener('resize', () => tell('host:resized'));
+  reportPointer(isLayer);
+  if (!isLayer) {
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    addEventListener('resize', () => tell('host:resized'));
+    closeWhatNobodyHolds();
+  }
   addEventListener('keydown', (event) => {
     const command = (event.ctrlKey || event.metaKey) && BROWSER_KEYS.includes(event.key.toLowerCase());
     if (command || event.key === 'F5') event.preventDefault();
@@ -15,9 +21,42 @@ export function mindManners() {
   addEventListener('contextmenu', (event) => {
     if (!isTextPlace(event.target)) event.preventDefault();
   });
-  // A file dropped beside the places that take files would replace the page.
-  addEventListener('dragover', (event) => event.preventDefault());
-  addEventListener('drop', (event) => event.preventDefault());
+  addEventListener('dragover', keepPage);
+  addEventListener('drop', keepPage);
+}
+
+/** A file dropped beside the places that take files would replace the page. */
+function keepPage(event: DragEvent) {
+  const takesFiles = event.target instanceof HTMLInputElement && event.target.type === 'file';
+  if (event.dataTransfer?.types.includes('Files') && !takesFiles) event.preventDefault();
+}
+
+/** Once per picture that the page draws, and only while somebody wants to know. */
+function reportPointer(isWatched: boolean) {
+  let latest: { x: number; y: number } | undefined;
+  const report = (x: number, y: number) => {
+    if (!isWatched) return;
+    if (!latest) requestAnimationFrame(flush);
+    latest = { x, y };
+  };
+  const flush = () => {
+    tell('host:pointer', latest);
+    latest = undefined;
+  };
+  on('host:watch-pointer', (wish) => {
+    isWatched = Boolean(wish);
+  });
+  addEventListener('pointermove', (event) => report(event.clientX, event.clientY), true);
+  // Without a place that it went to, the pointer has left the page.
+  addEventListener('pointerout', (event) => event.relatedTarget ?? report(-1, -1), true);
+}
+
+/** A page that has nothing to save, or is still loading, does not keep its window open. */
+function closeWhatNobodyHolds() {
+  const { onCloseRequest, confirmClose } = windowControls;
+  on(onCloseRequest.channel, () => {
+    if (countListeners(onCloseRequest.channel) === 1) ask(confirmClose.channel);
+  });
 }
 
 /** Where the browser's menu offers what a writer wants: cut, copy and paste. */

@@ -49,6 +49,8 @@ export function on(channel: string, listener: Listener): () => void {
   return () => all.delete(own);
 }
 
+export const countListeners = (channel: string) => listeners.get(channel)?.size ?? 0;
+
 function receive(message: Incoming) {
   if ('channel' in message) {
     for (const listener of [...(listeners.get(message.channel) ?? [])]) hear(listener, message.payload);

@@ -72,9 +72,9 @@ export class Desktop {
     return [...this.#windows.values()];
   }
 
-  /** The pages of all windows. */
+  /** The pages of all windows, and of the layers over them. */
   get pages(): Page[] {
-    return this.windows;
+    return this.windows.flatMap((window) => [window, ...window.layers]);
   }
 
   /** The browser as its own library shows it, for tests and measurements. */
@@ -200,7 +200,7 @@ export class Desktop {
 
   /** Documents go only into frames that the program opened. */
   #isOpen(frame: string): boolean {
-    return this.#windows.has(frame);
+    return this.windows.some((window) => window.pageOf(frame));
   }
 
   #greetAwaited(address: URL, frame: string): PageFile | undefined {

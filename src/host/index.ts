@@ -3,6 +3,7 @@
 export { findBrowser, howToInstallBrowser } from './browser';
 export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
+export type { Layer, Point } from './layer';
 export type { Answers, Page } from './line';
 export { type Ownership, ownFolder } from './owner';
 export type { SaveQuestion } from './save-dialog';

@@ -36,7 +36,7 @@ export class FramePage implements Page {
   readonly #gone = new Signal();
   readonly onGone = this.#gone.subscribe;
   /** What the bridge script tells the host alone. */
-  protected readonly notes = new Signal<string>();
+  protected readonly notes = new Signal<{ name: string; payload: unknown }>();
   #open = true;
   context: number | null = null;
 
@@ -63,7 +63,8 @@ export class FramePage implements Page {
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel.startsWith(HOST_CHANNEL)) this.notes.emit(channel.slice(HOST_CHANNEL.length));
+    if (channel.startsWith(HOST_CHANNEL))
+      this.notes.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
     else if (id === undefined) this.#answers.tell(channel, payload, this);
     else this.#answer(id, channel, payload);
   }

@@ -1,4 +1,5 @@
 import type { CDPSession, Protocol } from 'puppeteer-core';
+import { Layer, type Point, placeLayer } from './layer';
 import { type Answers, FramePage, layLine } from './line';
 import { Signal } from './signal';
 
@@ -27,7 +28,10 @@ export class DesktopWindow extends FramePage {
   readonly id: string;
   readonly #session: CDPSession;
   readonly #options: WindowOptions;
+  readonly #answers: Answers;
+  readonly #layers = new Map<string, Layer>();
   readonly #closeAsked = new Signal();
+  readonly #pointerMoved = new Signal<Point>();
   readonly #crashed = new Signal<PageFault>();
   readonly #maximizeChanged = new Signal<boolean>();
   #title: string | undefined;
@@ -42,6 +46,8 @@ export class DesktopWindow extends FramePage {
   readonly onCloseAsked = this.#closeAsked.subscribe;
   /** The page's process ended. Its window can only be closed. */
   readonly onCrashed = this.#crashed.subscribe;
+  /** Where the pointer is over the page, whichever layer it is on. Outside the window it is above its top edge. */
+  readonly onPointerMove = this.#pointerMoved.subscribe;
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.#maximizeChanged.subscribe;
 
@@ -51,22 +57,59 @@ export class DesktopWindow extends FramePage {
     this.#address = address;
     this.#session = session;
     this.#options = options;
+    this.#answers = answers;
     this.#title = options.title;
-    this.notes.subscribe((note) => {
-      if (note === 'loaded') this.#greet();
-      if (note === 'resized') this.#followSize();
+    this.notes.subscribe(({ name, payload }) => {
+      if (name === 'pointer') this.#pointerMoved.emit(payload as Point);
+      if (name === 'loaded') this.#greet();
+      if (name === 'resized') this.#followSize();
     });
   }
 
   /** Everything that must stand before the first document loads. */
   async prepare(bridgeSource: string) {
     this.#holdOnLeaving();
-    await layLine(this.#session, bridgeSource, (frame) => (frame === this.id ? this : undefined));
+    this.#session.on('Page.frameDetached', ({ frameId }) => this.#forgetLayer(frameId));
+    await layLine(this.#session, bridgeSource, (frame) => this.pageOf(frame));
   }
 
   /** The page can be asked something. */
   get isResponsive() {
     return this.isOpen && !this.#hasCrashed;
+  }
+
+  /** The page that the program opened in this frame. */
+  pageOf(frame: string): FramePage | undefined {
+    return frame === this.id ? this : this.#layers.get(frame);
+  }
+
+  get layers(): Layer[] {
+    return [...this.#layers.values()];
+  }
+
+  /** Lays a transparent page over this one. It goes when this page goes or is loaded again. */
+  async openLayer(route: string): Promise<Layer> {
+    const place = await placeLayer(this.#session);
+    const layer = new Layer(this.#session, this.#answers, place);
+    this.#layers.set(place.frame, layer);
+    layer.onPointerMove((point) => this.#pointerMoved.emit(point));
+    await layer.load(`/?layer=${place.frame}#${route}`);
+    return layer;
+  }
+
+  /** Pages tell where the pointer is only while somebody wants to know. */
+  watchPointer(isWatched: boolean) {
+    this.send('host:watch-pointer', isWatched);
+  }
+
+  #forgetLayer(frame: string) {
+    this.#layers.get(frame)?.depart();
+    this.#layers.delete(frame);
+  }
+
+  override depart() {
+    for (const frame of [...this.#layers.keys()]) this.#forgetLayer(frame);
+    super.depart();
   }
 
   /** A browser gives a further window the size of the last one. */

@@ -26,6 +26,8 @@ import {
   startCrashReporting,
 } from './crash-reports';
 import { installProcessErrorHandlers } from './faults';
+import { serveFloaterOverlay } from './floaters/channels';
+import { FloaterOverlay } from './floaters/overlay';
 import { Router } from './router';
 import { seeds } from './seeds';
 import { composeServices } from './services';
@@ -140,6 +142,7 @@ export class Program {
 
   async start(db: Database, sqlite: DatabaseHandles['sqlite']) {
     serveWindowControls(this.router, this.windows);
+    serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const composed = composeServices({
       db,
       sqlite,

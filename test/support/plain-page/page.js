@@ -1,13 +1,28 @@
-/** The smallest page that keeps what a writer types: it saves when its window is about to close. */
-const text = document.getElementById('text');
-text.value = localStorage.getItem('text') ?? '';
+if (location.hash === '#/floaters-overlay') showFloater();
+else keepText();
 
-windowControls.onCloseRequest(async () => {
-  if (text.value === 'unsavable') {
-    await windowControls.declineClose();
-    document.title = 'Not saved';
-  } else {
-    localStorage.setItem('text', text.value);
-    windowControls.confirmClose();
-  }
-});
+/** Keeps what a writer types: it saves when its window is about to close. */
+function keepText() {
+  const text = document.getElementById('text');
+  text.value = localStorage.getItem('text') ?? '';
+  windowControls.onCloseRequest(async () => {
+    if (text.value === 'unsavable') {
+      await windowControls.declineClose();
+      document.title = 'Not saved';
+    } else {
+      localStorage.setItem('text', text.value);
+      windowControls.confirmClose();
+    }
+  });
+}
+
+/** One floater, a bubble of 60 pixels at 200, 300 in the page below. */
+function showFloater() {
+  document.body.innerHTML =
+    '<button style="position:fixed;left:200px;top:300px;width:60px;height:60px;border-radius:50%">Ada</button>';
+  const button = document.querySelector('button');
+  button.onclick = () => {
+    button.textContent = 'clicked';
+  };
+  floaterOverlay.updateHitTargets({ safeTop: 100, floaters: [{ id: 'ada', x: 200, y: 200, size: 60 }] });
+}

@@ -1,0 +1,120 @@
+import type { FloaterHitTarget, FloaterHover, FloaterResizeHandle } from '#shared/records/windows';
+
+export const NO_HOVER: FloaterHover = {
+  closeFloaterId: null,
+  collapseFloaterId: null,
+  toggleFloaterId: null,
+  dialogueFloaterId: null,
+  chatFloaterId: null,
+};
+
+export interface FloaterHoverState extends FloaterHover {
+  overTarget: boolean;
+}
+
+type Part = 'hit' | 'collapse' | 'toggle' | 'dialogue' | 'chat' | 'card';
+
+/** The buttons of a floater, the one that wins first. */
+const BUTTONS: [part: Part | 'close', hover: keyof FloaterHover][] = [
+  ['close', 'closeFloaterId'],
+  ['collapse', 'collapseFloaterId'],
+  ['toggle', 'toggleFloaterId'],
+  ['dialogue', 'dialogueFloaterId'],
+  ['chat', 'chatFloaterId'],
+];
+
+/**
+ * What a point touches. Any button of any floater wins over every body, handle and card; among equals the floater
+ * drawn last, which lies on top.
+ */
+export function hitTestFloaters(x: number, y: number, floaters: FloaterHitTarget[]): FloaterHoverState {
+  const fromTop = floaters.toReversed();
+  for (const [part, hover] of BUTTONS) {
+    const floater = fromTop.find((candidate) => isInPart(candidate, part, x, y));
+    if (floater) return { ...NO_HOVER, overTarget: true, [hover]: floater.id };
+  }
+  const overTarget = fromTop.some(
+    (floater) =>
+      isInPart(floater, 'hit', x, y) ||
+      isInBubble(floater, x, y) ||
+      floater.resizeHandles?.some((handle) =>
+        isInside(x, y, handle.x, handle.y, handle.width, handle.height),
+      ) ||
+      isInPart(floater, 'card', x, y),
+  );
+  return { ...NO_HOVER, overTarget };
+}
+
+function isInPart(floater: FloaterHitTarget, part: Part | 'close', x: number, y: number): boolean {
+  const { [`${part}X` as const]: left, [`${part}Y` as const]: top } = floater;
+  if (part === 'close') return isInside(x, y, left, top, floater.closeSize, floater.closeSize);
+  return isInside(x, y, left, top, floater[`${part}Width`], floater[`${part}Height`]);
+}
+
+function isInside(
+  x: number,
+  y: number,
+  left?: number,
+  top?: number,
+  width?: number,
+  height?: number,
+): boolean {
+  if (left === undefined || top === undefined || width === undefined || height === undefined) return false;
+  return x >= left && x <= left + width && y >= top && y <= top + height;
+}
+
+function isInBubble({ x: left, y: top, size }: FloaterHitTarget, x: number, y: number): boolean {
+  const radius = size / 2;
+  return (x - left - radius) ** 2 + (y - top - radius) ** 2 <= radius ** 2;
+}
+
+// What the overlay page sends
+
+const PLACES = ['hit', 'close', 'collapse', 'toggle', 'dialogue', 'chat', 'card'].flatMap((part) => [
+  `${part}X`,
+  `${part}Y`,
+]);
+const SIZES = [
+  'closeSize',
+  ...['hit', 'collapse', 'toggle', 'dialogue', 'chat', 'card'].flatMap((part) => [
+    `${part}Width`,
+    `${part}Height`,
+  ]),
+];
+const HANDLES: unknown[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'] satisfies FloaterResizeHandle[];
+
+type Sent = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Sent =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const toNumber = (value: unknown) => Number(value) || 0;
+export const toHeight = (value: unknown) => Math.max(0, toNumber(value));
+const toSize = (value: unknown) => Math.max(1, toNumber(value));
+
+export function readHitTargets(floaters: unknown): FloaterHitTarget[] {
+  return Array.isArray(floaters) ? floaters.filter(isRecord).map(readHitTarget) : [];
+}
+
+function readHitTarget(sent: Sent): FloaterHitTarget {
+  const numbers = (fields: string[], read: (value: unknown) => number) =>
+    Object.fromEntries(
+      fields.flatMap((field) => (typeof sent[field] === 'number' ? [[field, read(sent[field])]] : [])),
+    );
+  return {
+    id: typeof sent.id === 'string' ? sent.id : '',
+    x: toNumber(sent.x),
+    y: toNumber(sent.y),
+    size: toSize(sent.size),
+    ...numbers(PLACES, toNumber),
+    ...numbers(SIZES, toSize),
+    ...(Array.isArray(sent.resizeHandles) && {
+      resizeHandles: sent.resizeHandles.filter(isRecord).map((handle) => ({
+        id: (HANDLES.includes(handle.id) ? handle.id : 'se') as FloaterResizeHandle,
+        x: toNumber(handle.x),
+        y: toNumber(handle.y),
+        width: toSize(handle.width),
+        height: toSize(handle.height),
+      })),
+    }),
+  };
+}

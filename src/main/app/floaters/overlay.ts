@@ -1,0 +1,215 @@
+import type { Layer, Page, Point } from '#host';
+import * as channels from '#shared/channels/index';
+import type {
+  FloaterDialogueState,
+  FloaterHitTarget,
+  FloaterHover,
+  FloaterOverlayState,
+  FloaterSpawn,
+} from '#shared/records/windows';
+import { sendToWindow } from '../sending';
+import type { ProgramWindows } from '../windows';
+import { type FloaterHoverState, hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hits';
+
+const { floaterOverlay: events } = channels;
+
+const OFF: FloaterOverlayState = {
+  enabled: false,
+  suspended: false,
+  safeTop: 0,
+  novelId: null,
+  floaterSettings: null,
+};
+const SILENT: FloaterDialogueState = {
+  manuscriptTargetAvailable: false,
+  hasDialogueLinePrompt: false,
+  activeSourceId: null,
+  errorSourceId: null,
+};
+
+const toText = (value: unknown) => (typeof value === 'string' && value ? value : null);
+
+/**
+ * Lore entries pinned over the manuscript, on a page of their own that lies over the main window. The mouse passes
+ * through it everywhere but on the floaters; where they are is known here, so that nobody has to ask a page.
+ */
+export class FloaterOverlay {
+  readonly #windows: ProgramWindows;
+  #layer: Layer | undefined;
+  #opening: Promise<void> | undefined;
+  #pointer: Point = { x: -1, y: -1 };
+  #hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
+  #hover: FloaterHover = NO_HOVER;
+  #ignoresMouse = true;
+  #isLocked = false;
+  state = OFF;
+  dialogueState = SILENT;
+  pinnedSources: string[] = [];
+
+  constructor(windows: ProgramWindows) {
+    this.#windows = windows;
+  }
+
+  isOverlay(page: Page): boolean {
+    return page === this.#layer;
+  }
+
+  /** What the manuscript shows now. A page may send anything; what makes no sense counts as absent. */
+  async updateState(wish: Partial<FloaterOverlayState>) {
+    const enabled = Boolean(wish.enabled);
+    const before = this.state;
+    this.state = {
+      enabled,
+      suspended: enabled && wish.suspended === true,
+      safeTop: toHeight(wish.safeTop),
+      novelId: enabled ? toText(wish.novelId) : null,
+      floaterSettings: (enabled && wish.floaterSettings) || null,
+    };
+    if (!enabled || showsOthers(this.state, before)) this.pinnedSources = pinnedIn(this.state);
+    if (enabled) await this.ensureFloaterOverlayWindow();
+    else this.dialogueState = SILENT;
+    if (!enabled || this.state.suspended) {
+      this.#isLocked = false;
+      this.#letMouseThrough(enabled ? this.state.safeTop : 0);
+    }
+    this.#tellOverlay();
+    this.syncOverlayVisibility();
+  }
+
+  updateDialogueState(wish: Partial<FloaterDialogueState>) {
+    this.dialogueState = {
+      manuscriptTargetAvailable: wish.manuscriptTargetAvailable === true,
+      hasDialogueLinePrompt: wish.hasDialogueLinePrompt === true,
+      activeSourceId: toText(wish.activeSourceId),
+      errorSourceId: toText(wish.errorSourceId),
+    };
+    sendToWindow(this.#layer, events.onDialogueState, this.dialogueState);
+  }
+
+  /** False when there is nothing to pin or nowhere to pin it. */
+  async setPinnedSource({ sourceId, pinned, initials, label }: Partial<FloaterSpawn> & { pinned?: boolean }) {
+    const id = toText(sourceId)?.trim();
+    if (!id || !this.state.enabled) return false;
+    await this.ensureFloaterOverlayWindow();
+    if (!this.#layer) return false;
+    if (pinned === false) this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
+    else {
+      if (!this.pinnedSources.includes(id)) this.replacePinnedSources([...this.pinnedSources, id]);
+      sendToWindow(this.#layer, events.onSpawn, {
+        initials: toText(initials) ?? '',
+        sourceId: id,
+        label: toText(label?.trim()),
+      });
+    }
+    this.syncOverlayVisibility();
+    return true;
+  }
+
+  replacePinnedSources(sourceIds: unknown) {
+    this.pinnedSources = distinctTexts(sourceIds);
+    this.#windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
+  }
+
+  /** A floater that moves under a resting pointer takes the mouse, or gives it up, at once. */
+  updateHitTargets(sent: { safeTop?: unknown; floaters?: unknown }) {
+    if (this.state.suspended) return this.#letMouseThrough(toHeight(sent.safeTop));
+    this.#hitTargets = { safeTop: toHeight(sent.safeTop), floaters: readHitTargets(sent.floaters) };
+    this.#followPointer();
+  }
+
+  /** While a floater is dragged the overlay keeps the mouse, wherever it goes. */
+  setMousePassthrough({ ignore, lock }: { ignore?: boolean; lock?: boolean }) {
+    this.#isLocked = lock === true;
+    this.#passMouse(ignore !== false);
+  }
+
+  async ensureFloaterOverlayWindow(): Promise<void> {
+    if (this.#layer) return;
+    this.#opening ??= this.#open().finally(() => {
+      this.#opening = undefined;
+    });
+    await this.#opening;
+  }
+
+  async #open() {
+    const { main } = this.#windows;
+    if (!main) return;
+    const layer = await main.openLayer('/floaters-overlay');
+    this.#layer = layer;
+    const endings = [
+      main.onPointerMove((point) => {
+        this.#pointer = point;
+        this.#followPointer();
+      }),
+      layer.onLoaded(() => {
+        this.#tellOverlay();
+        this.#passMouse(this.#ignoresMouse);
+        this.syncOverlayVisibility();
+      }),
+    ];
+    layer.onGone(() => {
+      for (const end of endings) end();
+      this.#layer = undefined;
+    });
+  }
+
+  /** A suspended overlay stays, and does not look where the pointer is. */
+  syncOverlayVisibility() {
+    const { enabled, suspended } = this.state;
+    this.#layer?.show(enabled);
+    this.#windows.main?.watchPointer(Boolean(this.#layer) && enabled && !suspended);
+  }
+
+  computeOverlayHover(): FloaterHoverState {
+    const { safeTop, floaters } = this.#hitTargets;
+    const y = this.#pointer.y - safeTop;
+    return y < 0 ? { ...NO_HOVER, overTarget: false } : hitTestFloaters(this.#pointer.x, y, floaters);
+  }
+
+  #followPointer() {
+    if (this.#isLocked || !this.state.enabled || this.state.suspended) return;
+    const { overTarget, ...hover } = this.computeOverlayHover();
+    this.#showHover(hover);
+    if (this.#ignoresMouse === overTarget) this.#passMouse(!overTarget);
+  }
+
+  #showHover(hover: FloaterHover) {
+    const ids = Object.keys(NO_HOVER) as (keyof FloaterHover)[];
+    if (ids.every((id) => hover[id] === this.#hover[id])) return;
+    this.#hover = hover;
+    sendToWindow(this.#layer, events.onHover, hover);
+  }
+
+  #letMouseThrough(safeTop: number) {
+    this.#hitTargets = { safeTop, floaters: [] };
+    this.#showHover(NO_HOVER);
+    this.#passMouse(true);
+  }
+
+  #passMouse(ignores: boolean) {
+    this.#ignoresMouse = ignores;
+    this.#layer?.takeMouse(!ignores);
+  }
+
+  #tellOverlay() {
+    sendToWindow(this.#layer, events.onState, this.state);
+    sendToWindow(this.#layer, events.onHover, this.#hover);
+    this.#windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
+    sendToWindow(this.#layer, events.onDialogueState, this.dialogueState);
+  }
+}
+
+/** Resizing or suspending the overlay leaves the floaters as they are. */
+function showsOthers(now: FloaterOverlayState, before: FloaterOverlayState): boolean {
+  const shown = ({ enabled, novelId, floaterSettings }: FloaterOverlayState) =>
+    JSON.stringify([enabled, novelId, floaterSettings]);
+  return shown(now) !== shown(before);
+}
+
+function pinnedIn({ floaterSettings }: FloaterOverlayState): string[] {
+  return distinctTexts(floaterSettings?.loreFloaters?.map(({ sourceId }) => sourceId));
+}
+
+function distinctTexts(values: unknown): string[] {
+  return Array.isArray(values) ? [...new Set(values.filter((value) => toText(value) !== null))] : [];
+}

@@ -1,0 +1,88 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Bridge } from '#shared/channels/index';
+import { startProgram } from './support/program';
+
+let running: Awaited<ReturnType<typeof startProgram>>;
+
+beforeAll(async () => {
+  running = await startProgram({ pageFolder: join(import.meta.dirname, 'support/plain-page') });
+});
+afterAll(() => running.stop());
+
+/** The floater's page, once it lies over the main one. */
+const overlay = async () => {
+  const frame = await running.page.waitForFrame((candidate) =>
+    candidate.url().endsWith('#/floaters-overlay'),
+  );
+  await frame.waitForSelector('button');
+  return frame;
+};
+const labelOf = async () => (await overlay()).$eval('button', (button) => button.textContent);
+const focused = () => running.page.evaluate(() => document.activeElement?.tagName);
+
+test('the mouse lands on the floaters, and beside them on the page below', async () => {
+  const { page, call } = running;
+  await call('floaterOverlay.updateState', { enabled: true, novelId: 'novel', safeTop: 100 });
+  await overlay();
+
+  await page.mouse.move(230, 330);
+  await vi.waitFor(async () => {
+    await page.mouse.click(230, 330);
+    expect(await labelOf()).toBe('clicked');
+  });
+
+  await page.mouse.move(30, 20);
+  await vi.waitFor(async () => {
+    await page.mouse.click(30, 20);
+    expect(await focused()).toBe('TEXTAREA');
+  });
+});
+
+test('a suspended overlay lets every click through, one that is off pins nothing', async () => {
+  const { page, call } = running;
+  const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }, { sourceId: 'ada' }, { sourceId: 'ben' }] };
+  const shown = { enabled: true, novelId: 'novel', safeTop: 100, floaterSettings };
+  const pinned = () => call('floaterOverlay.getPinnedSources');
+
+  await call('floaterOverlay.updateState', shown);
+  expect(await pinned()).toEqual({ sourceIds: ['ada', 'ben'] });
+  expect(await call('floaterOverlay.setPinnedSource', { sourceId: ' eve ', pinned: true })).toEqual({
+    success: true,
+    pinned: true,
+  });
+
+  await call('floaterOverlay.updateState', { ...shown, suspended: true });
+  await page.mouse.move(230, 330);
+  await page.mouse.click(230, 330);
+  expect(await focused()).toBe('BODY');
+  expect(await pinned()).toEqual({ sourceIds: ['ada', 'ben', 'eve'] });
+
+  await call('floaterOverlay.updateState', { enabled: false });
+  expect(await pinned()).toEqual({ sourceIds: [] });
+  expect(await call('floaterOverlay.setPinnedSource', { sourceId: 'eve', pinned: true })).toEqual({
+    success: false,
+    pinned: false,
+  });
+});
+
+test('only the overlay itself moves its floaters or asks for a line of dialogue', async () => {
+  const { call, page } = running;
+  await call('floaterOverlay.updateState', { enabled: true, novelId: 'novel' });
+  for (const [member, payload] of [
+    ['updateHitTargets', { safeTop: 0, floaters: [] }],
+    ['setMousePassthrough', { ignore: false, lock: true }],
+    ['syncPinnedSources', { sourceIds: ['a'] }],
+    ['requestDialogueLine', { sourceId: 'a' }],
+  ] as const)
+    expect(await call(`floaterOverlay.${member}`, payload)).toEqual({ success: false });
+
+  const asked = page.evaluate(
+    () => new Promise((heard) => (globalThis as unknown as Bridge).floaterOverlay.onDialogueRequest(heard)),
+  );
+  const frame = await overlay();
+  await frame.evaluate(() =>
+    (globalThis as unknown as Bridge).floaterOverlay.requestDialogueLine({ sourceId: ' ada ' }),
+  );
+  expect(await asked).toEqual({ sourceId: 'ada' });
+});
