@@ -52,16 +52,25 @@ const issueTypes: Record<Category, string> = {
   TYPOS: 'typographical',
 };
 
+let lexicon: Promise<Lexicon> | undefined;
+
+/** What words are is the same in every country, however they are spelt. */
+function englishLexicon(): Promise<Lexicon> {
+  lexicon ??= import('dictionary-en').then(
+    ({ default: { dic } }) => new Lexicon(Buffer.from(dic).toString()),
+  );
+  return lexicon;
+}
+
 /** Loads a language. Everything that is slow happens here, once; a check is quick and synchronous. */
 export async function createTool({ language, level, assets, ngrams }: ToolSettings): Promise<Tool> {
   const speller = await Speller.load(language, assets.rootPath);
   const english = language.startsWith('en');
-  const entries = english ? Buffer.from((await import('dictionary-en')).default.dic).toString() : '';
   return new Tool(
     language,
     level ?? 'default',
     speller,
-    new Lexicon(entries),
+    english ? await englishLexicon() : new Lexicon(''),
     english ? englishRules : ukrainianRules,
     english && ngrams?.enabled ? new Ngrams(ngrams.datasetBasePath) : undefined,
   );
@@ -124,7 +133,6 @@ export class Tool {
       !disabled.has(id) && (enabled.has(id) || (!onRequest && (!picky || level === 'picky')));
     const facts = {
       lexicon: this.lexicon,
-      language: this.language,
       isWord: (word: string) => this.speller.isCorrect(word),
     };
     yield* findPhrases(passage, this.rules, runs, this.lexicon);

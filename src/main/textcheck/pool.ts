@@ -66,6 +66,11 @@ export class TextCheckWorkerPool {
     return join(directory, 'textcheck-worker.js');
   }
 
+  /** How many workers there are. */
+  get size(): number {
+    return this.slots.size;
+  }
+
   /** Checks wait in line; urgent ones go before the others. */
   async runTextCheck(input: TextCheckRunInput, urgent = false): Promise<TextCheckRunOutput> {
     const output = await this.enqueue({ type: 'runTextCheck', input }, urgent);

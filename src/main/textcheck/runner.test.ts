@@ -5,6 +5,8 @@ import {
   type TextCheckSurface,
 } from '#shared/records/textcheck';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
+import { punctuationRuleIds } from '#shared/textcheck/rules';
+import { englishRules } from '../../ruleproof/rules/english';
 import { resetRunnerCaches, runTextCheck } from './runner';
 
 beforeEach(() => {
@@ -101,4 +103,15 @@ it('looks at no Ukrainian text without the data of the language', async () => {
   vi.stubEnv('TAMBERLYN_TEXT_CHECK_ASSET_ROOT', 'test/fixtures/nowhere');
   expect(await runTextCheck(input)).toEqual({ words: {}, grammarFindings: [], skipped: true });
   await resetRunnerCaches();
+});
+
+it('names no rule that the engine does not have', () => {
+  const known = new Set(englishRules.map(({ id }) => id));
+  const named = [
+    ...punctuationRuleIds,
+    'ENGLISH_WORD_REPEAT_BEGINNING_RULE',
+    'EN_PLAIN_ENGLISH_REPLACE',
+    'TOO_LONG_SENTENCE',
+  ];
+  expect(named.filter((id) => !known.has(id))).toEqual([]);
 });

@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq } from 'drizzle-orm';
 import { docToPlainText } from '#shared/documents/index';
 import {
@@ -12,25 +11,30 @@ import {
   type WordSuggestion,
 } from '#shared/records/textcheck';
 import { hasFindingAnchor, matchesIgnoredOccurrence } from '#shared/textcheck/anchors';
-import { isEnglishLocale, normalizeCheckLocale, SUPPORTED_CHECK_LOCALES } from '#shared/textcheck/locales';
-import { buildRuleConfig, type RuleConfig } from '#shared/textcheck/rule-config';
-import { cleanTexts, normalizeSpellcheckSettings } from '#shared/textcheck/settings';
+import { normalizeCheckLocale } from '#shared/textcheck/locales';
+import { buildRuleConfig } from '#shared/textcheck/rule-config';
+import { cleanTexts } from '#shared/textcheck/settings';
 import { mergeAdditionalWords } from '#shared/textcheck/words';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { actsTable, chaptersTable, novelPreferencesTable, scenesTable } from '../storage/schema';
+import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import {
+  type CheckedText,
+  checksGrammar,
+  novelsUsing,
+  resolveCheckSettings,
+  toRunInput,
+} from './check-settings';
 import { normalizeGrammarFindings, normalizeWordSuggestions } from './findings';
 import { LoreWordsResolver } from './lore-words';
 import { buildNgramStatus } from './ngram-status';
 import { isTextCheckRunCancelledError } from './protocol';
-import { CHECK_LEVEL, hashText, TextCheckCacheManager } from './result-cache';
+import { CHECK_LEVEL, hashText, type TextCheckCacheKeys, TextCheckCacheManager } from './result-cache';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
+import { inTurns } from './turns';
 
 const log = logger.child('SPELLCHECK_SERVICE');
-
-/** So many scenes of a novel are prepared for the workers at a time; the others wait outside the main loop. */
-const SCENES_AT_ONCE = 8;
 
 /** Runs a check; an urgent one goes before those that wait. */
 export type TextCheckRun = (input: TextCheckRunInput, urgent?: boolean) => Promise<TextCheckRunOutput>;
@@ -41,17 +45,11 @@ export interface SpellcheckCollaborators {
   onAsyncSceneRefresh?: (result: SceneTextCheckResult) => void;
 }
 
-/** All that decides a scene's result. */
-interface SceneCheck {
+/** All that decides a scene's result. Without a locale its novel is not checked. */
+interface SceneCheck extends Omit<CheckedText, 'locale'>, TextCheckCacheKeys {
   sceneId: string;
   novelId: string;
-  settings: SpellcheckSettings;
   locale: string | null;
-  text: string;
-  additionalWords: string[];
-  rules?: RuleConfig;
-  contentHash: string;
-  configHash: string;
 }
 
 interface Computation {
@@ -227,27 +225,12 @@ export class SpellcheckService {
   }
 
   resolveSettings(novelId: string): SpellcheckSettings {
-    const row = this.db
-      .select({ settings: novelPreferencesTable.spellcheckSettings })
-      .from(novelPreferencesTable)
-      .where(eq(novelPreferencesTable.novelId, novelId))
-      .get();
-    return readSettings(novelId, row?.settings);
+    return resolveCheckSettings(this.db, novelId);
   }
 
   /** The novels whose results depend on this downloaded data. */
   novelsUsing(language: 'en' | 'uk'): string[] {
-    return this.db
-      .select({ novelId: novelPreferencesTable.novelId, stored: novelPreferencesTable.spellcheckSettings })
-      .from(novelPreferencesTable)
-      .all()
-      .filter(({ novelId, stored }) => {
-        const { locales, englishNgramRulesEnabled } = readSettings(novelId, stored);
-        return language === 'uk'
-          ? locales[0] === 'uk-UA'
-          : englishNgramRulesEnabled && isEnglishLocale(locales[0]);
-      })
-      .map(({ novelId }) => novelId);
+    return novelsUsing(this.db, language);
   }
 
   private startForReader(sceneId: string, hasOlderResult: boolean): Computation {
@@ -378,61 +361,4 @@ export class SpellcheckService {
   }
 }
 
-function readSettings(novelId: string, stored: string | null | undefined): SpellcheckSettings {
-  if (!stored) return defaultSpellcheckSettings();
-  try {
-    const settings = normalizeSpellcheckSettings(JSON.parse(stored), {
-      allowedLocales: SUPPORTED_CHECK_LOCALES,
-    });
-    const locales = settings.locales.map((locale) => normalizeCheckLocale(locale));
-    return { ...settings, locales: [...new Set(locales)] };
-  } catch (error) {
-    log.warn('Failed to parse spellcheck settings, using defaults', { novelId, error });
-    return defaultSpellcheckSettings();
-  }
-}
-
-function checksGrammar(settings: SpellcheckSettings, surface: TextCheckSurface): boolean {
-  return {
-    default: settings.grammarCheckEnabled,
-    summary: settings.summaryGrammarCheckEnabled,
-    chat: settings.chatGrammarCheckEnabled,
-    notes: settings.notesGrammarCheckEnabled,
-  }[surface];
-}
-
-function toRunInput(
-  check: Pick<SceneCheck, 'text' | 'settings' | 'additionalWords' | 'rules'> & { locale: string },
-): TextCheckRunInput {
-  const { text, locale, settings, additionalWords, rules } = check;
-  const isEnglish = isEnglishLocale(locale);
-  return {
-    text,
-    locale,
-    level: CHECK_LEVEL,
-    additionalWords,
-    useAdditionalWordsForSuggestions: true,
-    deriveEnglishPossessivesFromAdditionalWords: settings.autoAcceptLorePossessiveForms && isEnglish,
-    ngramsEnabled: settings.englishNgramRulesEnabled && isEnglish,
-    ...rules,
-  };
-}
-
 const textOrNull = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
-
-/** A few at a time, and a turn for everybody else between them. The results keep the order of the items. */
-async function inTurns<Item, Result>(
-  items: readonly Item[],
-  work: (item: Item) => Promise<Result>,
-): Promise<Result[]> {
-  const results = new Array<Result>(items.length);
-  const waiting = items.entries();
-  const workThrough = async () => {
-    for (const [index, item] of waiting) {
-      results[index] = await work(item);
-      await nextTurn();
-    }
-  };
-  await Promise.all(Array.from({ length: SCENES_AT_ONCE }, workThrough));
-  return results;
-}

@@ -33,7 +33,6 @@ const classes: Record<string, (token: Token, lexicon: Lexicon) => boolean> = {
   word: ({ kind }) => kind === 'word',
   name: ({ text }) => /^\p{Lu}\p{Ll}/u.test(text),
   noun: ({ lower }, lexicon) => lexicon.isNoun(lower),
-  singular: ({ lower }, lexicon) => lexicon.isSingular(lower),
   plural: ({ lower }, lexicon) => lexicon.isPlural(lower),
   /** Several things, by a word that is not also the name of one. */
   things: ({ text, lower }, lexicon) =>
@@ -60,7 +59,6 @@ const manyThings = new Set(
 /** Word lists that many phrases share. */
 const lists: Record<string, string> = {
   determiner: 'a|an|the|this|that|these|those|my|your|his|her|its|our|their|some|any|every|each|another|no',
-  possessive: 'my|your|his|her|its|our|their',
   object: 'me|him|her|it|us|them|you',
   number:
     'two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|fifteen|twenty|thirty|forty|fifty|hundred',

@@ -37,8 +37,8 @@ export interface Facts {
   lexicon: Lexicon;
   /** Whether the dictionary has the word, in any of its forms. */
   isWord: (word: string) => boolean;
+  /** What the writer's settings tell this rule. */
   option?: unknown;
-  language: string;
 }
 
 /** The hits of a pattern: its group `at`, or else all of it. */

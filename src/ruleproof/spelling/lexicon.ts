@@ -50,10 +50,6 @@ export class Lexicon {
     return stem !== undefined && this.owns(stem);
   }
 
-  isVerb(word: string): boolean {
-    return this.takes(word, 'G');
-  }
-
   isAdjective(word: string): boolean {
     // A noun may take -ly as well: "friend", "day".
     return (
