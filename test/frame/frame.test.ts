@@ -1,0 +1,177 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { openPage } from '../support/browser';
+import type { program as Program } from './small-program';
+
+declare global {
+  var program: typeof Program;
+}
+
+let bench: Awaited<ReturnType<typeof openPage>>;
+let page: Page;
+const here = '#/novels/mist/settings/title';
+
+beforeAll(async () => {
+  bench = await openPage(join(import.meta.dirname));
+  page = bench.page;
+  page.setDefaultTimeout(5000);
+});
+afterAll(() => bench?.stop());
+
+/** Opens the novels first, so that there is a way back to them. */
+async function openTitle() {
+  await page.goto('about:blank');
+  await page.goto(`${bench.address}#/novels`);
+  await page.waitForFunction(() => globalThis.program?.isAsked);
+  await page.evaluate(() =>
+    program.answerStatus({
+      phase: 'ready',
+      progress: null,
+      error: null,
+      updatedAt: new Date().toISOString(),
+    }),
+  );
+  await page.waitForSelector('h1');
+  await page.evaluate((address) => {
+    const link = document.createElement('a');
+    link.href = address;
+    document.body.append(link);
+    link.click();
+    link.remove();
+  }, here);
+  await page.waitForSelector('#title');
+}
+
+const address = () => page.evaluate(() => location.hash);
+const titleShown = () => page.$eval('#title', (field) => (field as HTMLInputElement).value);
+const pressUndo = async () => {
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+};
+
+test('the gate opens for the newer status, whichever way it came', async () => {
+  await page.waitForFunction(() => globalThis.program?.isAsked);
+  const shown = () => page.evaluate(() => document.body.textContent);
+  const at = (second: number) => `2026-01-01T00:00:0${second}Z`;
+  const progress = {
+    totalNovels: 1,
+    processedNovels: 0,
+    totalScenes: 7,
+    processedScenes: 3,
+    currentNovelTitle: 'Mist',
+  };
+  await page.evaluate((status) => program.publishStatus(status), {
+    phase: 'reindexing' as const,
+    progress,
+    error: null,
+    updatedAt: at(2),
+  });
+  await page.waitForFunction(() => document.body.textContent.includes('Indexing Mist'));
+  expect(await page.$eval('[role=progressbar][aria-valuenow]', (bar) => bar.ariaValueNow)).toBe('43');
+  await page.evaluate((status) => program.publishStatus(status), {
+    phase: 'ready' as const,
+    progress: null,
+    error: null,
+    updatedAt: at(3),
+  });
+  await page.waitForSelector('nav');
+  await page.evaluate((status) => program.answerStatus(status), {
+    phase: 'booting' as const,
+    progress: null,
+    error: null,
+    updatedAt: at(1),
+  });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(await shown()).not.toContain('Rebuilding');
+  expect(await address()).toBe('#/novels');
+});
+
+describe('with a save that fails', () => {
+  beforeEach(async () => {
+    await openTitle();
+    await page.evaluate(() => {
+      program.failure = 'The disk is full';
+    });
+    await page.type('#title', 'gy morning');
+  });
+
+  test.each([
+    ['a link', () => page.click('#link')],
+    ['a plain link', () => page.click('#plain-link')],
+    ['the way back', () => page.evaluate(() => history.back())],
+    ['closing the window', () => page.evaluate(() => program.askToClose())],
+  ])('%s stays on the page with one warning, and leaves once it is saved', async (_, leave) => {
+    await leave();
+    await page.waitForSelector('.MuiSnackbar-root');
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await address()).toBe(here);
+    expect(await titleShown()).toBe('Foggy morning');
+    expect(await page.$$('.MuiSnackbar-root')).toHaveLength(1);
+
+    await page.evaluate(() => {
+      program.failure = null;
+    });
+    await leave();
+    await page.waitForFunction(
+      (stay) => location.hash !== stay || program.closeAnswers.join() === 'no,yes',
+      {},
+      here,
+    );
+    expect(await page.evaluate(() => program.title)).toBe('Foggy morning');
+  });
+});
+
+describe('undo', () => {
+  beforeEach(openTitle);
+
+  test('in the title of a chapter takes back what was just typed there, saved or not', async () => {
+    await page.type('#title', 'gy');
+    await pressUndo();
+    await page.waitForFunction(() => program.undone.length === 1);
+    await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#title')?.value === 'Fog');
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await page.evaluate(() => program.title)).toBe('Fog');
+  });
+
+  test('in any other text field takes back its own typing', async () => {
+    await page.type('#plain', 'abc');
+    await pressUndo();
+    await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#plain')?.value !== 'abc');
+    expect(await page.$('[role=menu]')).toBeNull();
+  });
+
+  test('with nothing focused lets the writer choose from the history, told in words', async () => {
+    await page.type('#title', 'gy');
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await pressUndo();
+    const item = await page.waitForSelector('[role=menuitem]');
+    expect(await item?.evaluate((entry) => entry.textContent)).toContain('Renamed chapter "Fog" to "Foggy"');
+    expect(await page.evaluate(() => program.undone)).toEqual([]);
+  });
+});
+
+test('the sidebar follows the mouse between its limits and keeps its width', async () => {
+  await openTitle();
+  const width = () =>
+    page.$eval('aside .MuiDrawer-paper', (sidebar) => sidebar.getBoundingClientRect().width);
+  const drag = async (to: number) => {
+    await page.mouse.move((await width()) - 4, 30);
+    await page.mouse.down();
+    await page.mouse.move(to, 60, { steps: 4 });
+    await page.mouse.up();
+    await page.waitForFunction(
+      () => document.querySelector('aside')?.getAnimations({ subtree: true }).length === 0,
+    );
+    return width();
+  };
+  const labels = () =>
+    page.$$eval('[role=tab]', (tabs) => tabs.map((tab) => tab.textContent).filter(Boolean));
+  expect(await drag(900)).toBe(600);
+  expect(await labels()).toEqual(['Lore Book', 'Note Book', 'Chat']);
+  expect(await drag(100)).toBe(340);
+  expect(await labels()).toEqual(['Lore', 'Notes']);
+  await page.reload();
+  expect(await page.evaluate(() => sessionStorage.getItem('sidebar.width'))).toBe('340');
+});

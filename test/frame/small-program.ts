@@ -1,0 +1,83 @@
+import type { SearchIndexStatus } from '#shared/records/search';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+
+const novel = { id: 'mist', title: 'Mist', updatedAt: '2026-03-01T12:00:00Z' };
+
+/** The least that the frame asks of the program: one novel, one title with its history, and a close request. */
+export const program = {
+  title: 'Fog',
+  /** What every save answers while it is set. */
+  failure: null as string | null,
+  /** What the page answered when it was asked to close. */
+  closeAnswers: [] as string[],
+  undone: [] as string[],
+  history: [] as Partial<UndoHistoryEntry>[],
+  /** The page has come to its first question. */
+  isAsked: false,
+  askToClose: () => {},
+  publishStatus: (_status: SearchIndexStatus) => {},
+  answerStatus: (_status: SearchIndexStatus) => {},
+
+  async saveTitle(title: string) {
+    if (program.failure) throw new Error(program.failure);
+    const before = { title: program.title };
+    program.history.unshift({
+      id: `rename ${program.history.length}`,
+      entityType: 'chapter',
+      entityId: 'one',
+      actionType: 'chapter.rename',
+      before,
+      after: { title },
+      novelLabel: novel.title,
+      createdAt: novel.updatedAt,
+    });
+    program.title = title;
+  },
+};
+
+const never = () => () => {};
+const nothing = async () => {};
+
+Object.assign(globalThis, {
+  program,
+  searchIndex: {
+    getStatus: () =>
+      new Promise((resolve) => {
+        program.answerStatus = resolve;
+        program.isAsked = true;
+      }),
+    onStatus: (listener: typeof program.publishStatus) => {
+      program.publishStatus = listener;
+      return () => {};
+    },
+  },
+  novels: {
+    getList: async () => ({ data: [novel], total: 1 }),
+    getOne: async () => ({ data: novel }),
+  },
+  novelPreferences: { get: async () => ({ data: null }) },
+  novelViewPositions: { get: async () => ({ data: null }) },
+  loreEvents: { onChange: never },
+  noteEvents: { onChange: never },
+  novelStructureEvents: { onChange: never },
+  appInfo: { getInfo: async () => ({ version: '1.2.3' }) },
+  windowControls: {
+    onCloseRequest(listener: () => void) {
+      program.askToClose = listener;
+      return () => {};
+    },
+    confirmClose: async () => program.closeAnswers.push('yes'),
+    declineClose: async () => program.closeAnswers.push('no'),
+    toggleMaximize: nothing,
+  },
+  undoHistory: {
+    list: async ({ status }: { status: string }) => ({ data: status === 'undo' ? [...program.history] : [] }),
+    async undo({ id }: { id: string }) {
+      const entry = program.history.find((one) => one.id === id)!;
+      program.history = program.history.filter((one) => one !== entry);
+      program.undone.push(id);
+      program.title = String(entry.before?.title);
+      return { data: entry };
+    },
+  },
+});

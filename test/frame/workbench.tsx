@@ -1,0 +1,43 @@
+import { Link } from 'react-router';
+import { screens, sidebarPanels } from '../../src/ui/shell/areas';
+import { useAutosave } from '../../src/ui/shell/autosave';
+import { usePageEvent } from '../../src/ui/shell/window-events';
+import { program } from './small-program';
+
+/** A chapter's title, saved while it is typed, among links that lead away from it. */
+function TitleScreen() {
+  const title = useAutosave({
+    statusKey: 'chapter-title-one',
+    stored: program.title,
+    save: program.saveTitle,
+    delay: 200,
+  });
+  usePageEvent('tamberlyn:storyRestored', title.discard);
+  return (
+    <div style={{ paddingTop: 100 }}>
+      <div data-undo-scope="chapter" data-chapter-id="one">
+        <input
+          id="title"
+          value={title.value}
+          onChange={(event) => title.change(event.target.value)}
+          {...title.visit}
+        />
+      </div>
+      <input id="plain" />
+      <Link id="link" to="/novels">
+        Novels
+      </Link>
+      <a id="plain-link" href="#/novels">
+        Novels
+      </a>
+    </div>
+  );
+}
+
+const Panel = () => <p>Panel</p>;
+
+screens.push({ path: '/novels/:novelId/settings/title', screen: TitleScreen });
+Object.assign(sidebarPanels, { lore: Panel, notes: Panel, chat: Panel, search: Panel });
+
+// The bars look at the lists of screens when they load.
+await import('../../src/ui/main');
