@@ -125,16 +125,16 @@ describe('n-grams', () => {
   afterAll(() => rmSync(folder, { recursive: true }));
 
   it('finds the word that its neighbours ask for', async () => {
-    const usual = ['she', 'tied', 'a', 'piece', 'of', 'string'];
-    const rare = ['they', 'made', 'peace', 'at', 'last'];
+    const usual = ['the', 'plane', 'landed', 'at', 'noon'];
+    const rare = ['a', 'plain', 'wooden', 'table'];
     writeNgramDataset(datasetBasePath, [...Array(40).fill(usual), ...Array(40).fill(rare)]);
     expect(probeNgramRuntime({ language: 'en-US', datasetBasePath }).diagnostics).toMatchObject({
       available: true,
     });
     const tool = await createTool({ language: 'en-US', assets, ngrams: { enabled: true, datasetBasePath } });
-    const text = 'She tied a peace of string. They made peace at last.';
+    const text = 'The plain landed at noon. It was a plain wooden table.';
     expect(tool.checkDetailed(text).matches).toMatchObject([
-      { ruleId: 'NGRAM_CONFUSION', fromPos: 11, toPos: 16, replacements: ['piece'] },
+      { ruleId: 'NGRAM_CONFUSION', fromPos: 4, toPos: 9, replacements: ['plane'] },
     ]);
     tool.dispose();
   });

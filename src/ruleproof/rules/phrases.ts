@@ -191,7 +191,8 @@ function toHit(
   };
 }
 
-/** A replacement for a word that begins a sentence begins it too. */
+/** A replacement for a word that begins a sentence begins it too. The capital of "I" says nothing about its place. */
 export function likeOriginal(replacement: string, original: string): string {
-  return /^\p{Lu}/u.test(original) ? replacement.charAt(0).toUpperCase() + replacement.slice(1) : replacement;
+  if (!/^\p{Lu}/u.test(original) || original === 'I') return replacement;
+  return replacement.charAt(0).toUpperCase() + replacement.slice(1);
 }

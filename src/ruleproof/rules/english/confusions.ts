@@ -3,6 +3,9 @@ import type { Rule } from '../rule';
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
 
+const belongings =
+  'dog|cat|horse|house|home|car|ship|boat|father|mother|son|daughter|brother|sister|friend|friends|name|names|life|leader|book|room|hair|face|heart';
+
 /** Words that sound alike, or look it, told apart by the words around them. */
 export const confusions: Rule[] = [
   {
@@ -78,10 +81,15 @@ export const confusions: Rule[] = [
     message: '“You’re” means “you are”. What belongs to you is “your”.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      [`^ [you're] ${belongings} is|was|had|has|were|are`, 'your'],
       ["[you're] own", 'your'],
       ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
     ],
-    wrong: ['Mind [you’re] own business. → your', 'Look in [you’re] pocket. → your'],
+    wrong: [
+      '[You’re] house is lovely. → Your',
+      'Mind [you’re] own business. → your',
+      'Look in [you’re] pocket. → your',
+    ],
     right: ['You’re home.', 'Come in, you’re late.'],
   },
   {
@@ -103,13 +111,18 @@ export const confusions: Rule[] = [
     message: 'What belongs to them is “their”.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      [`^ [there|they're] ${belongings} is|was|had|has|were|are`, 'their'],
       ["[there|they're] own", 'their'],
       [
         `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed|lose|lost|loose|losing [there|they're] ${body}`,
         'their',
       ],
     ],
-    wrong: ['They built it with [there] own hands. → their', 'They shook [there] heads. → their'],
+    wrong: [
+      '[There] dog was old. → Their',
+      'They built it with [there] own hands. → their',
+      'They shook [there] heads. → their',
+    ],
     right: ['From there he watched.', 'They’re owned by the crown.'],
   },
   {
@@ -223,6 +236,7 @@ export const confusions: Rule[] = [
     message: '“Breathe” is what you do, a “breath” is what you take.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      ['can|could not [breath]', 'breathe'],
       [
         'a|his|her|my|their|your|last|another|one (deep|long|sharp|last|single|slow|shaky|ragged|shallow|steadying) [breathe]',
         'breath',
@@ -249,6 +263,7 @@ export const confusions: Rule[] = [
     message: 'What you take, you accept; what is left out is excepted.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      ['i [except] your|his|her|their|the apology|offer|invitation|gift|challenge|terms', 'accept'],
       [
         "to|will|would|can|can't|cannot|could|couldn't|must|not|please [except] <determiner> (<adjective>) offer|invitation|apology|apologies|gift|challenge|truth|fact|money|terms|fate|defeat|blame|thanks",
         'accept',
@@ -266,6 +281,7 @@ export const confusions: Rule[] = [
     message: 'To affect something is to have an effect on it.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      ['^ the [affects] were|are|of', 'effects'],
       [
         'the|an|no|any|side|little|some|this|that|desired (immediate|desired|same|opposite|strange|calming) [affect|affects] $|on|of|was|is|and',
         ([, , word]) => (word === 'affects' ? 'effects' : 'effect'),
@@ -276,7 +292,11 @@ export const confusions: Rule[] = [
         'affect',
       ],
     ],
-    wrong: ['The [affect] of the drug wore off. → effect', 'It did not [effect] him. → affect'],
+    wrong: [
+      'The [affects] were terrible. → effects',
+      'The [affect] of the drug wore off. → effect',
+      'It did not [effect] him. → affect',
+    ],
     right: ['The effect was immediate.', 'It did not affect him.', 'They hoped to effect a change.'],
   },
   {
@@ -284,12 +304,13 @@ export const confusions: Rule[] = [
     message: 'The past tense of “lead” is “led”.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      ['^ he|she [lead] him|her|them|me|us|the|a', 'led'],
       [
         'had|was|were|been|has|being [lead] to|into|by|him|her|them|me|us|away|through|astray|up|down|back|off|out',
         'led',
       ],
     ],
-    wrong: ['He was [lead] into a cell. → led'],
+    wrong: ['He [lead] them to the river. → led', 'He was [lead] into a cell. → led'],
     right: ['The pipe was lead.', 'You lead, I follow.'],
   },
   {
@@ -297,11 +318,17 @@ export const confusions: Rule[] = [
     message: '“Where” asks for a place; “were” is the past of “are”.',
     category: 'CONFUSED_WORDS',
     phrases: [
+      ["^ [we're] are|is|did|do|does", 'where'],
+      ['^ [were] are|is|did|do|does|have|has|will|would|can', 'where'],
       ['they|we [where] <gerund>|not|all|both|just|still|never|already', 'were'],
       ['wonder|wondered|wondering|ask|asked|knows [were] <determiner>|he|she|they|it|i|we|you', 'where'],
       ["that's [were]", 'where'],
     ],
-    wrong: ['They [where] waiting. → were', 'I wonder [were] he went. → where'],
+    wrong: [
+      '[Were] are you going? → Where',
+      'They [where] waiting. → were',
+      'I wonder [were] he went. → where',
+    ],
     right: ['They were waiting where he left them.', 'I wonder where they are.'],
   },
   {
@@ -332,7 +359,7 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       [
-        'go|went|walked|ran|pushed|looked|get|got|came|come|right|passed|going|halfway|all [threw] <determiner|object>',
+        'go|went|walked|ran|blew|flew|rode|drove|slipped|crawled|broke|pushed|looked|get|got|came|come|right|passed|going|halfway|all [threw] <determiner|object>',
         'through',
       ],
     ],
@@ -361,7 +388,7 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       ['[everyday] i|he|she|we|they|it', 'every day'],
-      ['came|went|comes|goes|it|there|him|her|them|here|work|worked [everyday] $', 'every day'],
+      ['came|went|comes|goes|go|it|there|him|her|them|here|work|worked [everyday] $', 'every day'],
     ],
     wrong: ['He came [everyday]. → every day', '[Everyday] she waited. → Every day'],
     right: ['It was an everyday matter.', 'He came every day.'],
@@ -379,10 +406,15 @@ export const confusions: Rule[] = [
     message: 'The verb needs its ending: “supposed to”, “used to”.',
     category: 'GRAMMAR',
     phrases: [
+      ["i'm|i|am|are|get|got|was|were (not) [use] to it|this|that|him|her|them|being", 'used'],
       ["am|is|are|was|were|be|i'm|you're|he's|she's|it's|we're|they're|not|what's [suppose] to", 'supposed'],
       ['^ i|he|she|we|they [use] to be|have|live|think|love|like|know|play|work|dream', 'used'],
     ],
-    wrong: ['You were [suppose] to wait. → supposed', 'I [use] to live here. → used'],
+    wrong: [
+      'She got [use] to it. → used',
+      'You were [suppose] to wait. → supposed',
+      'I [use] to live here. → used',
+    ],
     right: ['I suppose to them it matters.', 'The knife I use to cut bread.', 'Did you use to live here?'],
   },
   {
@@ -408,6 +440,46 @@ export const confusions: Rule[] = [
     ],
     wrong: ['I [wont] go. → won’t', 'She [cant] see. → can’t'],
     right: ['He rose early, as was his wont.', 'She won’t.'],
+  },
+  {
+    id: 'PIECE_PEACE',
+    message: 'A part of something is a “piece”; “peace” is the end of war.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'a|the|another|last|small|big [peace|peaces] of cake|paper|string|wood|bread|glass|meat|cheese|cloth|rope|advice|news|work',
+        'piece',
+      ],
+      ['[piece] of mind', 'peace'],
+      ['rest in [piece]', 'peace'],
+    ],
+    wrong: ['Give me a [peace] of cake. → piece', 'She wanted [piece] of mind. → peace'],
+    right: ['There was a peace of sorts.', 'I gave him a piece of cake.'],
+  },
+  {
+    id: 'WEEK_WEAK',
+    message: 'Seven days are a “week”; “weak” is the opposite of strong.',
+    category: 'CONFUSED_WORDS',
+    phrases: [['last|next|this|every|per|each [weak] $|and|he|she|i|we|they', 'week']],
+    wrong: ['It happened last [weak]. → week'],
+    right: ['The weak and the strong.', 'Every weak man fell.'],
+  },
+  {
+    id: 'PORE_POUR',
+    message: 'Who studies something closely pores over it.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        '[pour|pours|poured|pouring] over a|the|his|her|their|some|these|those|old book|books|map|maps|letters|papers|documents|page|pages|files|notes|records|plans|manuscript|ledger|ledgers',
+        ([verb]) =>
+          verb!
+            .replace('pour', 'por')
+            .replace(/^por$/, 'pore')
+            .replace(/^pors$/, 'pores'),
+      ],
+    ],
+    wrong: ['She [poured] over the maps. → pored'],
+    right: ['The sun poured over the hills.', 'She pored over the maps.'],
   },
   {
     id: 'MISHEARD_PHRASE',

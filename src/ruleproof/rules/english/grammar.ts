@@ -103,6 +103,42 @@ export const grammar: Rule[] = [
     right: ['Neither of them was late.', 'Each of you has a key.', 'There was many a night like that.'],
   },
   {
+    id: 'AND_I_ME',
+    message: 'After this word stands “me”.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['between you|him|her|them|<name> and [i]', 'me'],
+      ['to|for|with|from|at|behind you|him|her|them|<name> and [i] $', 'me'],
+    ],
+    wrong: ['Between you and [I], it was over. → me', 'He gave it to John and [I]. → me'],
+    right: ['John and I gave it to him.', 'She waved to John and I waved back.'],
+  },
+  {
+    id: 'ME_AND',
+    message: 'Who does something is “I”, “he”, “she” or “they”.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ [him|her|them and me|i] <past>|was|were|are|have|had|go|both', ([one]) => `${subject(one!)} and I`],
+      [
+        '^ [me and him|her|them] <past>|was|were|are|have|had|go|both',
+        ([, , one]) => `${subject(one!)} and I`,
+      ],
+      ['^ [me and my <noun>] <past>|was|were|are|have|had|go|both', 'my {4} and I'],
+    ],
+    wrong: ['[Him and me] went home. → He and I', '[Me and my friend] were late. → My friend and I'],
+    right: ['He looked at me and my friend laughed.', 'She and I went home.'],
+  },
+  {
+    id: 'MISSING_APOSTROPHE',
+    message: 'An apostrophe is missing.',
+    category: 'TYPOS',
+    phrases: [['[childrens|womens|mens] <noun>', ([owner]) => owner!.replace(/s$/, '’s')]],
+    wrong: ['The [childrens] toys were lost. → children’s'],
+    right: ['The children’s toys were lost.'],
+  },
+  {
     id: 'THINGS_WAS',
     message: 'Several things need the plural of the verb.',
     category: 'GRAMMAR',
@@ -250,6 +286,8 @@ export const grammar: Rule[] = [
     right: ['I left.', 'See part i) and i.e. this.'],
   },
 ];
+
+const subject = (object: string) => ({ him: 'he', her: 'she' })[object] ?? 'they';
 
 function participle(words: string[], lexicon: Lexicon): string[] {
   return [lexicon.participleOf(words.at(-1)!) ?? ''].filter(Boolean);
