@@ -1,10 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Page } from 'puppeteer-core';
+import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { novels } from '#shared/channels/index';
 import { startProgram as start } from './support/program';
 
 const pageFolder = join(import.meta.dirname, 'support/plain-page');
@@ -31,6 +36,23 @@ function dataFolder(): string {
 const pressClose = (page: Page) => page.close({ runBeforeUnload: true });
 
 const textOf = (page: Page) => page.$eval('textarea', (element) => element.value);
+
+/** Lets a program of its own write into the folder, kills it, and tells what its page was told is saved. */
+async function writeUntilKilled(dataDir: string): Promise<string[]> {
+  const outDir = 'dist/test';
+  endings.push(() => rmSync(outDir, { recursive: true, force: true }));
+  const ssr = 'test/support/writing-program.ts';
+  await build({ configFile: false, logLevel: 'warn', build: { ssr, outDir, target: 'node20' } });
+
+  const program = spawn(process.execPath, [`${outDir}/writing-program.js`, dataDir]);
+  const saved: string[] = [];
+  for await (const line of createInterface(program.stdout)) {
+    const [, title] = /^saved: (.*)$/.exec(line) ?? [];
+    if (title) saved.push(title);
+    if (saved.length === 50) program.kill('SIGKILL');
+  }
+  return saved;
+}
 
 describe('closing the window', () => {
   test('waits until the page has saved: the text is there after the next start', async () => {
@@ -135,25 +157,50 @@ describe('a page', () => {
 
   test('hears why a request failed, and nothing more', async () => {
     const { call, program } = await startProgram();
-    const { novels } = await import('#shared/channels/index');
     program.router.answer(novels.getOne, () => {
       throw Object.assign(new TypeError('No such novel.'), { secret: 'key' });
     });
     await expect(call('novels.getOne', 'a')).rejects.toThrow(
       "Error invoking remote method 'novels:getOne': TypeError: No such novel.",
     );
-    await expect(call('novels.getList')).rejects.toThrow(
-      "Error invoking remote method 'novels:getList': Error: ",
-    );
+    await expect(call('e2e.resetDb')).rejects.toThrow("Error invoking remote method 'e2e:reset-db': Error: ");
   });
 });
 
-test('a data folder has one owner, whose window comes forward when somebody else starts', async () => {
-  const dataDir = dataFolder();
-  const first = await startProgram({ dataDir });
-  const comeForward = vi.spyOn(first.program.windows, 'comeForward');
-  await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
-  await vi.waitFor(() => expect(comeForward).toHaveBeenCalled());
-  await first.stop();
-  await startProgram({ dataDir });
+describe('the data folder', () => {
+  test('has one owner, whose window comes forward when somebody else starts', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir });
+    const comeForward = vi.spyOn(first.program.windows, 'comeForward');
+    await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
+    await vi.waitFor(() => expect(comeForward).toHaveBeenCalled());
+    await first.stop();
+    await startProgram({ dataDir });
+  });
+
+  test('keeps everything that a page was told is saved, when the program is killed while it writes', async () => {
+    const dataDir = dataFolder();
+    const saved = await writeUntilKilled(dataDir);
+    expect(saved.length).toBeGreaterThan(20);
+
+    const { call } = await startProgram({ dataDir, scripted: false });
+    const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };
+    expect(kept.data.map(({ title }) => title)).toEqual(expect.arrayContaining(saved));
+  });
+
+  test('is left alone when its database is none: no window, a line in the log, exit status 1', async () => {
+    const home = dataFolder();
+    const database = join(home, 'tamberlyn_app', 'app.db');
+    mkdirSync(dirname(database));
+    writeFileSync(database, 'This is a letter, not a database.');
+    const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
+    const program = spawn(process.execPath, ['dist/main/main.js'], {
+      env: { PATH: process.env.PATH, ...variables },
+    });
+    const [status] = await once(program, 'exit');
+    expect(status).toBe(1);
+    expect(readFileSync(database, 'utf8')).toBe('This is a letter, not a database.');
+    expect(existsSync(join(home, 'tamberlyn_app', 'browser'))).toBe(false);
+    expect(readFileSync(join(home, 'tamberlyn-main.log'), 'utf8')).toContain('"level":"FATAL"');
+  });
 });

@@ -6,7 +6,9 @@ export { applicationDataFolder, applicationLogsFolder, programFolder, programVer
 export type { Layer, Point } from './layer';
 export type { Answers, Page } from './line';
 export { type Ownership, ownFolder } from './owner';
+export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 export type { SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';
 export { Signal } from './signal';
+export { Updater, type UpdaterEvent } from './updater';
 export type { DesktopWindow, WindowOptions } from './window';

@@ -10,6 +10,7 @@ import {
   programFolder,
   programVersion,
   Signal,
+  Updater,
 } from '#host';
 import { type Database, type DatabaseHandles, initializeDatabase } from '../storage/database';
 import {
@@ -31,6 +32,7 @@ import { FloaterOverlay } from './floaters/overlay';
 import { Router } from './router';
 import { seeds } from './seeds';
 import { composeServices } from './services';
+import { serveUpdates, Updates } from './updates';
 import { MAIN_WINDOW, ProgramWindows, serveWindowControls } from './windows';
 
 const log = logger.child('MAIN');
@@ -115,9 +117,11 @@ export class Program {
   readonly #endings: Ending[];
   readonly #willQuit = new Signal();
   readonly #hasEnded = new Signal();
+  readonly #updater: Updater;
   readonly #startedAt = Date.now();
   #windowOpening: Promise<void> | undefined;
   #isStarted = false;
+  #installsUpdate = false;
   readonly router = new Router();
   readonly desktop: Desktop;
   readonly windows: ProgramWindows;
@@ -129,6 +133,11 @@ export class Program {
     this.dataFolder = dataFolder;
     this.#endings = endings;
     this.ended = new Promise((resolve) => this.#hasEnded.subscribe(resolve));
+    this.#updater = new Updater({
+      programFolder: programFolder(),
+      downloadFolder: join(dataFolder, 'updates'),
+      version: programVersion(),
+    });
     this.#mindSignals(quitOn);
     this.#endings.push(installProcessErrorHandlers(crashReporter()));
     this.desktop = this.#openDesktop(pageFolder);
@@ -136,6 +145,9 @@ export class Program {
       desktop: this.desktop,
       isStarted: () => this.#isStarted,
       quitApp: () => this.quit(),
+      onStay: () => {
+        this.#installsUpdate = false;
+      },
       onAllClosed: () => process.platform !== 'darwin' && this.quit(),
     });
   }
@@ -143,6 +155,8 @@ export class Program {
   async start(db: Database, sqlite: DatabaseHandles['sqlite']) {
     serveWindowControls(this.router, this.windows);
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
+    const updates = this.#buildUpdates();
+    serveUpdates(this.router, updates);
     const composed = composeServices({
       db,
       sqlite,
@@ -160,7 +174,9 @@ export class Program {
     // A writer who closes the window while the program waits for something ends the start.
     await Promise.race([composed, this.ended]);
     this.#isStarted = true;
-    if (!this.isQuitting) await this.openMainWindowOnce();
+    if (this.isQuitting) return;
+    updates.triggerAutoUpdate('startup');
+    await this.openMainWindowOnce();
   }
 
   openMainWindowOnce(): Promise<void> {
@@ -211,6 +227,34 @@ export class Program {
     return desktop;
   }
 
+  #buildUpdates(): Updates {
+    const updates = new Updates({
+      baseUrl: resolveUpdateFeed().baseUrl,
+      platform: process.platform,
+      arch: process.arch,
+      version: programVersion(),
+      isScripted: this.#isScripted,
+      updater: this.#updater,
+      broadcast: this.windows.broadcast,
+      quitAndInstall: () => {
+        this.#installsUpdate = true;
+        this.quit();
+      },
+    });
+    this.#willQuit.subscribe(() => updates.stop());
+    return updates;
+  }
+
+  async #startNextRelease() {
+    try {
+      await this.#updater.install();
+      this.#updater.restart();
+    } catch (error) {
+      log.error('Failed to quit and install update', error);
+      flushLog();
+    }
+  }
+
   #mindSignals(signals: NodeJS.Signals[]) {
     const quit = () => this.quit();
     for (const signal of signals) process.on(signal, quit);
@@ -224,6 +268,7 @@ export class Program {
     this.windows.closing.handleWillQuit();
     this.#willQuit.emit();
     await runEndings(this.#endings);
+    if (this.#installsUpdate) await this.#startNextRelease();
     this.#hasEnded.emit();
   }
 }

@@ -12,6 +12,8 @@ interface WindowsOptions {
   /** False while the program still starts: its page then has nothing to save. */
   isStarted: () => boolean;
   quitApp: () => void;
+  /** The page could not save, and nothing closes. */
+  onStay: () => void;
   onAllClosed: () => void;
 }
 
@@ -78,6 +80,11 @@ export class ProgramWindows {
     else this.#options.quitApp();
   }
 
+  declineClose() {
+    this.closing.declineClose();
+    this.#options.onStay();
+  }
+
   async open(options: WindowOptions): Promise<DesktopWindow> {
     const window = await this.#options.desktop.openWindow(options);
     window.onMaximizeChange((isMaximized) =>
@@ -117,6 +124,6 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
     if (caller === windows.main) windows.confirmClose();
   });
   router.answer(declineClose, (_, caller) => {
-    if (caller === windows.main) windows.closing.declineClose();
+    if (caller === windows.main) windows.declineClose();
   });
 }

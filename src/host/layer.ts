@@ -1,0 +1,74 @@
+import type { CDPSession } from 'puppeteer-core';
+import { type Answers, FramePage } from './line';
+import { Signal } from './signal';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** The element of the page below that holds a layer. */
+interface Place {
+  frame: string;
+  element: string;
+}
+
+/** Lies over everything, shows what is below, and lets the mouse through. */
+const LAY = `(() => {
+  const frame = document.createElement('iframe');
+  frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;border:0;z-index:2147483647;' +
+    'background:transparent;color-scheme:normal;visibility:hidden;pointer-events:none';
+  return document.body.appendChild(frame);
+})()`;
+
+export async function placeLayer(session: CDPSession): Promise<Place> {
+  const { result } = await session.send('Runtime.evaluate', { expression: LAY });
+  const element = result.objectId!;
+  const { node } = await session.send('DOM.describeNode', { objectId: element });
+  return { frame: node.frameId!, element };
+}
+
+/** A transparent page that lies exactly over the page of a window. */
+export class Layer extends FramePage {
+  readonly #session: CDPSession;
+  readonly #place: Place;
+  readonly #loaded = new Signal();
+  readonly #pointerMoved = new Signal<Point>();
+  readonly onPointerMove = this.#pointerMoved.subscribe;
+  readonly onLoaded = this.#loaded.subscribe;
+
+  constructor(session: CDPSession, answers: Answers, place: Place) {
+    super(session, answers);
+    this.#session = session;
+    this.#place = place;
+    this.notes.subscribe(({ name, payload }) => {
+      if (name === 'loaded') this.#loaded.emit();
+      if (name === 'pointer') this.#pointerMoved.emit(payload as Point);
+    });
+  }
+
+  load(address: string) {
+    return this.#onElement('function (address) { this.src = address }', address);
+  }
+
+  show(isShown: boolean) {
+    this.#style('visibility', isShown ? 'visible' : 'hidden');
+  }
+
+  /** Whether a click lands here or on the page below. */
+  takeMouse(takes: boolean) {
+    this.#style('pointerEvents', takes ? 'auto' : 'none');
+  }
+
+  #style(name: string, value: string) {
+    this.#onElement('function (name, value) { this.style[name] = value }', name, value).catch(() => {});
+  }
+
+  async #onElement(functionDeclaration: string, ...values: string[]) {
+    await this.#session.send('Runtime.callFunctionOn', {
+      objectId: this.#place.element,
+      functionDeclaration,
+      arguments: values.map((value) => ({ value })),
+    });
+  }
+}

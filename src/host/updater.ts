@@ -1,0 +1,155 @@
+import { spawn } from 'node:child_process';
+import { createWriteStream, existsSync } from 'node:fs';
+import { access, mkdir, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Readable, Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
+import { Signal } from './signal';
+import { unpack } from './unpack';
+
+export interface UpdateFeed {
+  url: string;
+  headers: Record<string, string>;
+}
+
+export interface DownloadProgress {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+}
+
+export type UpdaterEvent =
+  | { name: 'checking-for-update' }
+  | { name: 'update-available'; info: ReleaseInfo }
+  | { name: 'download-progress'; progress: DownloadProgress }
+  | { name: 'update-downloaded'; info: ReleaseInfo }
+  | { name: 'update-not-available' }
+  | { name: 'error'; error: Error };
+
+interface UpdaterOptions {
+  /** Where the program lies, and so where an update goes. */
+  programFolder: string;
+  /** Where packages wait until they are installed. */
+  downloadFolder: string;
+  version: string;
+}
+
+/** How often a download tells how far it is, in milliseconds. */
+const PROGRESS_INTERVAL = 200;
+
+/** Fetches a newer release of the program and puts it in the place of the old one. */
+export class Updater {
+  readonly #options: UpdaterOptions;
+  readonly #events = new Signal<UpdaterEvent>();
+  readonly onEvent = this.#events.subscribe;
+  #feed: UpdateFeed | undefined;
+  #download: AbortController | undefined;
+  #downloaded: string | undefined;
+
+  constructor(options: UpdaterOptions) {
+    this.#options = options;
+  }
+
+  setFeed(feed: UpdateFeed) {
+    this.#feed = feed;
+  }
+
+  /** Looks for a newer release and downloads it. Everything is told by events, failures too. */
+  async checkForUpdates() {
+    if (!this.#feed || this.#download) return;
+    const download = new AbortController();
+    this.#download = download;
+    try {
+      await this.#fetchNewer(this.#feed, download.signal);
+    } catch (error) {
+      if (!download.signal.aborted) this.#events.emit({ name: 'error', error: error as Error });
+    } finally {
+      this.#download = undefined;
+    }
+  }
+
+  cancel() {
+    this.#download?.abort();
+  }
+
+  async #fetchNewer({ url, headers }: UpdateFeed, signal: AbortSignal) {
+    this.#events.emit({ name: 'checking-for-update' });
+    const answer = await succeed(fetch(url, { headers, signal }));
+    const release = parseReleaseInfo(await answer.json(), this.#options.version);
+    if (!release?.url || !release.version || compareVersions(release.version, this.#options.version) <= 0) {
+      this.#events.emit({ name: 'update-not-available' });
+      return;
+    }
+    this.#events.emit({ name: 'update-available', info: release });
+    this.#downloaded = await this.#fetchPackage(new URL(release.url, url), headers, signal);
+    this.#events.emit({ name: 'update-downloaded', info: release });
+  }
+
+  async #fetchPackage(url: URL, headers: Record<string, string>, signal: AbortSignal): Promise<string> {
+    const answer = await succeed(fetch(url, { headers, signal }));
+    const file = join(this.#options.downloadFolder, 'update.zip');
+    await mkdir(dirname(file), { recursive: true });
+    const total = Number(answer.headers.get('content-length')) || 0;
+    const counter = countBytes(total, (progress) =>
+      this.#events.emit({ name: 'download-progress', progress }),
+    );
+    await pipeline(Readable.fromWeb(answer.body as never), counter, createWriteStream(file), { signal });
+    return file;
+  }
+
+  /** Puts the downloaded release in the program's place; the old one returns when that fails. */
+  async install() {
+    if (!this.#downloaded) throw new Error('No update has been downloaded.');
+    const { programFolder } = this.#options;
+    if (existsSync(join(programFolder, '.git'))) throw new Error('A working copy is not updated.');
+    const [fresh, old] = [`${programFolder}.new`, `${programFolder}.old`];
+    await rm(fresh, { recursive: true, force: true });
+    await unpack(this.#downloaded, fresh);
+    await access(join(fresh, 'dist', 'main', 'main.js'));
+    await rm(old, { recursive: true, force: true });
+    await rename(programFolder, old);
+    await rename(fresh, programFolder).catch(async (error) => {
+      await rename(old, programFolder);
+      throw error;
+    });
+    await rm(old, { recursive: true, force: true });
+    await rm(this.#downloaded, { force: true });
+  }
+
+  /** Starts the program anew, beside the one that is about to end. */
+  restart() {
+    const program = join(this.#options.programFolder, 'dist', 'main', 'main.js');
+    spawn(process.execPath, [program], { detached: true, stdio: 'ignore' }).unref();
+  }
+}
+
+async function succeed(request: Promise<Response>): Promise<Response> {
+  const answer = await request;
+  if (!answer.ok) throw new Error(`The update server answered ${answer.status}.`);
+  return answer;
+}
+
+function countBytes(total: number, tell: (progress: DownloadProgress) => void): Transform {
+  const startedAt = Date.now();
+  let transferred = 0;
+  let toldAt = 0;
+  const report = () => {
+    toldAt = Date.now();
+    const seconds = Math.max(toldAt - startedAt, 1) / 1000;
+    const percent = total ? (transferred / total) * 100 : 0;
+    tell({ percent, transferred, total, bytesPerSecond: Math.round(transferred / seconds) });
+  };
+  return new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      transferred += chunk.length;
+      if (Date.now() - toldAt >= PROGRESS_INTERVAL) report();
+      done(null, chunk);
+    },
+    flush(done) {
+      report();
+      done();
+    },
+  });
+}

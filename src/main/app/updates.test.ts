@@ -1,0 +1,148 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { compareVersions, parseReleaseInfo, Updater } from '#host';
+import type { UpdateStatus } from '#shared/records/windows';
+import { zip } from '../story/export/zip';
+import { Updates } from './updates';
+
+test.each([
+  ['1.10', '1.9', 1],
+  ['1.2', '1.2.0', 0],
+  ['1.2.3-beta', '1.2.3', 0],
+  ['v2.0', '1.0', -1],
+] as const)('version %s against %s', (a, b, expected) => expect(compareVersions(a, b)).toBe(expected));
+
+test('the newest release is offered with the notes of all that the writer has missed', () => {
+  const releases = [
+    { version: '1.3', updateTo: { version: '1.3', notes: ' Third. ', url: 'first' } },
+    { version: '1.0', notes: 'Old.' },
+    { version: '1.2', notes: 'Second.' },
+    { version: '1.3', url: 'last' },
+  ];
+  expect(parseReleaseInfo({ releases }, '1.1')).toMatchObject({
+    version: '1.3',
+    url: 'last',
+    combinedNotes: 'v1.2\nSecond.\n\nv1.3\nThird.',
+  });
+  expect(parseReleaseInfo({ releases: [{ name: 'one' }, { name: 'two' }] }, '1.1')?.name).toBe('one');
+  expect(parseReleaseInfo({ url: 'u', name: '1.4', notes: 'New.' }, '1.1')).toMatchObject({
+    version: '1.4',
+    combinedNotes: 'New.',
+  });
+  expect(parseReleaseInfo(['1.4'], '1.1')).toBeNull();
+});
+
+let folder: string;
+let server: Server;
+let feed: unknown;
+let archive: Buffer;
+let baseUrl: string;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tamberlyn-updates-'));
+  feed = { url: 'next.zip', version: '1.1', notes: 'Better.' };
+  archive = await zip([{ name: 'dist/main/main.js', content: Buffer.from('the next release') }]);
+  server = createServer((request, response) => {
+    if (request.url?.endsWith('/darwin/arm64/RELEASES.json')) response.end(JSON.stringify(feed));
+    else if (request.url?.endsWith('/darwin/arm64/next.zip')) response.end(archive);
+    else response.writeHead(404).end();
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`;
+});
+afterEach(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+function build(platform = 'darwin', base: string | null = baseUrl) {
+  const programFolder = join(folder, 'program');
+  mkdirSync(join(programFolder, 'dist/main'), { recursive: true });
+  writeFileSync(join(programFolder, 'dist/main/main.js'), 'this release');
+  const updater = new Updater({ programFolder, downloadFolder: join(folder, 'updates'), version: '1.0' });
+  const statuses: UpdateStatus[] = [];
+  const updates = new Updates({
+    baseUrl: base,
+    platform,
+    arch: 'arm64',
+    version: '1.0',
+    isScripted: false,
+    updater,
+    broadcast: (_event, status) => void statuses.push(status as UpdateStatus),
+    quitAndInstall: vi.fn(),
+  });
+  const reaches = (phase: string) => vi.waitFor(() => expect(updates.status.phase).toBe(phase));
+  const program = () => readFileSync(join(programFolder, 'dist/main/main.js'), 'utf8');
+  return { updates, updater, statuses, reaches, program };
+}
+
+test('a new release is announced, downloaded when the writer wants it, and takes the place of the old one', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const { updates, updater, statuses, reaches, program } = build();
+  updates.triggerAutoUpdate('startup');
+  await reaches('available');
+  expect(updates.status).toMatchObject({ latestVersion: '1.1', notes: 'Better.' });
+
+  expect(updates.download()).toEqual({ success: true });
+  await reaches('downloaded');
+  expect(statuses.some(({ progress }) => progress?.transferred === archive.length)).toBe(true);
+
+  const asked = vi.spyOn(updates, 'fetchReleaseInfo');
+  vi.advanceTimersByTime(600_000);
+  await asked.mock.results[0]?.value;
+  expect(updates.status.phase).toBe('downloaded');
+  vi.useRealTimers();
+
+  await updater.install();
+  expect(program()).toBe('the next release');
+  updates.stop();
+});
+
+test('a package that is no release leaves the program as it was', async () => {
+  archive = await zip([{ name: 'readme.txt', content: Buffer.from('nothing') }]);
+  const { updates, updater, reaches, program } = build();
+  updates.download();
+  await reaches('downloaded');
+  await expect(updater.install()).rejects.toThrow();
+  expect(program()).toBe('this release');
+  updates.stop();
+});
+
+test.each([
+  ['nothing newer', { url: 'next.zip', version: '1.0' }, 'not-available', '1.0'],
+  ['a feed that makes no sense', 'hello', 'not-available', null],
+])('%s', async (_, content, phase, latestVersion) => {
+  feed = content;
+  const { updates, reaches } = build();
+  updates.triggerAutoUpdate('startup');
+  await reaches(phase);
+  expect(updates.status).toMatchObject({ latestVersion, error: null });
+  updates.stop();
+});
+
+test('a package that cannot be fetched is an error that the next step clears', async () => {
+  feed = { url: 'missing.zip', version: '1.1' };
+  const { updates, reaches } = build();
+  updates.download();
+  await reaches('error');
+  expect(updates.status.error).toBe('The update server answered 404.');
+  updates.cancel();
+  expect(updates.status).toMatchObject({ phase: 'available', error: null });
+  updates.stop();
+});
+
+test.each([
+  ['linux', 'http://127.0.0.1/'],
+  ['darwin', null],
+])('without automatic updates a download says so: %s, %s', (platform, base) => {
+  const { updates } = build(platform, base);
+  const error = 'Auto-update is not configured.';
+  updates.triggerAutoUpdate('startup');
+  expect(updates.status.phase).toBe('idle');
+  expect(updates.download()).toEqual({ success: false, error });
+  expect(updates.status).toMatchObject({ phase: 'error', error });
+});
