@@ -152,6 +152,37 @@ describe('undo', () => {
   });
 });
 
+describe('undo in a scene', () => {
+  const sceneText = () => page.$eval('#scene', (scene) => scene.textContent);
+  beforeEach(async () => {
+    await openTitle();
+    await page.type('#scene .ProseMirror', 'Fog.');
+  });
+
+  test('takes back a step of its own text, once, and tells the program', async () => {
+    await pressUndo();
+    await page.waitForFunction(() => program.synced.length === 1);
+    expect(await sceneText()).toBe('');
+    expect(await page.evaluate(() => program.synced)).toEqual([expect.not.stringContaining('Fog.')]);
+    expect(await page.evaluate(() => program.undone)).toEqual([]);
+  });
+
+  test('takes back the AI text as a whole, as soon as the history knows it', async () => {
+    await page.evaluate(() => program.applyAiText());
+    await pressUndo();
+    await page.waitForFunction(() => program.undone.join() === 'ai text');
+    expect(await sceneText()).toBe('Fog.');
+  });
+
+  test('takes back first what was typed after the AI text', async () => {
+    await page.evaluate(() => program.applyAiText());
+    await page.keyboard.type(' Mist.');
+    await pressUndo();
+    await page.waitForFunction(() => program.synced.length === 1);
+    expect(await page.evaluate(() => program.undone)).toEqual([]);
+  });
+});
+
 test('the sidebar follows the mouse between its limits and keeps its width', async () => {
   await openTitle();
   const width = () =>

@@ -11,12 +11,29 @@ export const program = {
   /** What the page answered when it was asked to close. */
   closeAnswers: [] as string[],
   undone: [] as string[],
+  /** The texts of the scene after each step back in its own editor. */
+  synced: [] as string[],
   history: [] as Partial<UndoHistoryEntry>[],
   /** The page has come to its first question. */
   isAsked: false,
   askToClose: () => {},
   publishStatus: (_status: SearchIndexStatus) => {},
   answerStatus: (_status: SearchIndexStatus) => {},
+
+  /** The AI's text is in the scene, and a moment later in its history. */
+  applyAiText() {
+    const event = { sceneId: 'opening', undoGroupId: 'g', appliedProse: 'Rain.', source: 'beat_apply' };
+    window.dispatchEvent(new CustomEvent('tamberlyn:sceneAiApplied', { detail: event }));
+    setTimeout(() => {
+      program.history.unshift({
+        id: 'ai text',
+        entityType: 'scene',
+        entityId: 'opening',
+        actionType: 'scene.content.revision',
+        createdAt: novel.updatedAt,
+      });
+    }, 300);
+  },
 
   async saveTitle(title: string) {
     if (program.failure) throw new Error(program.failure);
@@ -72,11 +89,15 @@ Object.assign(globalThis, {
   },
   undoHistory: {
     list: async ({ status }: { status: string }) => ({ data: status === 'undo' ? [...program.history] : [] }),
+    async syncSceneRevision({ content }: { content: unknown }) {
+      program.synced.push(JSON.stringify(content));
+      return { data: null };
+    },
     async undo({ id }: { id: string }) {
       const entry = program.history.find((one) => one.id === id)!;
       program.history = program.history.filter((one) => one !== entry);
       program.undone.push(id);
-      program.title = String(entry.before?.title);
+      if (entry.before) program.title = String(entry.before.title);
       return { data: entry };
     },
   },

@@ -1,6 +1,9 @@
+import { EditorContent, useEditor } from '@tiptap/react';
+import StarterKit from '@tiptap/starter-kit';
 import { Link } from 'react-router';
 import { screens, sidebarPanels } from '../../src/ui/shell/areas';
 import { useAutosave } from '../../src/ui/shell/autosave';
+import { useOptionalUndoActions } from '../../src/ui/shell/undo/UndoRedoProvider';
 import { usePageEvent } from '../../src/ui/shell/window-events';
 import { program } from './small-program';
 
@@ -23,6 +26,7 @@ function TitleScreen() {
           {...title.visit}
         />
       </div>
+      <Scene />
       <input id="plain" />
       <Link id="link" to="/novels">
         Novels
@@ -30,6 +34,20 @@ function TitleScreen() {
       <a id="plain-link" href="#/novels">
         Novels
       </a>
+    </div>
+  );
+}
+
+function Scene() {
+  const undo = useOptionalUndoActions();
+  const editor = useEditor({
+    extensions: [StarterKit],
+    onFocus: ({ editor }) => undo?.setActiveEditor(editor),
+    onBlur: () => undo?.setActiveEditor(null),
+  });
+  return (
+    <div data-scene-id="opening">
+      <EditorContent editor={editor} id="scene" />
     </div>
   );
 }
