@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { type ComponentType, Suspense, useEffect } from 'react';
-import { AdminContext, AdminUI, CustomRoutes, Resource, ShowGuesser } from 'react-admin';
+import { AdminContext, AdminUI, CustomRoutes, Resource } from 'react-admin';
 import { Navigate, Route, useLocation } from 'react-router';
 import { texts } from '../i18n';
 import { floatersOverlay, loadAllParts, novelPages, pageFixtures, pageProviders, screens } from './areas';
@@ -54,7 +54,7 @@ function Pages() {
                 {routes(screens.filter((screen) => !screen.isBare))}
               </CustomRoutes>
               <CustomRoutes noLayout>{routes(screens.filter((screen) => screen.isBare))}</CustomRoutes>
-              <Resource name="novels" list={novelPages.list} create={novelPages.create} show={ShowGuesser} />
+              <Resource name="novels" {...novelPages} />
             </AdminUI>
             <UpdateNotice />
             {pageFixtures.map((Fixture, index) => (

@@ -31,8 +31,9 @@ export function loadAllParts() {
 }
 
 /** The pages of the resource `novels`. */
-export const novelPages: { list: ComponentType; create?: ComponentType } = {
+export const novelPages: { list: ComponentType; create?: ComponentType; show: ComponentType } = {
   list: part(() => import('./StartPage'), 'StartPage'),
+  show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
 export const screens: Screen[] = [];

@@ -1,0 +1,1 @@
+export { ShowGuesser as NovelRecordPage } from 'react-admin';
