@@ -16,7 +16,7 @@ const assets = { rootPath: 'test/fixtures/grammar' };
 describe('spelling', () => {
   const tools = new Map<string, Tool>();
   beforeAll(async () => {
-    for (const language of ['en-US', 'en-GB', 'en-NZ', 'uk-UA']) {
+    for (const language of ['en-US', 'en-GB', 'en-AU', 'en-CA', 'en-NZ', 'en-ZA', 'uk-UA']) {
       tools.set(language, await createTool({ language, assets }));
     }
   });
@@ -39,6 +39,11 @@ describe('spelling', () => {
     expect(misspelt('en-US', text)).toEqual({ colour: 'color', theatre: 'theater' });
     expect(misspelt('en-GB', text)).toEqual({ color: 'colour', theater: 'theatre' });
     expect(misspelt('en-NZ', 'The colour of the whānau.')).toEqual({});
+    for (const language of ['en-AU', 'en-CA', 'en-ZA']) {
+      expect(misspelt(language, 'The children’s colours lifted her, wich she liked.')).toEqual({
+        wich: 'which',
+      });
+    }
   });
 
   it('suggests first what was meant', () => {

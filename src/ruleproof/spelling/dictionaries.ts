@@ -11,10 +11,23 @@ const english: Record<string, () => Promise<{ default: Dictionary }>> = {
   'en-GB': () => import('dictionary-en-gb'),
   'en-AU': () => import('dictionary-en-au'),
   'en-CA': () => import('dictionary-en-ca'),
-  'en-ZA': () => import('dictionary-en-za'),
+  'en-ZA': () =>
+    import('dictionary-en-za').then(({ default: dictionary }) => ({ default: mend(dictionary) })),
   // New Zealand spells as Britain does; its own words are in `vocabulary.ts`.
   'en-NZ': () => import('dictionary-en-gb'),
 };
+
+/** This affix file defines a table twice, and Hunspell reads no further than that. */
+function mend({ aff, dic }: Dictionary): Dictionary {
+  return {
+    aff: Buffer.from(
+      Buffer.from(aff)
+        .toString()
+        .replace(/^ICONV 1\nICONV .*\n|^OCONV.*\n/gm, ''),
+    ),
+    dic,
+  };
+}
 
 /** A dictionary in Hunspell's form. The Ukrainian one is not bundled: it lies under `rootPath`. */
 export async function loadDictionary(language: string, rootPath: string): Promise<Dictionary> {
