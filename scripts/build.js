@@ -11,6 +11,7 @@ const common = { configFile: false, logLevel: 'warn', publicDir: false };
 const page = {
   ...common,
   root: inProgram('src/ui'),
+  publicDir: 'public',
   plugins: [react()],
   build: {
     outDir: inProgram('dist/page'),

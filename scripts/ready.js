@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { hasPackages, isBuilt, programFolder } from './ground.js';
 
@@ -7,7 +8,18 @@ import { hasPackages, isBuilt, programFolder } from './ground.js';
 
 function run(command, ...args) {
   console.log(`> ${[command, ...args].join(' ')}`);
-  execFileSync(command, args, { cwd: programFolder, stdio: 'inherit', shell: process.platform === 'win32' });
+  execFileSync(command, args, {
+    cwd: programFolder,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    env: { ...process.env, ...ownHeaders() },
+  });
+}
+
+/** A package that is compiled here takes the headers that came with this Node instead of fetching them. */
+function ownHeaders() {
+  const place = dirname(dirname(process.execPath));
+  return existsSync(join(place, 'include', 'node', 'node.h')) ? { npm_config_nodedir: place } : {};
 }
 
 if (!hasPackages()) run('npm', 'ci', '--no-audit', '--no-fund');
