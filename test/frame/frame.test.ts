@@ -183,6 +183,26 @@ describe('undo in a scene', () => {
   });
 });
 
+test('a burst of changes elsewhere is one refresh, and another novel is none', async () => {
+  await openTitle();
+  const settledReads = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    return page.evaluate(() => program.listsRead);
+  };
+  const readsAfter = async (change: () => void) => {
+    const before = await settledReads();
+    await page.evaluate(change);
+    return (await settledReads()) - before;
+  };
+  const burst = () => {
+    for (let change = 0; change < 3; change += 1) program.announceStructure({ novelId: 'mist' });
+  };
+  expect(await readsAfter(burst)).toBe(1);
+  expect(await readsAfter(() => program.announceStructure({ novelId: 'other' }))).toBe(0);
+  expect(await readsAfter(() => program.announceLore({ novelId: 'other' }))).toBe(0);
+  expect(await readsAfter(() => program.announceLore({ novelId: null }))).toBe(1);
+});
+
 test('the sidebar follows the mouse between its limits and keeps its width', async () => {
   await openTitle();
   const width = () =>

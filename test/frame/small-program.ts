@@ -14,6 +14,10 @@ export const program = {
   /** The texts of the scene after each step back in its own editor. */
   synced: [] as string[],
   history: [] as Partial<UndoHistoryEntry>[],
+  /** How often the page has read the list of novels. */
+  listsRead: 0,
+  announceStructure: (_change: { novelId: string }) => {},
+  announceLore: (_change: { novelId: string | null }) => {},
   /** The page has come to its first question. */
   isAsked: false,
   askToClose: () => {},
@@ -53,6 +57,13 @@ export const program = {
 };
 
 const never = () => () => {};
+/** Gives the page's listener to the test. */
+const heard = (name: 'announceStructure' | 'announceLore') => ({
+  onChange(listener: () => void) {
+    program[name] = listener;
+    return () => {};
+  },
+});
 const nothing = async () => {};
 
 Object.assign(globalThis, {
@@ -69,14 +80,17 @@ Object.assign(globalThis, {
     },
   },
   novels: {
-    getList: async () => ({ data: [novel], total: 1 }),
+    async getList() {
+      program.listsRead += 1;
+      return { data: [novel], total: 1 };
+    },
     getOne: async () => ({ data: novel }),
   },
   novelPreferences: { get: async () => ({ data: null }) },
   novelViewPositions: { get: async () => ({ data: null }) },
-  loreEvents: { onChange: never },
+  loreEvents: heard('announceLore'),
   noteEvents: { onChange: never },
-  novelStructureEvents: { onChange: never },
+  novelStructureEvents: heard('announceStructure'),
   appInfo: { getInfo: async () => ({ version: '1.2.3' }) },
   windowControls: {
     onCloseRequest(listener: () => void) {
