@@ -15,6 +15,7 @@ import {
   reinsert,
   reinsertHidden,
   sceneLevel,
+  siblingOrder,
   visibleUnder,
 } from './positions';
 import { mergingWithin, recordChange } from './recording';
@@ -24,6 +25,7 @@ import {
   chaptersOfActs,
   forgetViewPositions,
   linkedScenesOfChapters,
+  outlinedScenesOfChapters,
   scenesOfChapters,
   visibleSceneIds,
 } from './structure';
@@ -55,15 +57,20 @@ export class ActsModel {
   list(params: ListParams<{ novelId?: string }> = {}): ListResult<Act> {
     const novelId = params.filter?.novelId;
     const visible = and(eq(actsTable.state, 'active'), novelId ? eq(actsTable.novelId, novelId) : undefined);
-    return listPage(this.db, actsTable, listRules, params, visible, (page) => {
-      const acts = this.db.query.actsTable.findMany(page).sync();
-      const ids = acts.map((act) => act.id);
-      const chapters = chaptersOfActs(this.db, ids, linkedScenesOfChapters);
-      return acts.map((act) => {
-        const own = chapters.filter((chapter) => chapter.actId === act.id);
-        return readRow(Act, 'act', { ...act, chapters: own });
-      });
-    });
+    return listPage(this.db, actsTable, listRules, params, visible, (page) =>
+      this.filled(this.db.query.actsTable.findMany(page).sync(), linkedScenesOfChapters),
+    );
+  }
+
+  /** All acts of a novel, filled in the same way but for the scenes' texts. */
+  outline(novelId: string): Act[] {
+    const acts = this.db
+      .select()
+      .from(actsTable)
+      .where(visibleUnder(actLevel, novelId))
+      .orderBy(...siblingOrder(actLevel))
+      .all();
+    return this.filled(acts, outlinedScenesOfChapters);
   }
 
   getOne(id: string): Act | null {
@@ -180,6 +187,18 @@ export class ActsModel {
       recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
     });
     return { success: true };
+  }
+
+  private filled(
+    acts: (typeof actsTable.$inferSelect)[],
+    readScenes: typeof linkedScenesOfChapters | typeof outlinedScenesOfChapters,
+  ): Act[] {
+    const ids = acts.map((act) => act.id);
+    const chapters = chaptersOfActs<{ chapterId: string }>(this.db, ids, readScenes);
+    return acts.map((act) => {
+      const own = chapters.filter((chapter) => chapter.actId === act.id);
+      return readRow(Act, 'act', { ...act, chapters: own });
+    });
   }
 
   private find(connection: Connection, id: string) {

@@ -1,5 +1,5 @@
-import { and, eq, getTableColumns, sql } from 'drizzle-orm';
-import type { SceneMove } from '#shared/channels/structure';
+import { and, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
+import type { SceneMove, SceneText } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
@@ -71,6 +71,11 @@ export class ScenesModel {
   getOne(id: string): Scene | null {
     const scene = this.find(this.db, id);
     return scene?.state === 'active' ? readRow(Scene, 'scene', scene) : null;
+  }
+
+  texts(ids: string[]): SceneText[] {
+    const { id, content, updatedAt } = scenesTable;
+    return this.db.select({ id, content, updatedAt }).from(scenesTable).where(inArray(id, ids)).all();
   }
 
   /** The visible scenes of a novel in story order, each with its chapter, its act and its labels. */

@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import {
   actsTable,
@@ -56,6 +56,18 @@ const places = (table: typeof actsTable | typeof chaptersTable | typeof scenesTa
     .all()
     .sort((one, other) => one.position - other.position)
     .map((row) => `${'title' in row ? row.title : row.subtitle}:${row.position}`);
+
+test('an outline holds the novel without its texts, which are read by id', () => {
+  const { acts, scenes, novel, scene } = world;
+  const { updatedAt } = scenes.update(scene.id, { content: text('Low tide.') });
+  const [act] = acts.outline(novel.id);
+  const [outlined] = act!.chapters![0]!.scenes!;
+  expect(outlined).toMatchObject({ id: scene.id, updatedAt, scenesLabels: [], scenesToLoreEntries: [] });
+  expect(outlined).not.toHaveProperty('content');
+  expect(scenes.texts([scene.id, 'no such scene'])).toEqual([
+    { id: scene.id, content: text('Low tide.'), updatedAt },
+  ]);
+});
 
 describe('positions', () => {
   const addScenes = (...names: string[]) =>

@@ -132,11 +132,26 @@ export function linkedScenesOfChapters(connection: Connection, chapterIds: strin
     .sync();
 }
 
+/** The same without the texts, and with the lore entries' ids alone. */
+export function outlinedScenesOfChapters(connection: Connection, chapterIds: string[]) {
+  return connection.query.scenesTable
+    .findMany({
+      where: and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')),
+      orderBy: siblingOrder(sceneLevel),
+      columns: { content: false },
+      with: {
+        scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
+        scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active') },
+      },
+    })
+    .sync();
+}
+
 /** The visible chapters of the acts in their order, with the scenes that the reader finds for them. */
-export function chaptersOfActs(
+export function chaptersOfActs<SceneRow extends { chapterId: string }>(
   connection: Connection,
   actIds: string[],
-  readScenes: typeof scenesOfChapters | typeof linkedScenesOfChapters,
+  readScenes: (connection: Connection, chapterIds: string[]) => SceneRow[],
 ) {
   const chapters = connection
     .select()

@@ -1,3 +1,4 @@
+import type { EditorDocument } from '../documents/document';
 import type { ListParams, ListResult } from '../records/common';
 import type { NovelStructureChangedEvent } from '../records/events';
 import type {
@@ -29,11 +30,20 @@ interface Move {
 export type ChapterMove = Move & { chapterId: string; fromActId: string; toActId: string };
 export type SceneMove = Move & { sceneId: string; fromChapterId: string; toChapterId: string };
 
+/** What a writer has written in a scene, as it was stored at `updatedAt`. */
+export interface SceneText {
+  id: string;
+  content: EditorDocument | null;
+  updatedAt: string;
+}
+
 /** `sceneId:otherId`, under which a link is answered and removed. */
 export type SceneLinkId = string;
 
 export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),
+  /** A whole novel as `getList` gives it, but without the scenes' texts: `scenes.getTexts` has those. */
+  getOutline: askFor<string, One<Act[]>>(),
   reorder: askFor<{ novelId: string; actOrder: string[] }, Done>(),
 });
 
@@ -45,6 +55,7 @@ export const chapters = area('chapters', {
 
 export const scenes = area('scenes', {
   ...records<Scene, SceneInput, ScenePatch>(),
+  getTexts: askFor<string[], One<SceneText[]>>(),
   reorder: askFor<{ chapterId: string; sceneOrder: string[] }, Done>(),
   move: askFor<SceneMove, Done>(),
 });

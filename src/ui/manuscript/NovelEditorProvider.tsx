@@ -1,56 +1,31 @@
-import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react';
-import type { Label } from '#shared/records/labels';
-import type { Novel } from '#shared/records/novels';
-import type { Act, Chapter, Scene } from '#shared/records/structure';
-
-export interface StructureScene extends Scene {
-  labels: Label[];
-  manuallyAddedLoreEntryIds: string[];
-}
-export interface StructureChapter extends Omit<Chapter, 'scenes'> {
-  scenes: StructureScene[];
-}
-export interface StructureAct extends Omit<Act, 'chapters'> {
-  chapters: StructureChapter[];
-}
-/** A novel with its acts, chapters and scenes in one tree. */
-export interface NovelStructure extends Novel {
-  acts: StructureAct[];
-}
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { useMatch } from 'react-router';
+import { type NovelStructure, useLoadedStructure } from './novel-structure';
+import { SceneTexts } from './scene-texts';
 
 interface NovelEditor {
-  /** Null until a screen has loaded it. */
+  /** The open novel with its acts, chapters and scenes; null while it loads, and when there is no such novel. */
   novelStructure: NovelStructure | null;
-  /** Milliseconds since the epoch; 0 without a structure. */
-  novelStructureUpdatedAt: number;
-  setNovelStructure: (structure: NovelStructure | null, updatedAt?: number) => void;
-  wordCount: number;
-  setWordCount: (count: number) => void;
+  isLoading: boolean;
+  /** Why there is nothing to show. A reload that fails leaves what is shown. */
+  error: Error | null;
+  refetch: () => Promise<void>;
+  /** What is written in the scenes. A screen that shows it calls `useSceneTexts`. */
+  texts: SceneTexts;
 }
 
 const NovelEditorContext = createContext<NovelEditor | null>(null);
 
-/** The open novel as last seen, for everything around the manuscript: bars, sidebar, menus. */
+/** The open novel, for everything around it: bars, sidebar, manuscript, storyboard, chats. */
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
-  const [known, setKnown] = useState<{ structure: NovelStructure | null; at: number }>({
-    structure: null,
-    at: 0,
-  });
-  const [wordCount, setWordCount] = useState(0);
-  const setNovelStructure = useCallback((structure: NovelStructure | null, updatedAt = Date.now()) => {
-    setKnown({ structure, at: structure ? updatedAt : 0 });
-  }, []);
-  const value = useMemo(
-    () => ({
-      novelStructure: known.structure,
-      novelStructureUpdatedAt: known.at,
-      setNovelStructure,
-      wordCount,
-      setWordCount,
-    }),
-    [known, setNovelStructure, wordCount],
-  );
-  return <NovelEditorContext.Provider value={value}>{children}</NovelEditorContext.Provider>;
+  const inMainWindow = useMatch('/novels/:novelId/*');
+  const inChatWindow = useMatch('/chat-window/:novelId/*');
+  const novelId = (inMainWindow ?? inChatWindow)?.params.novelId;
+  const structure = useLoadedStructure(novelId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each novel has texts of its own
+  const texts = useMemo(() => new SceneTexts(), [novelId]);
+  const value = useMemo(() => ({ ...structure, texts }), [structure, texts]);
+  return <NovelEditorContext value={value}>{children}</NovelEditorContext>;
 }
 
 export function useNovelEditor(): NovelEditor {
@@ -58,3 +33,6 @@ export function useNovelEditor(): NovelEditor {
   if (!editor) throw new Error('useNovelEditor must be used within a NovelEditorProvider');
   return editor;
 }
+
+/** The same, by the name under which screens load the structure. */
+export const useNovelStructure = useNovelEditor;

@@ -10,6 +10,7 @@ export function registerStructure(router: Router, services: Services): void {
   const { acts, chapters, scenes, rechecks } = services;
 
   answerRecords(router, channels.acts, acts);
+  answerData(router, channels.acts.getOutline, (novelId) => acts.outline(novelId));
   router.answer(channels.acts.reorder, ({ novelId, actOrder }) => acts.reorder(novelId, actOrder));
 
   answerRecords(router, channels.chapters, chapters);
@@ -24,6 +25,7 @@ export function registerStructure(router: Router, services: Services): void {
     updated: (_, id) => rechecks.refreshSceneTextChecks(id),
     deleted: (_, id) => rechecks.refreshSceneTextChecks(id),
   });
+  answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>
     scenes.reorder(chapterId, sceneOrder),
   );

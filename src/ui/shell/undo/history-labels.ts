@@ -1,5 +1,5 @@
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
-import type { NovelStructure } from '../../manuscript/NovelEditorProvider';
+import type { NovelStructure } from '../../manuscript/novel-structure';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
 

@@ -1,0 +1,33 @@
+import { useMemo } from 'react';
+import { useNotify } from 'react-admin';
+import { docToPlainText } from '#shared/documents/index';
+import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
+import { useLatestText } from './use-scene-texts';
+
+/** Copies what is written in a scene, a chapter or an act, saved or not. */
+export function useCopyStructureText() {
+  const notify = useNotify();
+  const latestText = useLatestText();
+  return useMemo(() => {
+    const copy = async (kind: string, scenes: readonly Pick<StructureScene, 'id'>[]) => {
+      try {
+        const texts: string[] = [];
+        for (const { id } of scenes) texts.push(docToPlainText(await latestText(id)));
+        await navigator.clipboard.writeText(texts.join('\n\n'));
+        notify(`${kind} text copied to clipboard.`, { type: 'info' });
+      } catch (error) {
+        console.error('Clipboard copy failed:', error);
+        notify(`Failed to copy ${kind} text.`, { type: 'error' });
+      }
+    };
+    return {
+      handleCopySceneText: (scene: Pick<StructureScene, 'id'>) => copy('Scene', [scene]),
+      handleCopyChapterText: ({ scenes }: StructureChapter) => copy('Chapter', scenes),
+      handleCopyActText: ({ chapters }: StructureAct) =>
+        copy(
+          'Act',
+          chapters.flatMap(({ scenes }) => scenes),
+        ),
+    };
+  }, [latestText, notify]);
+}

@@ -1,0 +1,105 @@
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useMemo } from 'react';
+import type { Label } from '#shared/records/labels';
+import type { Novel } from '#shared/records/novels';
+import type { Act, Chapter, Scene } from '#shared/records/structure';
+import { bridge } from '../shell/bridge';
+import { usePageEvent } from '../shell/window-events';
+
+/** A scene without its text, which `SceneTexts` holds. */
+export interface StructureScene extends Omit<Scene, 'content' | 'scenesLabels' | 'scenesToLoreEntries'> {
+  labels: Label[];
+  manuallyAddedLoreEntryIds: string[];
+}
+export interface StructureChapter extends Omit<Chapter, 'scenes'> {
+  scenes: StructureScene[];
+}
+export interface StructureAct extends Omit<Act, 'chapters'> {
+  chapters: StructureChapter[];
+}
+/** A novel with its acts, chapters and scenes in one tree. */
+export interface NovelStructure extends Novel {
+  acts: StructureAct[];
+}
+
+const staleTime = 30_000;
+const novelKey = (novelId?: string) => ['novels', 'getOne', { id: novelId }];
+/** Refreshed with the lists of acts that other screens read. */
+const outlineKey = (novelId?: string) => ['acts', 'getList', { filter: { novelId }, withoutTexts: true }];
+
+export function useLoadedStructure(novelId: string | undefined) {
+  const enabled = Boolean(novelId);
+  const novel = useQuery({
+    queryKey: novelKey(novelId),
+    queryFn: async () => (await bridge.novels.getOne(novelId!)).data,
+    enabled,
+    staleTime,
+  });
+  const outline = useQuery({
+    queryKey: outlineKey(novelId),
+    queryFn: async () => (await bridge.acts.getOutline(novelId!)).data.map(toStructureAct),
+    enabled,
+    staleTime,
+  });
+  const novelStructure = useMemo(
+    () => (novel.data && outline.data ? { ...novel.data, acts: outline.data } : null),
+    [novel.data, outline.data],
+  );
+  const { refetch: refetchNovel } = novel;
+  const { refetch: refetchOutline } = outline;
+  const refetch = useCallback(async () => {
+    if (enabled) await Promise.all([refetchNovel(), refetchOutline()]);
+  }, [enabled, refetchNovel, refetchOutline]);
+  usePageEvent('tamberlyn:novelStructureChanged', refetch);
+  const isLoading = !novelStructure && (novel.isFetching || outline.isFetching);
+  const error = novelStructure ? null : (novel.error ?? outline.error);
+  return useMemo(
+    () => ({ novelStructure, isLoading, error, refetch }),
+    [novelStructure, isLoading, error, refetch],
+  );
+}
+
+function toStructureAct({ chapters = [], ...act }: Act): StructureAct {
+  return { ...act, chapters: chapters.map(toStructureChapter) };
+}
+
+function toStructureChapter({ scenes = [], ...chapter }: Chapter): StructureChapter {
+  return { ...chapter, scenes: scenes.map(toStructureScene) };
+}
+
+function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scene }: Scene): StructureScene {
+  return {
+    ...scene,
+    labels: scenesLabels.flatMap(({ label }) => label ?? []),
+    manuallyAddedLoreEntryIds: scenesToLoreEntries.map(({ loreEntryId }) => loreEntryId),
+  };
+}
+
+type SceneChange = Partial<Pick<StructureScene, 'subtitle' | 'summary' | 'pov'>>;
+
+/** Shows what was just stored in a scene without reading the novel again. */
+export function useSceneChange(): (scene: Pick<StructureScene, 'id'>, change: SceneChange) => void {
+  const client = useQueryClient();
+  return useCallback((scene, change) => changeScene(client, scene.id, change), [client]);
+}
+
+function changeScene(client: QueryClient, sceneId: string, change: SceneChange) {
+  const inScene = (scene: StructureScene) => (scene.id === sceneId ? { ...scene, ...change } : scene);
+  const inChapter = (chapter: StructureChapter) =>
+    chapter.scenes.some(({ id }) => id === sceneId)
+      ? { ...chapter, scenes: chapter.scenes.map(inScene) }
+      : chapter;
+  client.setQueriesData<StructureAct[]>(
+    {
+      predicate: ({ queryKey }) =>
+        (queryKey[2] as { withoutTexts?: boolean } | undefined)?.withoutTexts === true,
+    },
+    (acts) => acts?.map((act) => ({ ...act, chapters: act.chapters.map(inChapter) })),
+  );
+}
+
+export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>
+  acts.flatMap(({ chapters }) => chapters);
+
+export const scenesOf = (structure: Pick<NovelStructure, 'acts'>): StructureScene[] =>
+  chaptersOf(structure).flatMap(({ scenes }) => scenes);

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SceneText } from '#shared/channels/structure';
+import { plainTextToDoc } from '#shared/documents/index';
+import { SceneTexts } from './scene-texts';
+
+const text = plainTextToDoc;
+const stamps = (ids: string[], updatedAt = '1') => ids.map((id) => ({ id, updatedAt }));
+
+let program: Record<string, SceneText>;
+let asked: string[][];
+let beforeAnswer: () => void;
+
+const store = (id: string, words: string, updatedAt = '1') => {
+  program[id] = { id, content: text(words), updatedAt };
+};
+const readTexts = () =>
+  new SceneTexts(async (ids) => {
+    asked.push(ids);
+    const data = ids.flatMap((id) => program[id] ?? []);
+    await Promise.resolve();
+    beforeAnswer();
+    return { data };
+  });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => setTimeout(work, 0));
+  program = {};
+  asked = [];
+  beforeAnswer = () => {};
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('the scene where the writer is comes first, and words are told once all are there', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) store(id, 'one two three');
+  const texts = readTexts();
+  const counts: (number | null)[] = [];
+  texts.subscribe(() => counts.push(texts.wordCount));
+  await texts.read(stamps(['a', 'b', 'c', 'd']), 'c');
+  expect(asked[0]).toEqual(['c', 'b']);
+  expect(new Set(counts)).toEqual(new Set([null, 12]));
+});
+
+test('a reload brings what changed elsewhere, and never replaces what is typed or newly saved', async () => {
+  for (const id of ['typed', 'saved', 'changed', 'same']) store(id, 'old');
+  const texts = readTexts();
+  await texts.read(stamps(Object.keys(program)));
+  asked = [];
+  texts.typed('typed', text('mine'));
+  store('typed', 'theirs', '2');
+  store('changed', 'theirs', '2');
+  store('saved', 'overtaken', '2');
+  const mine = text('mine, saved');
+  beforeAnswer = () => texts.saved('saved', mine, '3');
+  await texts.read([...stamps(['saved', 'typed', 'changed'], '2'), ...stamps(['same'])]);
+  expect(asked.flat().sort()).toEqual(['changed', 'saved', 'typed']);
+  expect(texts.latest('typed')).toEqual(text('mine'));
+  expect(texts.latest('changed')).toEqual(text('theirs'));
+  expect(texts.latest('saved')).toBe(mine);
+});
+
+test('words are counted while the writer goes on typing, without sections that do not count', async () => {
+  store('a', 'one');
+  const texts = readTexts();
+  await texts.read(stamps(['a']));
+  for (let key = 0; key < 12; key += 1) {
+    const aside = {
+      type: 'collapsible',
+      attrs: { excludeFromWordCount: true },
+      content: text('not these').content,
+    };
+    texts.typed('a', { type: 'doc', content: [...text('one two').content, aside] });
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  expect(texts.wordCount).toBe(2);
+});

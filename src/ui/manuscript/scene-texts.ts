@@ -1,0 +1,159 @@
+import type { SceneText } from '#shared/channels/structure';
+import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { bridge } from '../shell/bridge';
+
+type Content = EditorDocument | null;
+type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
+
+interface KnownText {
+  /** As the program has it. */
+  stored: Content;
+  updatedAt: string;
+  /** What the writer made of it since. */
+  typed?: Content;
+  words: number;
+}
+
+/** The first piece is small, so that the writer can begin. */
+const pieces = [2, 6, 12];
+const countAfterPause = 120;
+const countAtLatest = 500;
+
+/**
+ * The texts of the open novel. They are read in pieces, the nearest scene first, and read again only where the program
+ * has a newer one. What the writer is typing always counts as the newest.
+ */
+export class SceneTexts {
+  /** Of the whole novel; null until all of it has been read. */
+  wordCount: number | null = null;
+  private readonly known = new Map<string, KnownText>();
+  private readonly listeners = new Set<() => void>();
+  private readonly uncounted = new Set<string>();
+  private countTimer: ReturnType<typeof setTimeout> | undefined;
+  private countDue = 0;
+  private isWhole = false;
+  private wanted: Stamp[] = [];
+  private reading: Promise<void> | undefined;
+
+  constructor(private readonly request = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
+
+  readonly subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  /** Undefined until it has been read. */
+  readonly stored = (sceneId: string): Content | undefined => this.known.get(sceneId)?.stored;
+
+  readonly latest = (sceneId: string): Content | undefined => {
+    const text = this.known.get(sceneId);
+    return text?.typed === undefined ? text?.stored : text.typed;
+  };
+
+  readonly wordsOf = (sceneIds: readonly string[]): number =>
+    sceneIds.reduce((sum, id) => sum + (this.known.get(id)?.words ?? 0), 0);
+
+  /** Reads what is missing or outdated of these scenes, and forgets all others. */
+  read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
+    const ids = new Set(scenes.map(({ id }) => id));
+    for (const id of this.known.keys()) if (!ids.has(id)) this.known.delete(id);
+    const start = Math.max(
+      scenes.findIndex(({ id }) => id === nearestTo),
+      0,
+    );
+    this.wanted = scenes
+      .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
+      .sort((one, other) => one.distance - other.distance)
+      .map(({ scene }) => scene);
+    this.reading ??= this.readPieces().finally(() => {
+      this.reading = undefined;
+    });
+    return this.reading;
+  }
+
+  typed(sceneId: string, content: Content) {
+    const text = this.known.get(sceneId);
+    if (!text) return;
+    text.typed = content;
+    this.uncounted.add(sceneId);
+    this.scheduleCount();
+  }
+
+  saved(sceneId: string, content: Content, updatedAt: string) {
+    const text = this.known.get(sceneId);
+    if (!text) return;
+    text.stored = content;
+    text.updatedAt = updatedAt;
+    if (text.typed === content) delete text.typed;
+    this.tell();
+  }
+
+  /** Forgets what was typed and not saved. */
+  discardTyped(sceneId: string) {
+    const text = this.known.get(sceneId);
+    if (text?.typed === undefined) return;
+    delete text.typed;
+    this.count([sceneId]);
+  }
+
+  private async readPieces() {
+    for (let round = 0; ; round += 1) {
+      const outdated = this.wanted.filter(({ id, updatedAt }) => this.isOutdated(id, updatedAt));
+      if (!outdated.length) break;
+      const piece = outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]);
+      const { data } = await this.request(piece.map(({ id }) => id));
+      this.take(piece, data);
+    }
+    this.isWhole = true;
+    this.count([]);
+  }
+
+  private isOutdated(id: string, updatedAt: string) {
+    const text = this.known.get(id);
+    return !text || text.updatedAt < updatedAt;
+  }
+
+  private take(asked: Stamp[], texts: SceneText[]) {
+    const answered = new Map(texts.map((text) => [text.id, text]));
+    // What was saved while the answer was on its way is newer than the answer.
+    const taken = asked.filter(({ id, updatedAt }) => this.isOutdated(id, updatedAt));
+    for (const { id, updatedAt } of taken) {
+      const { typed } = this.known.get(id) ?? {};
+      this.known.set(id, { stored: answered.get(id)?.content ?? null, updatedAt, typed, words: 0 });
+    }
+    this.count(taken.map(({ id }) => id));
+  }
+
+  /** After a pause, or in the midst of long typing: never for each key. */
+  private scheduleCount() {
+    const now = performance.now();
+    if (this.countTimer === undefined) this.countDue = now + countAtLatest;
+    clearTimeout(this.countTimer);
+    this.countTimer = setTimeout(
+      () => {
+        this.countTimer = undefined;
+        requestIdleCallback(() => this.count([...this.uncounted]), { timeout: 2000 });
+      },
+      Math.min(countAfterPause, this.countDue - now),
+    );
+  }
+
+  private count(sceneIds: string[]) {
+    for (const id of sceneIds) {
+      this.uncounted.delete(id);
+      const text = this.known.get(id);
+      if (text) text.words = wordsIn(this.latest(id));
+    }
+    if (this.isWhole) this.wordCount = this.wordsOf([...this.known.keys()]);
+    this.tell();
+  }
+
+  private tell() {
+    for (const listener of this.listeners) listener();
+  }
+}
+
+const wordsIn = (content: Content | undefined) =>
+  content ? countWords(docToPlainText(content, { excludeWordCountExcludedSections: true }), 'en') : 0;

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { createRepeatGuard, readDrop } from './structure-drops';
+
+const chapters = [
+  { id: 'one', itemIds: ['a', 'b', 'c'] },
+  { id: 'two', itemIds: ['d'] },
+];
+
+/** A list inside the card of the chapter that owns it, or outside of any. */
+const listOf = (id?: string) =>
+  ({ closest: () => (id ? { getAttribute: () => id } : null) }) as unknown as HTMLElement;
+
+const drop = (from: string | undefined, oldIndex: number, to: string | undefined, newIndex: number) =>
+  readDrop({ from: listOf(from), oldIndex, to: listOf(to), newIndex }, chapters, 'data-chapter-id');
+
+test.each([
+  ['within its list', drop('one', 0, 'one', 2), { itemId: 'a', toOrder: ['b', 'c', 'a'] }],
+  [
+    'into another list',
+    drop('one', 1, 'two', 0),
+    { itemId: 'b', fromOrder: ['a', 'c'], toOrder: ['b', 'd'] },
+  ],
+])('an item moves %s', (_, move, expected) => expect(move).toMatchObject(expected));
+
+test.each([
+  ['back to its place', drop('one', 1, 'one', 1)],
+  ['outside of any chapter', drop('one', 0, undefined, 0)],
+  ['from a place that is empty by now', drop('two', 4, 'one', 0)],
+])('a drop %s means nothing', (_, move) => expect(move).toBeNull());
+
+test('the second report of one drop is ignored, the same drop later is not', () => {
+  const isRepeated = createRepeatGuard();
+  const move = drop('one', 0, 'one', 2)!;
+  const reported = [0, 50, 200].map((timeStamp) =>
+    isRepeated({ from: listOf('one'), to: listOf('one'), oldIndex: 0, newIndex: 2, timeStamp }, move),
+  );
+  expect(reported).toEqual([false, true, false]);
+});

@@ -1,0 +1,73 @@
+import type { ChapterMove, SceneMove } from '#shared/channels/structure';
+
+/** What a sortable list tells of a drop. */
+export interface DropEvent {
+  from: HTMLElement;
+  to: HTMLElement;
+  oldIndex?: number;
+  newIndex?: number;
+  timeStamp?: number;
+}
+
+interface Parent {
+  id: string;
+  itemIds: string[];
+}
+
+interface Drop {
+  itemId: string;
+  fromId: string;
+  toId: string;
+  /** The orders after the drop. */
+  fromOrder: string[];
+  toOrder: string[];
+}
+
+/** What a drop means for the lists as they were before it; null when it means nothing. */
+export function readDrop(
+  { from, to, oldIndex, newIndex }: DropEvent,
+  parents: Parent[],
+  attribute: 'data-act-id' | 'data-chapter-id',
+): Drop | null {
+  if (oldIndex === undefined || newIndex === undefined) return null;
+  const parentAt = (list: Element) => {
+    const id = list.closest(`[${attribute}]`)?.getAttribute(attribute);
+    return parents.find((parent) => parent.id === id);
+  };
+  const source = parentAt(from);
+  const target = parentAt(to);
+  const itemId = source?.itemIds[oldIndex];
+  if (!source || !target || !itemId) return null;
+  if (source === target && oldIndex === newIndex) return null;
+  const fromOrder = source.itemIds.filter((id) => id !== itemId);
+  const toOrder = target.itemIds.filter((id) => id !== itemId);
+  toOrder.splice(newIndex, 0, itemId);
+  return { itemId, fromId: source.id, toId: target.id, fromOrder, toOrder };
+}
+
+export const chapterMove = ({ itemId, fromId, toId, ...orders }: Drop): ChapterMove => ({
+  chapterId: itemId,
+  fromActId: fromId,
+  toActId: toId,
+  ...orders,
+});
+
+export const sceneMove = ({ itemId, fromId, toId, ...orders }: Drop): SceneMove => ({
+  sceneId: itemId,
+  fromChapterId: fromId,
+  toChapterId: toId,
+  ...orders,
+});
+
+const repeatWithin = 100;
+
+/** A sortable list may report one drop twice. */
+export function createRepeatGuard() {
+  let last = { key: '', at: Number.NEGATIVE_INFINITY };
+  return ({ oldIndex, newIndex, timeStamp = Date.now() }: DropEvent, { fromId, toId }: Drop) => {
+    const key = [fromId, toId, oldIndex, newIndex].join();
+    const isRepeated = key === last.key && timeStamp - last.at < repeatWithin;
+    if (!isRepeated) last = { key, at: timeStamp };
+    return isRepeated;
+  };
+}
