@@ -23,7 +23,11 @@ export const longNovel = {
 const proseFolder = join(import.meta.dirname, '../../bench/prose');
 const paragraphs = readdirSync(proseFolder)
   .filter((file) => file !== 'names.txt')
-  .flatMap((file) => readFileSync(join(proseFolder, file), 'utf8').trim().split(/\n{2,}/));
+  .flatMap((file) =>
+    readFileSync(join(proseFolder, file), 'utf8')
+      .trim()
+      .split(/\n{2,}/),
+  );
 
 const beginnings = 'Al Bren Cas Dor El Fen Gar Hal Is Jor Kel Lin Mar Nor Os Per Quin Ros Sel Tam'.split(' ');
 const endings = 'a beth con dric ena fold gar hilde ion ja ket lan mund nis or'.split(' ');
