@@ -62,6 +62,9 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
+    RaSkipNavigationButton: {
+      styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
+    },
     RaToolbar: { styleOverrides: { root: { backgroundColor: 'transparent', boxShadow: 'none' } } },
     MuiToolbar: {
       styleOverrides: {

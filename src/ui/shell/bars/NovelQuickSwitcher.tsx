@@ -102,13 +102,7 @@ function CurrentNovel(props: { title: string; updatedAt?: string; isOneLine: boo
         {title}
       </Box>
       {isOneLine && updatedAt && (
-        <Typography
-          component="span"
-          variant="caption"
-          noWrap
-          color="text.secondary"
-          sx={{ display: 'block', lineHeight: 1.2 }}
-        >
+        <Typography component="span" variant="caption" noWrap sx={{ display: 'block', lineHeight: 1.2 }}>
           {updated(updatedAt)}
         </Typography>
       )}
