@@ -39,7 +39,7 @@ async function begin(name: string, member: string, request: object) {
         heard.push([kind, failure || piece]);
       };
       const kinds = ['onData', 'onReasoning', 'onComplete', 'onError'];
-      scope[area!][stream!](given, Object.fromEntries(kinds.map((kind) => [kind, note(kind)])));
+      scope[area!]?.[stream!]?.(given, Object.fromEntries(kinds.map((kind) => [kind, note(kind)])));
     },
     name,
     member.split('.'),
@@ -100,7 +100,7 @@ test('a turn without a conversation fails in the page', async () => {
 
 test('a page that goes away stops what runs for it', async () => {
   await begin('prose', 'ai.generateProse', {});
-  await begin('chat', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
+  await begin('talk', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
   await vi.waitFor(() => expect(turns.sendMessage.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
   await running.program.windows.main!.close();
   await vi.waitFor(() => expect(turns.abort).toHaveBeenCalledWith('d'));

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -18,6 +18,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
   const logs = join(folder, 'logs');
   mkdirSync(logs, { recursive: true });
+  const logFile = join(logs, 'tamberlyn-main.log');
   const restore = setVariables({
     E2E: scripted ? '1' : undefined,
     TAMBERLYN_WINDOW_VISIBLE: '0',
@@ -39,7 +40,9 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
   const browser = await program.desktop.browser;
   const pageOf = async ({ address }: DesktopWindow) => {
     const { search } = new URL(address);
-    const target = await browser.waitForTarget((candidate) => candidate.url().includes(search));
+    const target = await browser.waitForTarget(
+      (candidate) => candidate.type() === 'page' && candidate.url().includes(search),
+    );
     return (await target.page())!;
   };
   const page = await pageOf(program.windows.main!);
@@ -49,14 +52,17 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     /** The main window's page. */
     page,
     dataDir: folder,
-    logFile: join(logs, 'tamberlyn-main.log'),
+    logFile,
     /** The pages of all open windows. */
     windows: () => Promise.all(program.desktop.windows.map(pageOf)),
     /** `call('scenes.update', id, data)` calls a bridge member in the main window's page. */
     call: (member: string, ...args: unknown[]) => callMember(page, member, args),
+    /** Ends the program. A fault that nothing caught, though the program went on, fails the test here. */
     async stop() {
       await program.end();
+      const faults = readFileSync(logFile, 'utf8').match(/.*"level":"FATAL".*/g);
       cleanUp();
+      if (faults) throw new Error(`The program logged faults:\n${faults.join('\n')}`);
     },
   };
 }
