@@ -8,6 +8,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEditor';
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import { replaceDocument } from '../../src/ui/editor/hosted-document';
+import { findMarkRange } from '../../src/ui/editor/mark-ranges';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/shell/themes';
 import '../../src/ui/shell/fonts.css';
@@ -52,7 +53,14 @@ function draw() {
           <FormatSettingsContext value={format}>
             <main style={{ maxWidth: 860, margin: '2rem auto' }}>
               {cards.map((card, index) => (
-                <section key={index} style={{ contentVisibility: 'auto', containIntrinsicSize: 'auto 1200px', padding: '1rem 0' }}>
+                <section
+                  key={index}
+                  style={{
+                    contentVisibility: 'auto',
+                    containIntrinsicSize: 'auto 1200px',
+                    padding: '1rem 0',
+                  }}
+                >
                   <FancyEditor
                     onChange={(changed) => card.changes.push(changed)}
                     onEditorReady={(editor) => {
@@ -78,6 +86,7 @@ const workbench = {
   longScene,
   manyEntries,
   replaceDocument,
+  findMarkRange,
   openBareEditor,
   /** Shows these editors in place of the earlier ones. */
   open(...settings: Settings[]) {

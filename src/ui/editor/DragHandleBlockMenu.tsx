@@ -45,6 +45,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
         onFocus={() => place || showAtCaret()}
         sx={{
           position: 'absolute',
+          zIndex: 1,
           top: 0,
           left: 0,
           display: 'flex',

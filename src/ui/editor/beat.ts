@@ -29,7 +29,8 @@ declare module '@tiptap/core' {
 /** A block of the manuscript with the writer's instructions for the AI and the settings of one generation. */
 export const Beat = Node.create<BeatOptions>({
   name: 'beat',
-  priority: 100,
+  // Before bold, which would take Mod-Shift-b for its own Mod-b.
+  priority: 150,
   group: 'block',
   content: '(paragraph | orderedList | bulletList | heading | blockquote | horizontalRule)+',
   selectable: true,
@@ -63,8 +64,8 @@ export const Beat = Node.create<BeatOptions>({
           !isInside(state, this.name) && commands.wrapIn(this.name, { id: generateId() }),
       toggleStoryBeat:
         () =>
-        ({ commands }) =>
-          commands.toggleWrap(this.name, { id: generateId() }),
+        ({ commands, state }) =>
+          isInside(state, this.name) ? commands.unsetStoryBeat() : commands.setStoryBeat(),
       unsetStoryBeat:
         () =>
         ({ commands }) =>

@@ -1,34 +1,42 @@
 import type { Editor } from '@tiptap/core';
+import { closeHistory } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
-import { TextSelection } from '@tiptap/pm/state';
+import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
 
-/** What can be done to a whole block, given its position. None of it moves the writer's selection needlessly. */
+/**
+ * What can be done to a whole block, given its position. Each is an undo step of its own, and the writer's selection
+ * stays where it is.
+ */
 const blockAt = (editor: Editor, position: number | undefined): Node | null =>
   position === undefined || position < 0 ? null : editor.state.doc.nodeAt(position);
 
+const newStep = (editor: Editor): Transaction => closeHistory(editor.state.tr);
+
 export function deleteBlock(editor: Editor, position: number | undefined) {
-  const block = blockAt(editor, position);
-  if (!block) return;
-  editor.chain().focus().setNodeSelection(position!).deleteSelection().run();
+  if (!blockAt(editor, position)) return;
+  const transaction = newStep(editor);
+  transaction.setSelection(NodeSelection.create(transaction.doc, position!)).deleteSelection();
+  editor.view.dispatch(transaction);
+  editor.view.focus();
 }
 
 /** Puts a section's blocks in its place. */
 export function dissolveBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
-  editor.view.dispatch(editor.state.tr.replaceWith(position!, position! + block.nodeSize, block.content));
+  editor.view.dispatch(newStep(editor).replaceWith(position!, position! + block.nodeSize, block.content));
 }
 
 export function duplicateBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
-  if (!block) return;
-  editor.view.dispatch(editor.state.tr.insert(position! + block.nodeSize, block));
+  if (block) editor.view.dispatch(newStep(editor).insert(position! + block.nodeSize, block));
 }
 
 export function clearBlockFormatting(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
-  const { tr, schema } = editor.state;
+  const { schema } = editor.state;
+  const tr = newStep(editor);
   const end = position! + block.nodeSize;
   for (const mark of Object.values(schema.marks)) {
     if (mark.name !== 'aiInteraction') tr.removeMark(position!, end, mark);
@@ -46,7 +54,7 @@ export function copyBlockText(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   const text = block && blockText(block);
   if (!text) return;
-  if (navigator.clipboard) void navigator.clipboard.writeText(text);
+  if (navigator.clipboard) navigator.clipboard.writeText(text).catch(() => undefined);
   else window.alert('The Clipboard API is not available.');
 }
 
@@ -54,7 +62,8 @@ export function copyBlockText(editor: Editor, position: number | undefined) {
 export function addBlockBelow(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
-  const { tr, schema } = editor.state;
+  const { schema } = editor.state;
+  const tr = newStep(editor);
   const isEmptyParagraph = block.type.name === 'paragraph' && !block.content.size;
   const start = isEmptyParagraph ? position! : position! + block.nodeSize;
   if (isEmptyParagraph) tr.insertText('/', start + 1);

@@ -1,4 +1,4 @@
-import { type Extensions, flattenExtensions } from '@tiptap/core';
+import { type AnyExtension, type Extensions, getExtensionField } from '@tiptap/core';
 import Highlight from '@tiptap/extension-highlight';
 import TextAlign from '@tiptap/extension-text-align';
 import type { ReactNodeViewProps } from '@tiptap/react';
@@ -47,20 +47,24 @@ const NamedHighlight = Highlight.extend({
   }),
 }).configure({ multicolor: true });
 
-/** Unpacked once: a manuscript opens a hundred editors, and these pieces are the same in all of them. */
-const blocksAndMarks = flattenExtensions([
-  StarterKit.configure({
-    code: false,
-    codeBlock: false,
-    link: false,
-    trailingNode: false,
-    dropcursor: { color: '#90caf9', width: 5 },
-    heading: { levels: [1, 2, 3, 4, 5, 6] },
-  }),
-]).filter(({ name }) => name !== StarterKit.name);
-const StoredAlignment = TextAlign.extend({ addKeyboardShortcuts: () => ({}) }).configure({
-  types: ['heading', 'paragraph'],
+/** Alignment has no keys of its own here, and those of the quote belong to the beat. */
+const withoutShortcuts = (piece: AnyExtension) => piece.extend({ addKeyboardShortcuts: () => ({}) });
+
+const published = StarterKit.configure({
+  code: false,
+  codeBlock: false,
+  link: false,
+  trailingNode: false,
+  dropcursor: { color: '#90caf9', width: 5 },
+  heading: { levels: [1, 2, 3, 4, 5, 6] },
 });
+/** Unpacked once: a manuscript opens a hundred editors, and these pieces are the same in all of them. */
+const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtensions', {
+  name: published.name,
+  options: published.options,
+  storage: published.storage,
+})().map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece));
+const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
 /**
  * The extensions of one editor, and with them the nodes and marks of every stored document. Of two that want the same

@@ -20,6 +20,8 @@ export class HostedDocument {
   /** What the host and the editor last agreed on: its value that was taken, or the text that was last reported. */
   private known: Node;
   private isUnsaved = false;
+  /** An answer may overtake a later one: a value that the writer has already left behind is no news. */
+  private leftBehind: Node[] = [];
 
   constructor(
     private editor: Editor,
@@ -33,6 +35,7 @@ export class HostedDocument {
 
   private reportChange = ({ editor, transaction }: EditorEvents['update']) => {
     if (transaction.getMeta(idTransaction)) return;
+    this.leftBehind = [...this.leftBehind.slice(-99), this.known];
     this.known = editor.state.doc;
     this.isUnsaved = true;
     this.report(documentJson(this.known));
@@ -51,7 +54,7 @@ export class HostedDocument {
       this.known = incoming;
       this.isUnsaved = false;
     } else if (!this.isUnsaved && !editor.isFocused && !isStreaming(editor.state.doc)) {
-      this.replaceBy(incoming);
+      if (!this.leftBehind.some((earlier) => earlier.eq(incoming))) this.replaceBy(incoming);
     }
   }
 
@@ -69,6 +72,7 @@ export class HostedDocument {
       forgetHistory(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
+      this.leftBehind = [];
     } catch (error) {
       console.warn('Failed to sync editor content', error);
     }

@@ -10,21 +10,31 @@ export const PastedHtml = Extension.create({
   ],
 });
 
+const leftovers = 'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline';
+
 export function cleanPastedHtml(html: string): string {
   // What an editor of this program copied is whole already.
   if (html.includes('data-pm-slice')) return html;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const leftover of body.querySelectorAll(
-    'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline, :not(p, li, div, h1, h2, h3) > br:only-child',
-  )) {
-    leftover.remove();
-  }
-  listsFromParagraphs(body);
+  for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
+  listsFromParagraphs(body);
+  paragraphsFromTableRows(body);
+  for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {
+    lineBreak.replaceWith(document.createElement('p'));
+  }
   for (const paragraph of body.querySelectorAll('p')) {
     if (!paragraph.textContent?.trim()) paragraph.replaceChildren();
   }
   return body.innerHTML;
+}
+
+function paragraphsFromTableRows(body: HTMLElement) {
+  for (const row of body.querySelectorAll('tr')) {
+    const paragraph = document.createElement('p');
+    for (const cell of row.cells) paragraph.append(...cell.childNodes, ' ');
+    row.replaceWith(paragraph);
+  }
 }
 
 /** Word writes a list as paragraphs, each with its bullet or number in front. */

@@ -33,8 +33,11 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
 
   addProseMirrorPlugins() {
     const { sceneId } = this.options;
+    let isClaiming = false;
     const claimSelection = () => {
+      isClaiming = true;
       announce('tamberlyn:clearSceneSelections', { sourceSceneId: sceneId });
+      isClaiming = false;
       return false;
     };
     return [
@@ -43,7 +46,7 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
         props: { handleDOMEvents: { focus: claimSelection, mousedown: claimSelection } },
         view: (view) => ({
           destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
-            if (sceneId && sourceSceneId === sceneId) return;
+            if (isClaiming || (sceneId && sourceSceneId === sceneId)) return;
             const start = Selection.atStart(view.state.doc);
             if (!view.state.selection.eq(start)) view.dispatch(view.state.tr.setSelection(start));
           }),

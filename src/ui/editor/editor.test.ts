@@ -1,0 +1,684 @@
+import { join } from 'node:path';
+import type { Editor } from '@tiptap/core';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import type { Workbench } from '../../../test/editor/workbench';
+import { openPage } from '../../../test/support/browser';
+import type { FancyEditorProps } from './FancyEditor';
+
+/** The editor as a writer meets it: in a browser, with real keys and a real mouse. */
+declare const workbench: Workbench;
+
+let page: Page;
+let stop: () => Promise<void>;
+const problems: string[] = [];
+
+beforeAll(async () => {
+  ({ page, stop } = await openPage(join(import.meta.dirname, '../../../test/editor')));
+  page.on('pageerror', (error) => problems.push(String(error)));
+  page.on('console', (message) => {
+    if (['error', 'warn'].includes(message.type())) problems.push(message.text());
+  });
+});
+afterAll(() => stop());
+beforeEach(() => {
+  problems.length = 0;
+});
+
+const text = (words: string, ...marks: string[]): DocumentNode => ({
+  type: 'text',
+  text: words,
+  ...(marks.length && { marks: marks.map((type) => ({ type })) }),
+});
+const block = (type: string, attrs: Record<string, unknown>, ...content: DocumentNode[]): DocumentNode => ({
+  type,
+  attrs,
+  content,
+});
+const paragraph = (words = '', id?: string): DocumentNode => ({
+  type: 'paragraph',
+  ...(id && { attrs: { id } }),
+  ...(words && { content: [text(words)] }),
+});
+const doc = (...content: DocumentNode[]): EditorDocument => ({ type: 'doc', content });
+
+type Settings = Omit<Partial<FancyEditorProps>, 'onChange' | 'onEditorReady'>;
+
+/** Opens editors with these settings, and puts the caret at the end of the first. */
+async function open(...settings: Settings[]) {
+  await page.evaluate((all) => {
+    workbench.open(...all);
+    workbench.cards[0]!.editor!.commands.setTextSelection(1e6);
+    workbench.cards[0]!.editor!.view.focus();
+  }, settings);
+  await settle();
+}
+
+const settle = () => page.evaluate(() => new Promise((done) => setTimeout(done, 30)));
+/** Until a menu has faded it takes the clicks for itself. */
+const menuToClose = () => page.waitForFunction(() => !document.querySelector('.MuiModal-root'));
+const type = (words: string) => page.keyboard.type(words);
+
+/** `press('Control+Shift+B')` */
+async function press(...strokes: string[]) {
+  for (const stroke of strokes) {
+    const keys = stroke.split('+') as KeyInput[];
+    const last = keys.pop()!;
+    for (const key of keys) await page.keyboard.down(key);
+    await page.keyboard.press(last);
+    for (const key of keys.toReversed()) await page.keyboard.up(key);
+  }
+}
+
+const withEditor = <Result, Argument>(
+  use: (editor: Editor, argument: Argument) => Result,
+  argument?: Argument,
+  card = 0,
+) =>
+  page.evaluate(
+    (source, value, index) =>
+      new Function('editor', 'value', `return (${source})(editor, value)`)(
+        workbench.cards[index]!.editor,
+        value,
+      ),
+    use.toString(),
+    argument,
+    card,
+  ) as Promise<Result>;
+
+const plainText = (card = 0) => withEditor((editor) => editor.getText({ blockSeparator: '|' }), null, card);
+const html = () => withEditor((editor) => editor.getHTML().replace(/ data-id="[^"]*"/g, ''));
+const selectedText = (card = 0) =>
+  withEditor(
+    ({ state: { doc, selection } }) => doc.textBetween(selection.from, selection.to, '|'),
+    null,
+    card,
+  );
+const ids = () =>
+  withEditor((editor) => {
+    const found: string[] = [];
+    editor.state.doc.descendants((node) => {
+      if (!node.isInline) found.push(node.attrs.id);
+    });
+    return found;
+  });
+const paste = (content: string) => withEditor((editor, pasted) => editor.view.pasteHTML(pasted), content);
+const changes = () => page.evaluate(() => workbench.cards[0]!.changes.length);
+
+function expectUnique(found: string[]) {
+  expect(found.every((id) => typeof id === 'string' && id !== '')).toBe(true);
+  expect(new Set(found).size).toBe(found.length);
+}
+
+describe('the text and its host', () => {
+  test('typing survives saves that come back and answers that come late', async () => {
+    await open({ value: doc(paragraph('Once', 'a')) });
+    for (const word of [' upon', ' a', ' time', ' there']) {
+      await type(word);
+      // The program answers with the text it stored, and then with a reading from before it.
+      await page.evaluate(() => {
+        const { changes: reported } = workbench.cards[0]!;
+        workbench.update({ value: structuredClone(reported.at(-1)!) });
+        document.querySelector<HTMLElement>('.ProseMirror')!.blur();
+        workbench.update({ value: structuredClone(reported.at(-3)!) });
+      });
+      await withEditor((editor) => editor.view.focus());
+      await press('End');
+    }
+    expect(await plainText()).toBe('Once upon a time there');
+    await press('Control+z', 'Control+z', 'Control+z', 'Control+z', 'Control+z');
+    expect(await plainText()).toBe('Once');
+  });
+
+  test('a new value takes the place of a text that nobody works on, and of no other', async () => {
+    await open({ value: doc(paragraph('old')) });
+    await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
+    const offer = (words: string) =>
+      page.evaluate((value) => workbench.update({ value }), doc(paragraph(words)));
+
+    await offer('from elsewhere');
+    expect(await plainText()).toBe('from elsewhere');
+    expect(await changes()).toBe(0);
+    expect(await withEditor((editor) => editor.can().undo())).toBe(false);
+
+    await withEditor((editor) => editor.view.focus());
+    await offer('while the writer is there');
+    expect(await plainText()).toBe('from elsewhere');
+
+    await press('End');
+    await type('!');
+    await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
+    await offer('while it is unsaved');
+    expect(await plainText()).toBe('from elsewhere!');
+    expect(await changes()).toBe(1);
+
+    await withEditor((editor) => editor.view.focus());
+    await page.evaluate(
+      (value) => workbench.replaceDocument(workbench.cards[0]!.editor!, value),
+      doc(paragraph('taken back by an undo of the story')),
+    );
+    expect(await plainText()).toBe('taken back by an undo of the story');
+    expect(await changes()).toBe(1);
+    expect(await withEditor((editor) => editor.can().undo())).toBe(false);
+  });
+
+  test('text that streams in stays out of the undo history, and discarding it restores the text', async () => {
+    await open({ value: doc(paragraph('Mine.', 'a')) });
+    await type(' More.');
+    const before = await html();
+    await withEditor((editor) => {
+      const mark = editor.schema.marks.aiInteraction!.create({ callId: 'call', isPending: true });
+      for (let chunk = 0; chunk < 50; chunk++) {
+        const { tr, schema, doc: current } = editor.state;
+        tr.insert(current.content.size - 1, schema.text(`word${chunk} `, [mark]));
+        editor.view.dispatch(tr.setMeta('addToHistory', false));
+      }
+    });
+    await page.evaluate(
+      (value) => {
+        document.querySelector<HTMLElement>('.ProseMirror')!.blur();
+        workbench.update({ value: structuredClone(workbench.cards[0]!.changes.at(-1)!) });
+        workbench.update({ value });
+      },
+      doc(paragraph('outdated')),
+    );
+    expect(await plainText()).toContain('word49');
+
+    await page.evaluate(() => {
+      const { editor } = workbench.cards[0]!;
+      const { state, schema, view } = editor!;
+      const range = workbench.findMarkRange(state, schema.marks.aiInteraction!, 'call')!;
+      view.dispatch(state.tr.delete(range.from, range.to).setMeta('addToHistory', false));
+    });
+    expect(await html()).toBe(before);
+    await withEditor((editor) => editor.view.focus());
+    await press('Control+z');
+    expect(await plainText()).toBe('Mine.');
+  });
+
+  test('a block that cannot be read keeps its words', async () => {
+    const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
+    await open({ value: doc(paragraph('Before'), unknown, paragraph('after')) });
+    expect(await plainText()).toBe('Before|and what it says|after');
+    problems.length = 0;
+  });
+});
+
+describe('block ids', () => {
+  test('stay with their blocks and are never shared', async () => {
+    await open({ value: doc(paragraph('One two', 'first'), paragraph('Three', 'second')) });
+    await withEditor((editor) => editor.commands.setTextSelection(4));
+    await press('Enter');
+    let found = await ids();
+    expect(found).toEqual(['first', expect.any(String), 'second']);
+    expectUnique(found);
+
+    await withEditor((editor) => {
+      const { doc: current, tr } = editor.state;
+      const last = current.lastChild!;
+      editor.view.dispatch(tr.insert(current.content.size, last).insert(current.content.size, last));
+    });
+    found = await ids();
+    expect(found[2]).toBe('second');
+    expectUnique(found);
+
+    await withEditor((editor) => editor.commands.setTextSelection(1));
+    await paste('<p id="first">From a page</p><p data-id="second">with ids of its own</p>');
+    found = await ids();
+    expectUnique(found);
+    // They went out with the writer's own changes, and none by themselves.
+    expect(await changes()).toBe(3);
+  });
+
+  test('go along when the handle moves a block', async () => {
+    await open({ value: doc(paragraph('One', 'one'), paragraph('Two', 'two'), paragraph('Three', 'three')) });
+    await page.hover('.ProseMirror > p');
+    await settle();
+    await page.mouse.move(400, 60);
+    await page.hover('.ProseMirror > p');
+    const handle = (await (await page.$('[aria-label="Drag block or open options"]'))!.boundingBox())!;
+    const target = (await (await page.$('.ProseMirror > p:last-child'))!.boundingBox())!;
+    await page.mouse.move(handle.x + 12, handle.y + 12);
+    await page.mouse.down();
+    await page.mouse.move(target.x + 60, target.y + target.height - 2, { steps: 5 });
+    await page.mouse.up();
+    await settle();
+    expect(await ids()).toEqual(['two', 'three', 'one']);
+    expect(await plainText()).toBe('Two|Three|One');
+  });
+});
+
+describe('beats', () => {
+  const beat = (attrs: Record<string, unknown>, ...content: DocumentNode[]) =>
+    block('beat', attrs, ...content);
+
+  test('come from a typed bar, from pasted lines and from the shortcut', async () => {
+    await open({ value: doc(paragraph()) });
+    await type('| She finds the key');
+    expect(await html()).toContain('class="story-beat"><p>She finds the key</p></div>');
+    await press('Enter', 'Enter');
+    await type('Prose | with a bar');
+    await press('Control+Shift+B');
+    const types = () =>
+      withEditor((editor) => editor.state.doc.content.content.map((node) => node.type.name));
+    expect(await types()).toEqual(['beat', 'beat']);
+    await press('Control+Shift+B');
+    expect(await types()).toEqual(['beat', 'paragraph']);
+
+    await open({ value: doc(paragraph()) });
+    await paste('<p>| one</p><p>between</p><p>| <b>three</b></p><p>|&nbsp;</p>');
+    expect(await types()).toEqual(['beat', 'paragraph', 'beat', 'beat']);
+    expectUnique(await ids());
+  });
+
+  test('are whole after copy and paste', async () => {
+    const attrs = {
+      collapsed: true,
+      prompt: 'prompt-1',
+      model: { connectionId: 'c', modelId: 'm "large"' },
+      reasoningEffort: 'high',
+      inputs: { tone: ['dark'] },
+    };
+    await open({ value: doc(beat({ id: 'b', ...attrs }, paragraph('Do it')), paragraph('Text')) });
+    await withEditor((editor) => editor.commands.setNodeSelection(0));
+    const copied = await withEditor(({ view, state }) => {
+      const { dom } = view.serializeForClipboard(state.selection.content());
+      return dom.innerHTML;
+    });
+    await withEditor((editor) => editor.commands.setTextSelection(1e6));
+    await press('Enter');
+    await paste(copied);
+    const pasted = await withEditor(({ state }) => state.doc.lastChild!.toJSON());
+    expect(pasted).toMatchObject({ type: 'beat', attrs });
+    expectUnique(await ids());
+  });
+
+  test('are left alone by Backspace, and cleared up to the next beat', async () => {
+    await open({
+      value: doc(
+        paragraph('Start'),
+        paragraph(),
+        beat({}, paragraph('one'), paragraph('two')),
+        paragraph('written'),
+        paragraph('from it'),
+        beat({}, paragraph('next')),
+      ),
+    });
+    const shape = () =>
+      withEditor((editor) => editor.state.doc.content.content.map((node) => node.textContent).join('|'));
+    await withEditor((editor) => {
+      const { doc: current } = editor.state;
+      const inBeat = current.child(0).nodeSize + current.child(1).nodeSize + 1;
+      editor.commands.setTextSelection(inBeat + current.child(2).child(0).nodeSize + 1);
+    });
+    await press('Backspace');
+    expect(await shape()).toBe('Start|onetwo|written|from it|next');
+    expect(await withEditor((editor) => editor.state.doc.child(1).childCount)).toBe(2);
+
+    const clear = (index: number) =>
+      withEditor((editor, at) => editor.commands.clearBeat(editor.state.doc.child(at)), index);
+    expect(await clear(1)).toBe(true);
+    expect(await shape()).toBe('Start|onetwo|next');
+    expect(await clear(1)).toBe(false);
+    expect(await clear(2)).toBe(false);
+    await press('Control+z');
+    expect(await shape()).toBe('Start|onetwo|written|from it|next');
+  });
+
+  test('are what Mod-a selects first', async () => {
+    await open({
+      value: doc(paragraph('before'), beat({}, paragraph('one'), paragraph('two')), paragraph('after')),
+    });
+    await withEditor((editor) => editor.commands.setTextSelection(11));
+    const selected: string[] = [];
+    for (let time = 0; time < 3; time++) {
+      await press('Control+a');
+      selected.push(await selectedText());
+    }
+    expect(selected).toEqual(['one|two', 'before|one|two|after', 'before|one|two|after']);
+  });
+});
+
+describe('sections', () => {
+  const section = (title: string, ...content: DocumentNode[]) =>
+    block('collapsible', { title, color: 'red' }, ...content);
+
+  test('are wrapped around a selection, and dissolved again', async () => {
+    await open({ value: doc(paragraph('one two'), paragraph('three four')), sceneId: 'scene' });
+    await press('Control+a');
+    await page.click('[aria-label="Wrap in a section"]');
+    await settle();
+    expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs)).toMatchObject({
+      title: 'Untitled Section',
+      color: 'blue',
+      collapsed: false,
+      hideFromAi: false,
+      excludeFromWordCount: false,
+    });
+
+    await page.click('[aria-label="Section title"]');
+    await press('End');
+    await type(' Two');
+    expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs.title)).toBe(
+      'Untitled Section Two',
+    );
+    await page.click('[aria-label="Exclude from AI"]');
+    await page.click('[aria-label="Section options"]');
+    await settle();
+    expect(await page.$eval('.MuiPopover-paper', (menu) => menu.textContent)).toContain(
+      '4 Words in this section',
+    );
+    await press('ArrowDown', 'Enter');
+    await menuToClose();
+    expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs)).toMatchObject({
+      color: 'orange',
+      hideFromAi: true,
+    });
+
+    await page.click('[aria-label="Section options"]');
+    await settle();
+    await type('dis');
+    await press('Enter');
+    await settle();
+    expect(await html()).toBe('<p>one two</p><p>three four</p>');
+    await withEditor((editor) => editor.commands.undo());
+    expect(await html()).toContain('data-title="Untitled Section Two"');
+  });
+
+  test('never hold a pasted section', async () => {
+    const copy =
+      '<div data-type="collapsible" data-title="Inner" data-color="red"><p>two</p><p>three</p></div>';
+    await open({ value: doc(section('Outer', paragraph('one')), paragraph('outside')) });
+    await withEditor((editor) => editor.commands.setTextSelection(5));
+    await press('Enter');
+    await paste(`${copy}<blockquote>${copy}</blockquote>`);
+    const outer = await withEditor((editor) => editor.state.doc.firstChild!.toString());
+    expect(outer.match(/collapsible/g)).toHaveLength(1);
+    expect(outer).toContain(
+      'paragraph("two"), paragraph("three"), blockquote(paragraph("two"), paragraph("three"))',
+    );
+
+    await withEditor((editor) => editor.commands.setTextSelection(1e6));
+    await press('Enter');
+    await paste(copy);
+    expect(await withEditor((editor) => editor.state.doc.lastChild!.attrs)).toMatchObject({
+      title: 'Inner',
+      color: 'red',
+    });
+  });
+});
+
+describe('the slash menu', () => {
+  const offered = () =>
+    page.$$eval('.slash-command .MuiListItemButton-root', (items) => items.map((item) => item.textContent));
+  const selected = () => page.$eval('.slash-command .Mui-selected', (item) => item.textContent);
+
+  test('is searched and run by keyboard', async () => {
+    await open({ value: doc(paragraph()) });
+    await type('/');
+    await settle();
+    expect(await offered()).toHaveLength(8);
+    await press('ArrowUp');
+    await settle();
+    expect(await selected()).toBe('Horizontal Rule');
+    await press('ArrowDown');
+    await settle();
+    expect(await selected()).toBe('Heading 1');
+    await type('list');
+    await settle();
+    expect(await offered()).toEqual(['Bullet List', 'Numbered List']);
+    await press('Escape');
+    await settle();
+    expect(await offered()).toEqual([]);
+    await press('Backspace');
+    await settle();
+    expect(await offered()).toEqual(['Bullet List', 'Numbered List']);
+    await press('Backspace', 'Backspace', 'Backspace');
+    await type('hr');
+    await press('Enter');
+    await type('after');
+    expect(await html()).toBe('<hr><p>after</p>');
+  });
+
+  test('stays away where a slash is only a slash', async () => {
+    await open({
+      value: doc({ type: 'bulletList', content: [{ type: 'listItem', content: [paragraph()] }] }),
+    });
+    await type('/');
+    await settle();
+    expect(await offered()).toEqual([]);
+
+    await open({ value: doc(paragraph('and')), enableSceneBeats: false });
+    await type('/or');
+    await settle();
+    expect(await offered()).toEqual([]);
+    await press('Enter');
+    await type('/');
+    await settle();
+    expect(await offered()).toHaveLength(7);
+    await type('  ');
+    await settle();
+    expect(await offered()).toEqual([]);
+  });
+});
+
+describe('the handle beside a block', () => {
+  test('adds, duplicates, copies and clears', async () => {
+    await page
+      .browserContext()
+      .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-sanitized-write']);
+    const list = ['a lamp', 'two keys'].map((item) => ({ type: 'listItem', content: [paragraph(item)] }));
+    const heading = block('heading', { level: 2 }, text('Title', 'bold'));
+    await open({ value: doc(heading, { type: 'bulletList', content: list }) });
+    const choose = async (selector: string, item: string) => {
+      await page.hover(selector);
+      await settle();
+      await page.mouse.move(500, 5);
+      await page.hover(selector);
+      await settle();
+      await page.click('[aria-label="Drag block or open options"]');
+      await settle();
+      await type(item);
+      await press('Enter');
+      await menuToClose();
+    };
+    await choose('.ProseMirror h2', 'clear');
+    expect(await html()).toMatch(/^<p>Title<\/p><ul>/);
+    await choose('.ProseMirror ul', 'copy');
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('a lamp\ntwo keys');
+    await choose('.ProseMirror > p', 'dup');
+    expect(await html()).toMatch(/^<p>Title<\/p><p>Title<\/p><ul>/);
+    expectUnique(await ids());
+    await choose('.ProseMirror > p', 'del');
+    await page.hover('.ProseMirror > p');
+    await settle();
+    await page.click('[aria-label="Add new block below"]');
+    await settle();
+    expect(await html()).toMatch(/^<p>Title<\/p><p>\/<\/p><ul>/);
+    expect(await page.$('.slash-command')).not.toBeNull();
+  });
+});
+
+describe('the toolbar over a selection', () => {
+  test('changes marks, colours, headings and lists, by mouse and by keyboard', async () => {
+    await open({ value: doc(paragraph('one two')) });
+    await press('Control+a');
+    await settle();
+    const pick = async (value: string, label: string) => {
+      await page.click(`[value="${value}"]`);
+      await settle();
+      const items = await page.$$('[role="menuitem"]');
+      const labels = await Promise.all(items.map((item) => item.evaluate((element) => element.textContent)));
+      await items[labels.indexOf(label)]!.click();
+      await settle();
+    };
+    await page.click('[aria-label="Italic"]');
+    await pick('highlight', 'Red');
+    expect(await html()).toBe('<p><em><mark data-color="red">one two</mark></em></p>');
+    expect(await page.$eval('[value="highlight"]', (button) => button.ariaPressed)).toBe('true');
+    await pick('highlight', 'None');
+    await pick('heading', 'Heading 2');
+    expect(await html()).toBe('<h2><em>one two</em></h2>');
+    expect(await page.$eval('[value="heading"]', (button) => button.textContent)).toBe('H2');
+    await pick('heading', 'Heading 2');
+    await pick('list', 'Numbered List');
+    expect(await html()).toBe('<ol><li><p><em>one two</em></p></li></ol>');
+    expect(await selectedText()).toBe('one two');
+
+    await press('Alt+F10', 'Enter');
+    await settle();
+    // The first button is undo.
+    expect(await html()).toBe('<p><em>one two</em></p>');
+    expect(await withEditor((editor) => editor.view.hasFocus())).toBe(true);
+  });
+});
+
+describe('pasted text', () => {
+  test.each([
+    [
+      'a word processor',
+      `<html xmlns:o="urn:schemas-microsoft-com:office:office"><head><style><!-- p.MsoNormal {margin:0cm;} --></style>
+       </head><body><!--StartFragment--><p class=MsoNormal><span style='font-size:12.0pt'>She said <i
+       style='mso-bidi-font-style:normal'>nothing</i>.<o:p></o:p></span></p><p class=MsoListParagraph
+       style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>1.<span>&nbsp;&nbsp; </span></span>one<o:p></o:p></p>
+       <p class=MsoListParagraph style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>2.<span>&nbsp;
+       </span></span>two<o:p></o:p></p><!--EndFragment--></body></html>`,
+      '<p>She said <em>nothing</em>.</p><ol><li><p>one</p></li><li><p>two</p></li></ol>',
+    ],
+    [
+      'an online document',
+      `<meta charset='utf-8'><b style="font-weight:normal;" id="docs-1"><p dir="ltr" style="line-height:1.38"><span
+       style="font-weight:400;white-space:pre-wrap;">She waited. </span><span style="font-style:italic">He did
+       not.</span></p><br /><p dir="ltr"><span style="font-weight:700">Then</span></p></b>`,
+      '<p>She waited. <em>He did not.</em></p><p></p><p><strong>Then</strong></p>',
+    ],
+    [
+      'a web page',
+      `<div class="article"><p id="x" style="color:red">A <a href="https://example.org">link</a>, <em>stress</em>
+       <img src="x.png"></p><table><tr><td>left</td><td>right</td></tr></table><script>alert(1)</script></div>`,
+      '<p>A link, <em>stress</em></p><p>left right</p>',
+    ],
+  ])('from %s arrives clean, with its italics', async (_, source, expected) => {
+    await open({ value: doc(paragraph()) });
+    await paste(source);
+    expect(await html()).toBe(expected);
+  });
+});
+
+describe('lore names', () => {
+  const entry = {
+    id: 'ann',
+    name: 'Ann',
+    aliases: ['Nan "the Pilot"'],
+    aiVisibility: 'visible' as const,
+    updatedAt: '1',
+  };
+  const loreEntries = [
+    { ...entry, type: 'character', description: 'Pilot.\nTrusts maps.', tags: [...'abcdefg'] },
+  ];
+  const highlighted = () =>
+    page.$$eval('.lore-match', (matches) => matches.map((match) => match.textContent));
+
+  test('are highlighted while the writer types', async () => {
+    await open({ value: doc(paragraph('Nan "the Pilot" met Ann')), loreEntries });
+    expect(await highlighted()).toEqual(['Nan "the Pilot"', 'Ann']);
+    await type('a');
+    expect(await highlighted()).toEqual(['Nan "the Pilot"']);
+    await press('Backspace');
+    expect(await highlighted()).toEqual(['Nan "the Pilot"', 'Ann']);
+    await press('Enter');
+    await type('ann, ');
+    expect(await highlighted()).toEqual(['Nan "the Pilot"', 'Ann', 'ann']);
+    await page.evaluate(() => workbench.update({ loreEntries: [] }));
+    expect(await highlighted()).toEqual([]);
+  });
+
+  test('open and close the card of their entry', async () => {
+    await open({ value: doc(paragraph('Ann and Ann')), loreEntries });
+    const card = () => page.$('[data-testid="lore-match-popover"]');
+    await page.click('.lore-match');
+    await settle();
+    expect(await (await card())!.evaluate((element) => element.textContent)).toBe(
+      'AnnPilot. Trusts maps....abcde',
+    );
+    await page.click('.lore-match + .lore-match, .lore-match:last-of-type');
+    await settle();
+    expect(await card()).not.toBeNull();
+    await page.click('.lore-match:last-of-type');
+    await settle();
+    expect(await card()).toBeNull();
+  });
+});
+
+describe('typography', () => {
+  const on = { aiGeneratedProse: true, typedInput: true, pastedText: true };
+  const settings = (): FancyEditorProps['spellcheckSettings'] =>
+    ({
+      quoteStyle: 'typographic',
+      apostrophePolicy: 'typographic',
+      dashPunctuationPolicy: 'editorial',
+      autocorrect: { quotes: on, apostrophes: on },
+      dashAutocorrect: on,
+    }) as never;
+
+  test('follows the settings for typed and pasted text, across marks, but not in beats', async () => {
+    await open({
+      value: doc(paragraph()),
+      spellcheckSettings: settings(),
+      enablePasteStyleAutocorrect: true,
+    });
+    await type('"It\'s ');
+    await press('Control+i');
+    await type('ours');
+    await press('Control+i');
+    await type('" -- ');
+    await paste('<p>"No, <em>mine</em>"--he said</p>');
+    expect(await html()).toBe('<p>“It’s <em>ours</em>” -- “No, <em>mine</em>”—he said</p>');
+
+    await open({ value: doc(block('beat', {}, paragraph())), spellcheckSettings: settings() });
+    await type('"It\'s');
+    expect(await html()).toContain('<p>"It\'s</p>');
+  });
+});
+
+describe('several editors', () => {
+  test('one at a time shows a selection, and keeps it while the writer is elsewhere', async () => {
+    await open(
+      { value: doc(paragraph('first')), sceneId: 'a' },
+      { value: doc(paragraph('second')), sceneId: 'b' },
+    );
+    await press('Control+a');
+    await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
+    expect(await page.$eval('.selection', (element) => element.textContent)).toBe('first');
+    await withEditor((editor) => editor.view.focus(), null, 1);
+    expect(await selectedText(0)).toBe('');
+    expect(await page.$('.selection')).toBeNull();
+  });
+});
+
+test('matches of a search follow their text', async () => {
+  const searchHighlights = [
+    { id: 'one', from: 1, to: 4, isActive: true },
+    { id: 'two', from: 5, to: 8, isActive: false },
+    { id: 'none', from: 3, to: 3, isActive: false },
+  ];
+  await open({ value: doc(paragraph('one two')), searchHighlights });
+  await press('Home');
+  await type('Now ');
+  const shown = await page.$$eval('.search-match', (matches) =>
+    matches.map((match) => [match.textContent, match.classList.contains('search-match-active')]),
+  );
+  expect(shown).toEqual([
+    ['one', true],
+    ['two', false],
+  ]);
+});
+
+test('below a beat that ends the scene the writer goes on with the down arrow', async () => {
+  await open({ value: doc(block('beat', {}, paragraph('last'))) });
+  await press('ArrowDown');
+  await type('after');
+  expect(await html()).toMatch(/<\/div><p>after<\/p>$/);
+  expect(problems).toEqual([]);
+});
