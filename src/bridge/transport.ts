@@ -51,7 +51,34 @@ export function on(channel: string, listener: Listener): () => void {
 
 export const countListeners = (channel: string) => listeners.get(channel)?.size ?? 0;
 
+/** Large messages arrive as files. Whatever comes while one is read waits, so that all keep their order. */
+const inbox = document.createElement('input');
+let reading: Promise<void> | undefined;
+inbox.type = 'file';
+inbox.addEventListener('change', () => {
+  const parcel = inbox.files![0]!;
+  const content = parcel.text();
+  follow(async () => {
+    const message = JSON.parse(await content);
+    tell('host:unpacked', parcel.name);
+    take(message);
+  });
+});
+
+function follow(step: () => void | Promise<void>) {
+  const next = (reading ?? Promise.resolve()).then(step).catch(reportError);
+  reading = next;
+  next.then(() => {
+    if (reading === next) reading = undefined;
+  });
+}
+
 function receive(message: Incoming) {
+  if (reading) follow(() => take(message));
+  else take(message);
+}
+
+function take(message: Incoming) {
   if ('channel' in message) {
     for (const listener of [...(listeners.get(message.channel) ?? [])]) hear(listener, message.payload);
     return;
@@ -71,4 +98,4 @@ function hear(listener: Listener, payload: unknown) {
   }
 }
 
-if (isOwnPage) Object.defineProperty(page, line.receiver, { value: receive });
+if (isOwnPage) Object.defineProperty(page, line.receiver, { value: Object.assign(receive, { inbox }) });

@@ -5,8 +5,9 @@ import { dirname, join } from 'node:path';
 import { type Browser, type CDPSession, launch, type Protocol } from 'puppeteer-core';
 import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
-import { type Answers, bridgeSource, type Page } from './line';
+import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
 import { type PageFile, readPageFile } from './page-files';
+import { Parcels } from './parcels';
 import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
 import { DesktopWindow, type WindowOptions } from './window';
@@ -47,6 +48,7 @@ export class Desktop {
   readonly #options: DesktopOptions;
   readonly #visible: boolean;
   readonly #bridgeSource: string;
+  readonly #end: LineEnd;
   readonly #connected: Promise<Connected>;
   readonly #windows = new Map<string, DesktopWindow>();
   /** The window that came with the browser, until somebody takes it. */
@@ -64,6 +66,10 @@ export class Desktop {
     if (options.visible && !this.#visible)
       options.log.warn('There is no display: the windows stay invisible.');
     this.#bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
+    this.#end = {
+      answers: options.answers,
+      parcels: new Parcels(join(options.profileFolder, 'Parcels')),
+    };
     this.#connected = this.#start();
     this.#connected.catch(() => {});
   }
@@ -88,7 +94,7 @@ export class Desktop {
     const { targetInfo } = await session.send('Target.getTargetInfo', { targetId: id });
     const own = await session.connection()!.createSession(targetInfo);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
-    const window = new DesktopWindow(id, address, own, options, this.#options.answers);
+    const window = new DesktopWindow(id, address, own, options, this.#end);
     this.#windows.set(id, window);
     await Promise.all([window.prepare(this.#bridgeSource), window.takeSize()]);
     await window.load(address);
@@ -127,7 +133,7 @@ export class Desktop {
     }).catch((cause) => {
       throw new Error(`The browser that draws the windows did not start: ${executablePath}`, { cause });
     });
-    browser.once('disconnected', () => this.#end(browser.process()?.exitCode ?? null));
+    browser.once('disconnected', () => this.#leave(browser.process()?.exitCode ?? null));
     const session = await browser.target().createCDPSession();
     const { targetInfos } = await session.send('Target.getTargets');
     this.#spare = targetInfos.find(({ type }) => type === 'page')?.targetId;
@@ -217,7 +223,7 @@ export class Desktop {
     window?.depart();
   }
 
-  #end(exitCode: number | null) {
+  #leave(exitCode: number | null) {
     this.#ended.emit({ exitCode });
     for (const id of [...this.#windows.keys()]) this.#forget(id);
   }

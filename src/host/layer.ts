@@ -1,5 +1,5 @@
 import type { CDPSession } from 'puppeteer-core';
-import { type Answers, FramePage } from './line';
+import { FramePage, type LineEnd } from './line';
 import { Signal } from './signal';
 
 export interface Point {
@@ -37,8 +37,8 @@ export class Layer extends FramePage {
   readonly onPointerMove = this.#pointerMoved.subscribe;
   readonly onLoaded = this.#loaded.subscribe;
 
-  constructor(session: CDPSession, answers: Answers, place: Place) {
-    super(session, answers);
+  constructor(session: CDPSession, end: LineEnd, place: Place) {
+    super(session, end);
     this.#session = session;
     this.#place = place;
     this.notes.subscribe(({ name, payload }) => {

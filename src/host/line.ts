@@ -1,4 +1,5 @@
 import type { CDPSession } from 'puppeteer-core';
+import type { Parcels } from './parcels';
 import { Signal } from './signal';
 
 /** The names under which the program and the bridge script find each other in a page. */
@@ -26,23 +27,42 @@ interface Message {
   id?: number;
 }
 
+/** The program as a page meets it. */
+export interface LineEnd {
+  answers: Answers;
+  parcels: Parcels;
+}
+
+/** From this many characters on a message goes as a parcel. */
+const PARCEL_SIZE = 100_000;
+
 /** Messages between a page and its host that the program never sees. */
 const HOST_CHANNEL = 'host:';
 
 /** The line to one frame of a browser page. Its context changes with every load; who speaks is told by the context. */
 export class FramePage implements Page {
   readonly #session: CDPSession;
-  readonly #answers: Answers;
+  readonly #end: LineEnd;
   readonly #gone = new Signal();
   readonly onGone = this.#gone.subscribe;
   /** What the bridge script tells the host alone. */
   protected readonly notes = new Signal<{ name: string; payload: unknown }>();
   #open = true;
-  context: number | null = null;
+  #context: number | null = null;
+  /** The element of this load that takes parcels. */
+  #inbox: string | undefined;
 
-  constructor(session: CDPSession, answers: Answers) {
+  constructor(session: CDPSession, end: LineEnd) {
     this.#session = session;
-    this.#answers = answers;
+    this.#end = end;
+  }
+
+  /** The page was loaded, for the first time or anew. */
+  async enter(context: number) {
+    this.#context = context;
+    this.#inbox = undefined;
+    const inbox = await this.evaluate(`${RECEIVER}.inbox`);
+    if (this.#context === context) this.#inbox = inbox?.objectId;
   }
 
   get isOpen() {
@@ -50,7 +70,7 @@ export class FramePage implements Page {
   }
 
   send(channel: string, payload?: unknown): boolean {
-    if (this.#open) this.#deliver(this.context, { channel, payload });
+    if (this.#open) this.#deliver(this.#context, { channel, payload });
     return this.#open;
   }
 
@@ -63,16 +83,17 @@ export class FramePage implements Page {
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel.startsWith(HOST_CHANNEL))
+    if (channel === 'host:unpacked') this.#end.parcels.remove(String(payload));
+    else if (channel.startsWith(HOST_CHANNEL))
       this.notes.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
-    else if (id === undefined) this.#answers.tell(channel, payload, this);
+    else if (id === undefined) this.#end.answers.tell(channel, payload, this);
     else this.#answer(id, channel, payload);
   }
 
   async #answer(id: number, channel: string, payload: unknown) {
-    const context = this.context;
+    const context = this.#context;
     try {
-      this.#deliver(context, { id, payload: await this.#answers.ask(channel, payload, this) });
+      this.#deliver(context, { id, payload: await this.#end.answers.ask(channel, payload, this) });
     } catch (error) {
       this.#deliver(context, { id, error: String(error) });
     }
@@ -81,14 +102,28 @@ export class FramePage implements Page {
   /** A page that went away or was loaded again since it asked misses nothing: nobody there waits any more. */
   #deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
+    if (context === null || context !== this.#context) return;
+    if (json.length > PARCEL_SIZE && this.#inbox) this.#sendParcel(this.#inbox, json);
     // Written out in a script, a field of this name would set the object's prototype.
-    const value = json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json;
-    this.evaluate(`${RECEIVER}(${value});0`, false, context);
+    else
+      this.evaluate(
+        `${RECEIVER}(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json});0`,
+      );
   }
 
-  protected evaluate(expression: string, userGesture = false, context = this.context) {
-    if (context === null || !this.#open) return;
-    this.#session.send('Runtime.evaluate', { contextId: context, expression, userGesture }).catch(() => {});
+  #sendParcel(inbox: string, json: string) {
+    const files = [this.#end.parcels.pack(json)];
+    this.#session.send('DOM.setFileInputFiles', { objectId: inbox, files }).catch(() => {});
+  }
+
+  protected async evaluate(expression: string, userGesture = false) {
+    if (this.#context === null || !this.#open) return undefined;
+    const contextId = this.#context;
+    const evaluated = this.#session.send('Runtime.evaluate', { contextId, expression, userGesture });
+    return evaluated.then(
+      ({ result }) => result,
+      () => undefined,
+    );
   }
 }
 
@@ -110,7 +145,7 @@ export async function layLine(
     const page = isDefault && pageOf(frameId);
     if (!page) return;
     speakers.set(context.id, page);
-    page.context = context.id;
+    page.enter(context.id);
   });
   session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
     speakers.delete(executionContextId),

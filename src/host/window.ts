@@ -1,6 +1,6 @@
 import type { CDPSession, Protocol } from 'puppeteer-core';
 import { Layer, type Point, placeLayer } from './layer';
-import { type Answers, FramePage, layLine } from './line';
+import { FramePage, type LineEnd, layLine } from './line';
 import { Signal } from './signal';
 
 export interface WindowOptions {
@@ -28,7 +28,7 @@ export class DesktopWindow extends FramePage {
   readonly id: string;
   readonly #session: CDPSession;
   readonly #options: WindowOptions;
-  readonly #answers: Answers;
+  readonly #end: LineEnd;
   readonly #layers = new Map<string, Layer>();
   readonly #closeAsked = new Signal();
   readonly #pointerMoved = new Signal<Point>();
@@ -51,13 +51,13 @@ export class DesktopWindow extends FramePage {
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.#maximizeChanged.subscribe;
 
-  constructor(id: string, address: string, session: CDPSession, options: WindowOptions, answers: Answers) {
-    super(session, answers);
+  constructor(id: string, address: string, session: CDPSession, options: WindowOptions, end: LineEnd) {
+    super(session, end);
     this.id = id;
     this.#address = address;
     this.#session = session;
     this.#options = options;
-    this.#answers = answers;
+    this.#end = end;
     this.#title = options.title;
     this.notes.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.#pointerMoved.emit(payload as Point);
@@ -90,7 +90,7 @@ export class DesktopWindow extends FramePage {
   /** Lays a transparent page over this one. It goes when this page goes or is loaded again. */
   async openLayer(route: string): Promise<Layer> {
     const place = await placeLayer(this.#session);
-    const layer = new Layer(this.#session, this.#answers, place);
+    const layer = new Layer(this.#session, this.#end, place);
     this.#layers.set(place.frame, layer);
     layer.onPointerMove((point) => this.#pointerMoved.emit(point));
     await layer.load(`/?layer=${place.frame}#${route}`);

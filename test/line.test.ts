@@ -1,0 +1,35 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Bridge, novels, series } from '#shared/channels/index';
+import type { Series } from '#shared/records/series';
+import { startProgram } from './support/program';
+
+let running: Awaited<ReturnType<typeof startProgram>>;
+beforeAll(async () => {
+  running = await startProgram({ pageFolder: join(import.meta.dirname, 'support/plain-page') });
+});
+afterAll(() => running.stop());
+
+const manuscript = Array.from({ length: 2000 }, (_, index) => ({
+  id: String(index),
+  title: `"Ж" \n ${'word '.repeat(200)}`,
+}));
+
+test('a whole manuscript reaches the page as it is, and in its place among other answers', async () => {
+  const { router, dataFolder } = running.program;
+  router.answer(series.getList, () => ({ data: manuscript as unknown as Series[], total: 2000 }));
+  router.answer(novels.getOne, () => ({ data: null }));
+  const { order, text } = await running.page.evaluate(async () => {
+    const order: string[] = [];
+    const scope = globalThis as unknown as Bridge;
+    const [list] = await Promise.all([
+      scope.series.getList().finally(() => order.push('large')),
+      scope.novels.getOne('a').finally(() => order.push('small')),
+    ]);
+    return { order, text: JSON.stringify(list.data) };
+  });
+  expect(order).toEqual(['large', 'small']);
+  expect(text === JSON.stringify(manuscript)).toBe(true);
+  await vi.waitFor(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
+});
