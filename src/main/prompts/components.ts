@@ -1,0 +1,57 @@
+import { and, eq, type SQL } from 'drizzle-orm';
+import { extractIncludeReferences } from '#shared/prompts/includes';
+import { Prompt } from '#shared/records/prompts';
+import type { Connection } from '../storage/database';
+import { promptLibraryTable, promptsTable } from '../storage/schema';
+import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
+import { readLibraryPrompts } from './prompt-library';
+import { readPrompts } from './stored-prompts';
+
+/**
+ * The component that an include names, by its id in the library or by its name. The writer's own come first, so
+ * that a copy takes the place of the library's component everywhere.
+ */
+export function findComponent(connection: Connection, reference: string): Prompt | null {
+  const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
+  const own = (condition: SQL) =>
+    readPrompts(connection, { where: and(eq(promptsTable.type, 'component'), condition), limit: 1 })[0];
+  const ofLibrary = (condition: SQL) =>
+    readLibraryPrompts(connection, {
+      where: and(eq(promptLibraryTable.type, 'component'), condition),
+      limit: 1,
+    }).map((prompt) =>
+      Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
+    )[0];
+  return (
+    own(eq(promptsTable.libraryPromptId, libraryPromptId)) ??
+    own(eq(promptsTable.name, reference)) ??
+    ofLibrary(eq(promptLibraryTable.id, libraryPromptId)) ??
+    ofLibrary(eq(promptLibraryTable.name, reference)) ??
+    null
+  );
+}
+
+/** The text that takes the place of an include. Null when there is no component, or nothing in it. */
+export function componentTemplate(component: Prompt | null): string | null {
+  if (!component?.messages?.length) return null;
+  return component.messages
+    .map(({ content }) => content)
+    .filter((content) => content !== '')
+    .join('\n\n');
+}
+
+export function findMissingComponents(connection: Connection, prompt: Prompt | null): string[] {
+  const missing: string[] = [];
+  const names = new Set(includedBy(prompt));
+  // The set grows while it is walked: what is new comes after what is there.
+  for (const name of names) {
+    const component = findComponent(connection, name);
+    if (!component) missing.push(name);
+    for (const included of includedBy(component)) names.add(included);
+  }
+  return missing;
+}
+
+function includedBy(prompt: Prompt | null): string[] {
+  return (prompt?.messages ?? []).flatMap(({ content }) => extractIncludeReferences(content));
+}

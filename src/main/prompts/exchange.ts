@@ -1,0 +1,303 @@
+import { gunzipSync, gzipSync } from 'node:zlib';
+import { z } from 'zod';
+import { inputKeyOf } from '#shared/prompts/input-keys';
+import type { LoreEntryType } from '#shared/records/lore';
+import {
+  ModelSettings,
+  type Prompt,
+  type PromptInput,
+  PromptInputType,
+  PromptMessageRole,
+  PromptType,
+} from '#shared/records/prompts';
+import type { Connection } from '../storage/database';
+import { logger } from '../storage/logging';
+import { llmProvidersTable, promptLibraryTable } from '../storage/schema';
+import type { WholePrompt } from './stored-prompts';
+
+/**
+ * A prompt as one line of text, to be sent to another writer: JSON, gzipped, in base64. What every studio could read
+ * stands at the top; what only this one knows lies under a key of its own.
+ */
+
+const log = logger.child('PROMPTS_MODEL');
+
+/** No prompt is so long; a line that unpacks to more is not one. */
+const LONGEST_DOCUMENT = 20_000_000;
+
+const text = z.string().nullish();
+const inputNames = { key: z.string().min(1).optional(), name: z.string().min(1), description: text };
+
+const SimpleInput = z.object({
+  ...inputNames,
+  mode: z.string().optional(),
+  types: z.array(z.string()).optional(),
+});
+type SimpleInput = z.infer<typeof SimpleInput>;
+
+const FullInput = z.object({
+  ...inputNames,
+  type: PromptInputType,
+  required: z.boolean().optional(),
+  allowMultiple: z.boolean().optional(),
+  showInTweakerOnly: z.boolean().optional(),
+  settings: z.unknown().optional(),
+});
+type FullInput = z.infer<typeof FullInput>;
+
+const ModelChoice = z.object({
+  name: z.string().optional(),
+  connectionId: text,
+  connectionName: text,
+  providerKey: text,
+  modelId: text,
+  position: z.int().optional(),
+  settings: ModelSettings.optional(),
+});
+type ModelChoice = z.infer<typeof ModelChoice>;
+
+const PromptExchangeDocument = z.looseObject({
+  $schema: z.string().optional(),
+  name: z.string().min(1),
+  description: text,
+  type: z.string().optional(),
+  nsfw: z.boolean().optional(),
+  messages: z
+    .array(
+      z.object({
+        type: z.string().optional(),
+        text: z.string().optional(),
+        content: z.string().optional(),
+      }),
+    )
+    .optional(),
+  inputs: z.array(SimpleInput).optional(),
+  tamberlyn: z
+    .object({
+      libraryPromptId: text,
+      libraryPromptLibraryId: text,
+      libraryPromptVersion: z.number().nullish(),
+      inputs: z.array(FullInput).optional(),
+      models: z.array(ModelChoice).optional(),
+    })
+    .optional(),
+});
+export type PromptExchangeDocument = z.infer<typeof PromptExchangeDocument>;
+
+/** The kinds of content that an input can ask for, each with its word in an exchanged prompt. */
+const contentWords = {
+  full_novel: 'full_novel',
+  act: 'act',
+  chapter: 'chapter',
+  scene: 'scene',
+  note: 'note',
+  lore_entry: 'lore',
+  label: 'label',
+} as const;
+type ContentKind = keyof typeof contentWords;
+type ContentSelectionSettings = Partial<Record<ContentKind, { enabled: boolean }>>;
+
+/** What else has to be allowed for a kind of content to be offered whole. */
+const everythingOf: Partial<Record<ContentKind, object>> = {
+  full_novel: { allowOutline: true, allowFullText: true },
+  lore_entry: {
+    allowedEntryTypes: [
+      'character',
+      'location',
+      'object',
+      'lore',
+      'subplot',
+      'other',
+    ] satisfies LoreEntryType[],
+  },
+};
+
+const CONTENT_SELECTION_KIND_ALIASES = new Map<string, ContentKind>(
+  Object.entries({
+    fullnovel: 'full_novel',
+    full_novel: 'full_novel',
+    novel: 'full_novel',
+    story: 'full_novel',
+    act: 'act',
+    chapter: 'chapter',
+    scene: 'scene',
+    label: 'label',
+    note: 'note',
+    notes: 'note',
+    lore: 'lore_entry',
+    lore_entry: 'lore_entry',
+  }),
+);
+
+// Writing
+
+export function encodePrompt(prompt: Prompt, libraryId: string | null): string {
+  const { name, description = null, type, nsfw, inputs = [], messages = [] } = prompt;
+  const { libraryPromptId = null, libraryPromptVersion = null } = prompt;
+  const document: PromptExchangeDocument = {
+    name,
+    description,
+    type,
+    nsfw,
+    messages: messages.map(({ role, content }) => ({ type: role, text: content })),
+    inputs: inputs.map(toSimpleInput),
+    tamberlyn:
+      libraryPromptId || inputs.length
+        ? {
+            libraryPromptId,
+            libraryPromptLibraryId: libraryId,
+            libraryPromptVersion,
+            inputs: inputs.map(toFullInput),
+          }
+        : undefined,
+  };
+  return gzipSync(JSON.stringify(document)).toString('base64');
+}
+
+function namesOf(input: PromptInput) {
+  return {
+    key: inputKeyOf(input) || undefined,
+    name: input.name,
+    description: input.description ?? null,
+  };
+}
+
+function toSimpleInput(input: PromptInput): SimpleInput {
+  const names = namesOf(input);
+  if (input.type !== 'content_selection') return names;
+  const settings = (input.settings ?? {}) as ContentSelectionSettings;
+  const kinds = Object.keys(contentWords) as ContentKind[];
+  const types = kinds.filter((kind) => settings[kind]?.enabled === true).map((kind) => contentWords[kind]);
+  return {
+    ...names,
+    mode: input.allowMultiple ? 'multiple' : undefined,
+    types: types.length ? types : undefined,
+  };
+}
+
+function toFullInput(input: PromptInput): FullInput {
+  const { type, required, allowMultiple, showInTweakerOnly, settings = null } = input;
+  return { ...namesOf(input), type, required, allowMultiple, showInTweakerOnly, settings };
+}
+
+// Reading
+
+export function decodePrompt(encoded: string): PromptExchangeDocument {
+  const line = z.string().parse(encoded).replace(/\s/g, '');
+  if (!line) throw new Error('Import string is empty. Please paste the copied value from the other service.');
+  const json = attempt(
+    () => gunzipSync(Buffer.from(line, 'base64'), { maxOutputLength: LONGEST_DOCUMENT }).toString('utf8'),
+    'Failed to decode imported prompt string.',
+    'Unable to decode prompt import. Double-check that you copied the entire value.',
+  );
+  const value = attempt(
+    () => JSON.parse(json),
+    'Imported prompt JSON parsing failed.',
+    'The imported data is not valid JSON. Please ensure you copied the correct string.',
+  );
+  return attempt(
+    () => PromptExchangeDocument.parse(value),
+    'Imported prompt schema validation failed.',
+    'The imported prompt structure is not recognized. Please verify the export format.',
+  );
+}
+
+/** The log gets the cause, the writer a sentence. */
+function attempt<Result>(step: () => Result, logged: string, message: string): Result {
+  try {
+    return step();
+  } catch (error) {
+    log.error(logged, error);
+    throw new Error(message);
+  }
+}
+
+/** The prompt that a document describes, linked to what this installation has of its library and its models. */
+export function readExchangedPrompt(connection: Connection, document: PromptExchangeDocument): WholePrompt {
+  const { name, description, type, nsfw, messages = [], inputs = [], tamberlyn } = document;
+  const fullInputs = tamberlyn?.inputs ?? [];
+  return {
+    name,
+    description,
+    type: normalizePromptType(type),
+    nsfw,
+    ...resolveImportedLibraryPrompt(connection, tamberlyn),
+    messages: messages.map(({ type, text, content }, position) => ({
+      position,
+      role: normalizeMessageRole(type),
+      content: text ?? content ?? '',
+    })),
+    inputs: (fullInputs.length ? fullInputs : inputs.map(importedInputToFullInput)).flatMap(
+      ({ name, ...input }, position) => (name.trim() ? [{ ...input, name: name.trim(), position }] : []),
+    ),
+    models: resolveImportedModelRecords(connection, tamberlyn?.models ?? []),
+  };
+}
+
+export function normalizePromptType(type: string | undefined): PromptType {
+  if (!type) return 'chat';
+  const known = PromptType.safeParse(type.toLowerCase().replace(/[^a-z0-9]+/g, '_'));
+  if (!known.success) log.warn(`Unknown type "${type}" of an imported prompt: it becomes a chat prompt.`);
+  return known.data ?? 'chat';
+}
+
+export function normalizeMessageRole(type: string | undefined): PromptMessageRole {
+  const known = PromptMessageRole.safeParse(type?.toLowerCase());
+  if (!known.success) log.warn(`Unknown role "${type}" in an imported prompt: it becomes a system message.`);
+  return known.data ?? 'system';
+}
+
+function importedInputToFullInput({ types, mode, ...names }: SimpleInput): FullInput {
+  if (!types?.length) {
+    const settings = { allowCustom: true, allowDropdown: false, placeholder: null };
+    return { ...names, type: 'custom_content', settings };
+  }
+  return {
+    ...names,
+    type: 'content_selection',
+    allowMultiple: mode?.toLowerCase() === 'multiple',
+    settings: parseImportedContentTypes(types),
+  };
+}
+
+export function parseImportedContentTypes(words: string[]): ContentSelectionSettings | null {
+  const entries = words.flatMap((word) => {
+    const kind = CONTENT_SELECTION_KIND_ALIASES.get(word.toLowerCase());
+    if (!kind) log.warn(`Unknown kind of content "${word}" in an imported prompt.`);
+    return kind ? [[kind, { enabled: true, ...everythingOf[kind] }] as const] : [];
+  });
+  return entries.length ? Object.fromEntries(entries) : null;
+}
+
+function resolveImportedLibraryPrompt(
+  connection: Connection,
+  { libraryPromptId, libraryPromptLibraryId, libraryPromptVersion }: PromptExchangeDocument['tamberlyn'] = {},
+): Pick<WholePrompt, 'libraryPromptId' | 'libraryPromptVersion'> {
+  const { id, libraryId } = promptLibraryTable;
+  const library = connection.select({ id, libraryId }).from(promptLibraryTable).all();
+  const found =
+    library.find((prompt) => prompt.id === libraryPromptId) ??
+    library.find((prompt) => prompt.libraryId === libraryPromptLibraryId);
+  return found ? { libraryPromptId: found.id, libraryPromptVersion } : {};
+}
+
+/** Connections have other ids in every installation, so that a name must do where the id is unknown. */
+export function resolveImportedModelRecords(
+  connection: Connection,
+  models: ModelChoice[],
+): NonNullable<WholePrompt['models']> {
+  if (!models.length) return [];
+  const connections = connection.select().from(llmProvidersTable).all();
+  return models.flatMap((model, index) => {
+    const { name = '', modelId = null, position = index, settings = {} } = model;
+    const { connectionId, connectionName, providerKey } = model;
+    const named = connectionName ? connections.filter((other) => other.name === connectionName) : [];
+    const found =
+      connections.find((other) => other.id === connectionId) ??
+      named.find((other) => other.providerKey === providerKey) ??
+      (named.length === 1 ? named[0] : undefined);
+    if (found) return [{ name, connectionId: found.id, modelId, position, settings }];
+    log.warn(`Skipped model ${name || modelId || `#${index + 1}`}: no matching connection was found.`);
+    return [];
+  });
+}

@@ -1,0 +1,102 @@
+import { resolve } from 'node:path';
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../../test/support/database';
+import { promptLibraryMessagesTable, promptLibraryTable, promptsTable } from '../../storage/schema';
+import { PromptLibraryModel } from '../prompt-library';
+import { PromptsModel } from '../prompts';
+import { findPromptLibrary, loadPromptLibraryFiles, type PromptLibraryFiles } from './files';
+import { seedPromptLibrary } from './seed';
+
+const bundled = loadPromptLibraryFiles(findPromptLibrary([resolve('resources')]));
+const prose = 'prompt_lib_general_prose_generation';
+
+let db: ReturnType<typeof createTestDatabase>['db'];
+let said: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  ({ db } = createTestDatabase());
+  said = vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+const proseCopies = () => db.select().from(promptsTable).where(eq(promptsTable.libraryPromptId, prose)).all();
+/** The library with some fields of its prose prompt changed. */
+const changed = (fields: object): PromptLibraryFiles => ({
+  ...bundled,
+  promptLibraryPrompts: bundled.promptLibraryPrompts.map((prompt) =>
+    prompt.id === prose ? { ...prompt, ...fields } : prompt,
+  ),
+});
+
+test('a new database gets the library, and the writer the prompts meant for everyone', () => {
+  seedPromptLibrary(db, bundled);
+  const [copy] = proseCopies();
+  expect(copy).toMatchObject({ name: 'General Prose Generation', libraryPromptVersion: 1 });
+  const { inputs, messages, models } = new PromptsModel(db).getOne(copy!.id)!;
+  expect(messages?.map(({ role }) => role)).toEqual(['system', 'user']);
+  expect(models).toEqual([]);
+  // The beats of the first story are filled in with these.
+  expect(inputs).toMatchObject([
+    {
+      key: 'words',
+      settings: { options: expect.arrayContaining([{ id: 'opt_words_1', label: '200 words' }]) },
+    },
+    { key: 'additionalContext', allowMultiple: true },
+    {
+      key: 'tone',
+      settings: { options: expect.arrayContaining([{ id: 'opt_tone_quiet', label: 'quiet' }]) },
+    },
+    { key: 'wholeStory' },
+  ]);
+  const names = db.select().from(promptsTable).all();
+  expect(names).toHaveLength(bundled.promptLibraryPrompts.filter(({ autoAdd }) => autoAdd).length);
+});
+
+test('a start with an unchanged library writes nothing; a new version brings a deleted copy back', () => {
+  seedPromptLibrary(db, bundled);
+  new PromptsModel(db).remove(proseCopies()[0]!.id);
+  seedPromptLibrary(db, bundled);
+  expect(said).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
+  expect(proseCopies()).toEqual([]);
+
+  seedPromptLibrary(db, changed({ version: 2, name: 'Prose' }));
+  expect(proseCopies()).toMatchObject([{ name: 'Prose', libraryPromptVersion: 2 }]);
+  expect(db.select().from(promptLibraryTable).all()).toHaveLength(bundled.promptLibraryPrompts.length);
+});
+
+test('lost parts of the library are brought back', () => {
+  seedPromptLibrary(db, bundled);
+  db.delete(promptLibraryMessagesTable).where(eq(promptLibraryMessagesTable.promptLibraryId, prose)).run();
+  seedPromptLibrary(db, bundled);
+  expect(new PromptLibraryModel(db).getOne(prose)?.messages).toHaveLength(2);
+});
+
+test('a prompt that has left the library stays for its copies, and is given to nobody any more', () => {
+  seedPromptLibrary(db, bundled);
+  new PromptsModel(db).remove(proseCopies()[0]!.id);
+  const without = <Row extends { promptLibraryId: string }>(rows: Row[]) =>
+    rows.filter(({ promptLibraryId }) => promptLibraryId !== prose);
+  seedPromptLibrary(db, {
+    promptLibraryPrompts: bundled.promptLibraryPrompts.filter(({ id }) => id !== prose),
+    promptLibraryInputs: without(bundled.promptLibraryInputs),
+    promptLibraryMessages: without(bundled.promptLibraryMessages),
+    promptLibraryDependencies: without(bundled.promptLibraryDependencies),
+  });
+  expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ messages: [], inputs: [] });
+  expect(proseCopies()).toEqual([]);
+});
+
+test('a library that cannot be stored leaves the old one as it was', () => {
+  seedPromptLibrary(db, bundled);
+  const failures = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const [message] = bundled.promptLibraryMessages;
+  const broken = { ...changed({ name: 'Broken', version: 2 }), promptLibraryMessages: [message!, message!] };
+  expect(() => seedPromptLibrary(db, broken)).toThrow('UNIQUE');
+  expect(failures).toHaveBeenCalledWith(
+    '[seedPromptLibrary] Failed to seed library tables',
+    expect.anything(),
+  );
+  const stored = new PromptLibraryModel(db).getOne(prose);
+  expect(stored).toMatchObject({ name: 'General Prose Generation', version: 1 });
+  expect(stored?.messages).toHaveLength(2);
+});

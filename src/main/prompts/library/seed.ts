@@ -1,0 +1,101 @@
+import { count } from 'drizzle-orm';
+import type { Database, Transaction } from '../../storage/database';
+import {
+  promptLibraryDependenciesTable,
+  promptLibraryInputsTable,
+  promptLibraryMessagesTable,
+  promptLibraryTable,
+} from '../../storage/schema';
+import { addMissingCopies } from '../prompt-library';
+import { withKey } from '../stored-prompts';
+import type { PromptLibraryFiles } from './files';
+
+const say = (message: string, ...details: unknown[]) =>
+  console.log(`[seedPromptLibrary] ${message}`, ...details);
+
+/** Brings the stored library in step with the program's, and gives the writer the prompts meant for everyone. */
+export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): void {
+  if (isInStep(db, library)) return;
+  try {
+    db.transaction((tx) => replaceLibrary(tx, library));
+  } catch (error) {
+    console.error('[seedPromptLibrary] Failed to seed library tables', error);
+    throw error;
+  }
+  say('Seeded the library.', countRows(db));
+
+  const forEveryone = library.promptLibraryPrompts.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
+  const added = db.transaction((tx) => addMissingCopies(tx, forEveryone));
+  say(`Added ${added.length} prompt(s) to the writer's own.`, added);
+}
+
+function isInStep(db: Database, library: PromptLibraryFiles): boolean {
+  const stored = new Map(
+    db
+      .select({ id: promptLibraryTable.libraryId, version: promptLibraryTable.version })
+      .from(promptLibraryTable)
+      .all()
+      .map(({ id, version }) => [id, version]),
+  );
+  if (stored.size === 0) {
+    say('Prompt library empty; seeding from bundled data.');
+    return false;
+  }
+  const bundled = new Map(
+    library.promptLibraryPrompts.map(({ libraryId, version = 1 }) => [libraryId, version]),
+  );
+  const missing = [...bundled.keys()].filter((id) => !stored.has(id)).length;
+  const extra = [...stored.keys()].filter((id) => !bundled.has(id)).length;
+  const otherVersion = [...bundled].filter(([id, version]) => (stored.get(id) ?? version) !== version).length;
+  if (missing || extra || otherVersion) {
+    say('Prompt library out of date; reseeding from bundled data.', { missing, extra, otherVersion });
+    return false;
+  }
+  const expected = {
+    prompts: library.promptLibraryPrompts.length,
+    messages: library.promptLibraryMessages.length,
+    inputs: library.promptLibraryInputs.length,
+    dependencies: library.promptLibraryDependencies.length,
+  };
+  const existing = countRows(db);
+  const isWhole = Object.entries(expected).every(([part, rows]) => existing[part] === rows);
+  if (isWhole) say('Prompt library up-to-date; skipping seed.');
+  else say('Prompt library child tables out of sync; reseeding from bundled data.', { expected, existing });
+  return isWhole;
+}
+
+function countRows(db: Database): Record<string, number> {
+  const tables = {
+    prompts: promptLibraryTable,
+    messages: promptLibraryMessagesTable,
+    inputs: promptLibraryInputsTable,
+    dependencies: promptLibraryDependenciesTable,
+  };
+  const rowsIn = (table: (typeof tables)[keyof typeof tables]) =>
+    db.select({ rows: count() }).from(table).get()!.rows;
+  return Object.fromEntries(Object.entries(tables).map(([part, table]) => [part, rowsIn(table)]));
+}
+
+/** A prompt keeps its row, which the writer's copies refer to. */
+function replaceLibrary(tx: Transaction, library: PromptLibraryFiles): void {
+  const now = new Date().toISOString();
+  for (const { id, ...prompt } of library.promptLibraryPrompts) {
+    tx.insert(promptLibraryTable)
+      .values({ id, ...prompt, createdAt: now, updatedAt: now })
+      .onConflictDoUpdate({ target: promptLibraryTable.libraryId, set: { ...prompt, updatedAt: now } })
+      .run();
+  }
+  tx.delete(promptLibraryDependenciesTable).run();
+  tx.delete(promptLibraryInputsTable).run();
+  tx.delete(promptLibraryMessagesTable).run();
+  for (const message of library.promptLibraryMessages) {
+    tx.insert(promptLibraryMessagesTable).values(message).run();
+  }
+  for (const input of library.promptLibraryInputs) {
+    const values = { ...withKey(input), settings: JSON.stringify(input.settings) };
+    tx.insert(promptLibraryInputsTable).values(values).run();
+  }
+  for (const dependency of library.promptLibraryDependencies) {
+    tx.insert(promptLibraryDependenciesTable).values(dependency).run();
+  }
+}

@@ -1,0 +1,122 @@
+import { asc, eq, inArray, or, type SQL, sql } from 'drizzle-orm';
+import { parseJson } from '#shared/documents/document';
+import type { ListParams, ListResult } from '#shared/records/common';
+import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
+import type { Connection, Database } from '../storage/database';
+import {
+  promptLibraryDependenciesTable,
+  promptLibraryInputsTable,
+  promptLibraryMessagesTable,
+  promptLibraryTable,
+  promptsTable,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from '../story/listing';
+import { asNew, readPrompts, storePrompt, withKey } from './stored-prompts';
+
+const { id, name, description, createdAt, updatedAt, version } = promptLibraryTable;
+const listRules: ListRules = {
+  sortable: { id, name, createdAt, updatedAt, version },
+  sort: { field: 'name', order: 'ASC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+const COPY = '... (copy)';
+
+/** The prompts that ship with the program. Writers run copies of them, never the library's own. */
+export class PromptLibraryModel {
+  constructor(private readonly db: Database) {}
+
+  list(params: ListParams<{ q?: string }> = {}): ListResult<LibraryPrompt> {
+    const wanted = String(params.filter?.q ?? '')
+      .trim()
+      .toLowerCase();
+    const contains = (column: SQL | typeof name) => sql`lower(${column}) like ${`%${wanted}%`}`;
+    const found = wanted ? or(contains(name), contains(sql`coalesce(${description}, '')`)) : undefined;
+    return listPage(this.db, promptLibraryTable, listRules, params, found, (page) =>
+      readLibraryPrompts(this.db, page),
+    );
+  }
+
+  getOne(libraryPromptId: string): LibraryPrompt | null {
+    return readLibraryPrompts(this.db, { where: eq(id, libraryPromptId) })[0] ?? null;
+  }
+
+  /** Answers the writer's copy, made now or earlier. The components that it uses come with it. */
+  addToMyPrompts(libraryPromptId: string): Prompt {
+    const prompt = this.getOne(libraryPromptId);
+    if (!prompt) throw new Error('Prompt not found in library.');
+    return this.db.transaction((tx) => {
+      const components = (prompt.dependencies ?? []).map((dependency) => this.getOne(dependency.id));
+      for (const component of components) if (component) copyOnce(tx, component);
+      return copyOnce(tx, prompt);
+    });
+  }
+}
+
+interface LibraryQuery {
+  where?: SQL;
+  orderBy?: SQL;
+  limit?: number;
+  offset?: number;
+}
+
+export function readLibraryPrompts(connection: Connection, query: LibraryQuery): LibraryPrompt[] {
+  return connection.query.promptLibraryTable
+    .findMany({
+      ...query,
+      with: {
+        inputs: { orderBy: asc(promptLibraryInputsTable.position) },
+        messages: { orderBy: asc(promptLibraryMessagesTable.position) },
+        dependencies: {
+          orderBy: asc(promptLibraryDependenciesTable.position),
+          with: { dependency: true },
+        },
+      },
+    })
+    .sync()
+    .map((row) =>
+      readRow(LibraryPrompt, 'prompt library', {
+        ...row,
+        inputs: row.inputs.map((input) => ({
+          ...withKey(input),
+          promptId: row.id,
+          settings: parseJson(input.settings ?? 'null') ?? null,
+        })),
+        messages: row.messages.map((message) => ({ ...message, promptId: row.id })),
+        dependencies: row.dependencies.map(({ dependency }) => dependency),
+      }),
+    );
+}
+
+/** Makes the writer's copies that are still missing, and answers their names. */
+export function addMissingCopies(connection: Connection, libraryPromptIds: string[]): string[] {
+  const copied = connection
+    .select({ id: promptsTable.libraryPromptId })
+    .from(promptsTable)
+    .all()
+    .map((prompt) => prompt.id);
+  const missing = libraryPromptIds.filter((libraryPromptId) => !copied.includes(libraryPromptId));
+  const prompts = readLibraryPrompts(connection, { where: inArray(id, missing) });
+  return prompts.map((prompt) => copyOnce(connection, prompt).name);
+}
+
+function copyOnce(connection: Connection, prompt: LibraryPrompt): Prompt {
+  const copy = () =>
+    readPrompts(connection, { where: eq(promptsTable.libraryPromptId, prompt.id), limit: 1 })[0];
+  const existing = copy();
+  if (existing) return existing;
+  const { name, description, type, nsfw, autoAdd, version, inputs, messages } = prompt;
+  const keepsName = autoAdd || type === 'component' || name.endsWith(COPY);
+  storePrompt(connection, {
+    name: keepsName ? name : `${name}${COPY}`,
+    description,
+    type,
+    nsfw,
+    libraryPromptId: prompt.id,
+    libraryPromptVersion: version,
+    inputs: asNew(inputs),
+    messages: asNew(messages),
+  });
+  return copy()!;
+}

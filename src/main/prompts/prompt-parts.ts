@@ -1,0 +1,245 @@
+import { and, asc, eq, max } from 'drizzle-orm';
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { z } from 'zod';
+import { inputKeyOf } from '#shared/prompts/input-keys';
+import type { ListParams, ListResult } from '#shared/records/common';
+import {
+  PromptInput,
+  PromptInputPatch,
+  PromptInputPayload,
+  PromptMessage,
+  PromptMessagePatch,
+  PromptMessagePayload,
+  PromptModel,
+  PromptModelClone,
+  PromptModelInput,
+  PromptModelPatch,
+} from '#shared/records/prompts';
+import type { Database } from '../storage/database';
+import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
+import { listPage, readRow } from '../story/listing';
+import type { Grouped } from '../story/patches';
+import { given } from './given';
+import type { PromptsModel, PromptWriteOptions } from './prompts';
+import { withKey } from './stored-prompts';
+
+interface Kind<Part> {
+  table: SQLiteTable & Record<'id' | 'promptId' | 'position', SQLiteColumn>;
+  record: z.ZodType<Part>;
+  /** What a damaged row is called. */
+  entity: string;
+  sortable: Record<string, SQLiteColumn>;
+  /** The position that reordering gives to the first. */
+  firstPosition: number;
+}
+
+/** What a prompt is made of, edited one piece at a time. For undo, every edit is a change of the whole prompt. */
+abstract class PromptParts<Part extends { id: string; promptId: string }, Payload, Patch extends object> {
+  constructor(
+    protected readonly db: Database,
+    private readonly prompts: PromptsModel,
+    private readonly kind: Kind<Part>,
+  ) {}
+
+  protected abstract valuesOf(payload: Payload): { promptId: string };
+  /** Nothing when the patch says nothing. */
+  protected abstract editsOf(patch: Patch, stored: Part): object | undefined;
+  protected abstract notFound(id: string): Error;
+
+  list(params: ListParams<{ promptId?: string }> = {}): ListResult<Part> {
+    const { table, sortable } = this.kind;
+    const sort = { field: 'position', order: 'DESC' } as const;
+    const promptId = params.filter?.promptId;
+    const ofPrompt = promptId ? eq(table.promptId, promptId) : undefined;
+    const rules = { sortable, sort, perPage: 100, maxPerPage: 500 };
+    return listPage(this.db, table, rules, params, ofPrompt, ({ where, orderBy, limit, offset }) => {
+      const alike = 'createdAt' in sortable ? [asc(sortable.createdAt!)] : [];
+      const rows = this.db.select().from(table).where(where);
+      return rows
+        .orderBy(orderBy, ...alike)
+        .limit(limit)
+        .offset(offset)
+        .all()
+        .map(this.read);
+    });
+  }
+
+  getOne(id: string): Part | null {
+    const { table } = this.kind;
+    const row = this.db.select().from(table).where(eq(table.id, id)).get();
+    return row ? this.read(row) : null;
+  }
+
+  create(payload: Payload, options: PromptWriteOptions = {}): Part {
+    const values = this.valuesOf(payload);
+    return this.prompts.change(values.promptId, options, (tx) =>
+      this.read(tx.insert(this.kind.table).values(values).returning().get()),
+    );
+  }
+
+  update(id: string, patch: Grouped<Patch>, options: PromptWriteOptions = {}): Part {
+    const stored = this.find(id);
+    const edits = this.editsOf(patch, stored);
+    if (!edits) return stored;
+    const { table } = this.kind;
+    const groupId = patch.__undoGroupId ?? options.groupId;
+    return this.prompts.change(stored.promptId, { ...options, groupId }, (tx) =>
+      this.read(tx.update(table).set(edits).where(eq(table.id, id)).returning().get()),
+    );
+  }
+
+  remove(id: string, options: PromptWriteOptions = {}): Part {
+    const stored = this.find(id);
+    const { table } = this.kind;
+    this.prompts.change(stored.promptId, options, (tx) => tx.delete(table).where(eq(table.id, id)).run());
+    return stored;
+  }
+
+  /** Ids that belong to another prompt, or to nothing, are passed over. */
+  reorder(promptId: string, orderedIds: string[], options: PromptWriteOptions = {}): { success: true } {
+    const { table, firstPosition } = this.kind;
+    this.prompts.change(promptId, options, (tx) => {
+      orderedIds.forEach((id, index) => {
+        tx.update(table)
+          .set({ ...this.stamp(), position: firstPosition + index })
+          .where(and(eq(table.id, id), eq(table.promptId, promptId)))
+          .run();
+      });
+    });
+    return { success: true };
+  }
+
+  /** What else a change writes. */
+  protected stamp(): object {
+    return {};
+  }
+
+  protected find(id: string): Part {
+    const part = this.getOne(id);
+    if (!part) throw this.notFound(id);
+    return part;
+  }
+
+  private readonly read = (row: unknown): Part => readRow(this.kind.record, this.kind.entity, row);
+}
+
+const { id, name, position } = promptInputsTable;
+
+/** What a prompt asks the writer for. */
+export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPayload, PromptInputPatch> {
+  constructor(db: Database, prompts: PromptsModel) {
+    super(db, prompts, {
+      table: promptInputsTable,
+      record: PromptInput.transform(withKey),
+      entity: 'prompt input',
+      sortable: { id, name, position },
+      firstPosition: 0,
+    });
+  }
+
+  protected valuesOf(payload: PromptInputPayload) {
+    return withKey(PromptInputPayload.parse(payload));
+  }
+
+  /** A new name does not change the key by which templates know the input. */
+  protected editsOf(patch: PromptInputPatch, stored: PromptInput) {
+    const { __undoGroupId, ...fields } = PromptInputPatch.parse(patch);
+    const edits = given(fields);
+    if (!edits) return undefined;
+    const keyed = edits.key === undefined ? stored : { ...stored, ...edits };
+    return { ...edits, key: inputKeyOf(keyed) || null };
+  }
+
+  protected notFound(): Error {
+    return new Error('Prompt input not found');
+  }
+}
+
+/** The messages that a prompt sends. */
+export class PromptMessagesModel extends PromptParts<
+  PromptMessage,
+  PromptMessagePayload,
+  PromptMessagePatch
+> {
+  constructor(db: Database, prompts: PromptsModel) {
+    super(db, prompts, {
+      table: promptMessagesTable,
+      record: PromptMessage,
+      entity: 'prompt message',
+      sortable: { id: promptMessagesTable.id, position: promptMessagesTable.position },
+      firstPosition: 1,
+    });
+  }
+
+  protected valuesOf(payload: PromptMessagePayload) {
+    return PromptMessagePayload.parse(payload);
+  }
+
+  protected editsOf(patch: PromptMessagePatch) {
+    const { __undoGroupId, ...fields } = PromptMessagePatch.parse(patch);
+    return given(fields);
+  }
+
+  protected notFound(): Error {
+    return new Error('Prompt message not found');
+  }
+}
+
+/** The models that a prompt can be run on; the first is its default. */
+export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput, PromptModelPatch> {
+  constructor(db: Database, prompts: PromptsModel) {
+    const { id, name, position, createdAt } = promptModelsTable;
+    super(db, prompts, {
+      table: promptModelsTable,
+      record: PromptModel,
+      entity: 'prompt model',
+      sortable: { id, name, position, createdAt },
+      firstPosition: 0,
+    });
+  }
+
+  clone(payload: PromptModelClone, options: PromptWriteOptions = {}): PromptModel {
+    const { id, name } = PromptModelClone.parse(payload);
+    const { promptId, connectionId, modelId, settings, name: original } = this.find(id);
+    const copy = { promptId, connectionId, modelId, settings, name: name?.trim() || `${original} Copy` };
+    return this.create(copy, options);
+  }
+
+  /** The position after the prompt's last model. */
+  nextPosition(promptId: string): number {
+    const last = this.db
+      .select({ position: max(promptModelsTable.position) })
+      .from(promptModelsTable)
+      .where(eq(promptModelsTable.promptId, promptId))
+      .get();
+    return (last?.position ?? -1) + 1;
+  }
+
+  protected valuesOf(payload: PromptModelInput) {
+    const { name = '', modelId = null, settings = {}, ...values } = PromptModelInput.parse(payload);
+    const { updatedAt } = this.stamp();
+    return {
+      ...values,
+      name: name.trim(),
+      modelId,
+      settings,
+      position: values.position ?? this.nextPosition(values.promptId),
+      createdAt: updatedAt,
+      updatedAt,
+    };
+  }
+
+  protected editsOf(patch: PromptModelPatch) {
+    const { __undoGroupId, name, ...fields } = PromptModelPatch.parse(patch);
+    const edits = given({ ...fields, name: name?.trim() });
+    return edits && { ...edits, ...this.stamp() };
+  }
+
+  protected override stamp() {
+    return { updatedAt: new Date().toISOString() };
+  }
+
+  protected notFound(id: string): Error {
+    return new Error(`Prompt model ${id} not found.`);
+  }
+}

@@ -1,0 +1,333 @@
+import { gzipSync } from 'node:zlib';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import {
+  llmProvidersTable,
+  promptInputsTable,
+  promptLibraryMessagesTable,
+  promptLibraryTable,
+  promptsTable,
+} from '../storage/schema';
+import { UndoHistoryModel } from '../story/undo-log';
+import { PromptLibraryModel } from './prompt-library';
+import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from './prompt-parts';
+import { PromptsModel } from './prompts';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let undo: UndoHistoryModel;
+let prompts: PromptsModel;
+let inputs: PromptInputsModel;
+let messages: PromptMessagesModel;
+let models: PromptModelsModel;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
+  handles = createTestDatabase();
+  undo = new UndoHistoryModel(handles.db);
+  prompts = new PromptsModel(handles.db, undo);
+  inputs = new PromptInputsModel(handles.db, prompts);
+  messages = new PromptMessagesModel(handles.db, prompts);
+  models = new PromptModelsModel(handles.db, prompts);
+  for (const [id, providerKey] of [
+    ['lan', 'lmstudio'],
+    ['cloud', 'ollama'],
+  ] as const) {
+    handles.db.insert(llmProvidersTable).values({ id, providerKey, name: 'Studio' }).run();
+  }
+});
+afterEach(() => {
+  vi.useRealTimers();
+  handles.sqlite.close();
+});
+
+/** A prompt with something of everything. */
+function createWhole() {
+  const { id } = prompts.create({ name: 'Outline', type: 'scene_beat_completion', description: 'Plans.' });
+  inputs.create({
+    promptId: id,
+    name: 'Target length',
+    type: 'content_selection',
+    allowMultiple: true,
+    settings: { scene: { enabled: true }, lore_entry: { enabled: true }, act: { enabled: false } },
+  });
+  models.create({ promptId: id, connectionId: 'lan', modelId: 'm', settings: { temperature: { value: 1 } } });
+  return prompts.getOne(id)!;
+}
+const addComponent = (name: string, content: string) => {
+  const { id } = prompts.create({ name, type: 'component' });
+  messages.create({ promptId: id, role: 'system', content });
+  return id;
+};
+const addToLibrary = (libraryId: string, fields: object, content = '') => {
+  const id = `prompt_lib_${libraryId}`;
+  const now = new Date().toISOString();
+  const row = { id, libraryId, name: libraryId, createdAt: now, updatedAt: now, ...fields };
+  handles.db.insert(promptLibraryTable).values(row).run();
+  handles.db
+    .insert(promptLibraryMessagesTable)
+    .values({ promptLibraryId: id, role: 'system', content })
+    .run();
+  return id;
+};
+
+test('a new prompt is a chat prompt with a message to begin with; a component is empty', () => {
+  const { id, type } = prompts.create({ name: 'Fresh' });
+  expect(type).toBe('chat');
+  expect(prompts.getOne(id)?.messages).toMatchObject([
+    { position: 0, role: 'system', content: expect.stringMatching(/^You are an expert novelist\. /) },
+  ]);
+  const component = prompts.create({ name: 'Part', type: 'component' });
+  expect(prompts.getOne(component.id)?.messages).toEqual([]);
+  expect(() => prompts.create({ name: '' })).toThrow('Name is required');
+  expect(prompts.list().data.map(({ name }) => name)).toEqual(['Part', 'Fresh']);
+});
+
+test('a patch changes what it carries and nothing else', () => {
+  const { id } = createWhole();
+  expect(prompts.update(id, { name: 'Plan' })).toMatchObject({
+    name: 'Plan',
+    type: 'scene_beat_completion',
+    description: 'Plans.',
+  });
+  expect(prompts.update(id, { description: null }).description).toBeNull();
+  expect(() => prompts.update('gone', { name: 'x' })).toThrow('Prompt not found after update.');
+  expect(() => prompts.remove('gone')).toThrow('Prompt not found.');
+});
+
+test('a copy has everything of the original under ids of its own', () => {
+  const original = createWhole();
+  const copy = prompts.duplicate(original.id);
+  const withoutIds = (value: unknown) =>
+    JSON.parse(JSON.stringify(value, (key, inner) => (/^(id|promptId)$/.test(key) ? undefined : inner)));
+  expect(withoutIds(copy)).toEqual({ ...withoutIds(original), name: 'Outline (Copy)' });
+  expect(copy.messages?.[0]?.id).not.toBe(original.messages?.[0]?.id);
+  expect(() => prompts.duplicate('gone')).toThrow('Prompt not found.');
+});
+
+test('undoing a deletion brings the same prompt back, with the same parts', () => {
+  const whole = createWhole();
+  prompts.remove(whole.id);
+  expect(handles.db.select().from(promptInputsTable).all()).toEqual([]);
+  const [deletion] = undo.list();
+  expect(deletion).toMatchObject({ actionType: 'prompt.delete', entityType: 'prompt', novelId: null });
+  expect(prompts.restoreSnapshot(deletion!.before as never)).toEqual(whole);
+
+  // Also over a prompt that has changed since.
+  messages.create({ promptId: whole.id, role: 'user', content: 'More' });
+  prompts.restoreSnapshot(whole);
+  expect(prompts.getOne(whole.id)).toEqual(whole);
+});
+
+test('a snapshot whose connection is gone leaves the prompt as it is', () => {
+  const whole = createWhole();
+  handles.db.delete(llmProvidersTable).run();
+  const now = prompts.getOne(whole.id);
+  expect(now?.models).toEqual([]);
+  expect(() => prompts.restoreSnapshot(whole)).toThrow('FOREIGN KEY');
+  expect(prompts.getOne(whole.id)).toEqual(now);
+});
+
+test('edits that follow quickly are one step of undo, whatever part of the prompt they change', () => {
+  const { id, messages: [first] = [] } = prompts.getOne(prompts.create({ name: 'Draft' }).id)!;
+  const before = prompts.getOne(id);
+  messages.update(first!.id, { content: 'One' });
+  vi.advanceTimersByTime(1500);
+  prompts.update(id, { name: 'Second draft' });
+  const updates = () => undo.list().filter(({ actionType }) => actionType === 'prompt.update');
+  expect(updates()).toMatchObject([
+    { before, after: { name: 'Second draft', messages: [{ content: 'One' }] } },
+  ]);
+
+  vi.advanceTimersByTime(2500);
+  messages.update(first!.id, { content: 'Two', __undoGroupId: 'a' });
+  vi.advanceTimersByTime(2500);
+  messages.update(first!.id, { content: 'Three', __undoGroupId: 'a' });
+  messages.update(first!.id, { content: 'Four', __undoGroupId: 'b' });
+  expect(updates().map(({ groupId }) => groupId)).toEqual(['b', 'a', null]);
+
+  const steps = undo.list().length;
+  messages.update(first!.id, { __undoGroupId: 'c' });
+  prompts.update(id, { name: 'Silent' }, { skipUndo: true });
+  expect(undo.list()).toHaveLength(steps);
+});
+
+test('an input keeps the key by which templates know it', () => {
+  const { id: promptId } = prompts.create({ name: 'Draft' });
+  handles.db
+    .insert(promptInputsTable)
+    .values({ id: 'old', promptId, name: 'Main hero', type: 'checkbox' })
+    .run();
+  expect(inputs.update('old', { name: 'Villain' }).key).toBe('mainHero');
+  expect(inputs.update('old', { key: ' foe ' }).key).toBe('foe');
+  expect(inputs.update('old', { key: ' ' }).key).toBe('villain');
+  // A name of blanks makes no key, and must not keep the prompt from being read.
+  inputs.create({ promptId, name: ' ', type: 'checkbox' });
+  expect(prompts.list().data[0]?.inputs?.map(({ key }) => key)).toEqual(['villain', null]);
+  expect(() => inputs.update('gone', {})).toThrow('Prompt input not found');
+});
+
+test('parts are ordered as asked; those of other prompts are passed over', () => {
+  const ofPrompt = { promptId: prompts.create({ name: 'Draft', type: 'component' }).id };
+  const other = prompts.getOne(prompts.create({ name: 'Other' }).id)!.messages![0]!.id;
+  const [a, b, c] = ['a', 'b', 'c'].map(
+    (content) => messages.create({ ...ofPrompt, role: 'user', content }).id,
+  );
+  messages.reorder(ofPrompt.promptId, [c!, other, a!, b!]);
+  const { data, total } = messages.list({ filter: ofPrompt, sort: { order: 'ASC' } });
+  expect(data.map(({ content, position }) => [content, position])).toEqual([
+    ['c', 1],
+    ['a', 3],
+    ['b', 4],
+  ]);
+  expect(total).toBe(3);
+  expect(messages.getOne(other)?.position).toBe(0);
+});
+
+test('models take their places one after another, also copies', () => {
+  const ofPrompt = { promptId: prompts.create({ name: 'Draft' }).id, connectionId: 'lan' };
+  const fast = models.create({ ...ofPrompt, name: ' Fast ', modelId: 'm' });
+  const slow = models.create(ofPrompt);
+  const copy = models.clone({ id: fast.id, name: '  ' });
+  expect([fast, slow, copy]).toMatchObject([
+    { name: 'Fast', position: 0 },
+    { name: '', position: 1, modelId: null, settings: {} },
+    { name: 'Fast Copy', position: 2, modelId: 'm' },
+  ]);
+  const temperature = { enabled: true, value: 0.5 };
+  models.update(fast.id, { settings: { temperature } });
+  expect(models.update(fast.id, { modelId: null })).toMatchObject({
+    name: 'Fast',
+    modelId: null,
+    settings: { temperature },
+  });
+  const setTooHot = () => models.update(fast.id, { settings: { temperature: { enabled: true, value: 3 } } });
+  expect(setTooHot).toThrow();
+  expect(() => models.create({ ...ofPrompt, connectionId: 'gone' })).toThrow('FOREIGN KEY');
+  expect(() => models.remove('gone')).toThrow('Prompt model gone not found.');
+});
+
+test('an include finds the copy of the library’s component, then a name, then the library', () => {
+  const inLibrary = addToLibrary('style', { type: 'component', version: 3 }, 'library');
+  const found = () => prompts.getComponentTemplateByReference('style');
+  expect(found()).toBe('library');
+  expect(prompts.getComponentByReference('style')).toMatchObject({ libraryPromptVersion: 3 });
+  addComponent('style', 'named');
+  expect(found()).toBe('named');
+  const copy = new PromptLibraryModel(handles.db).addToMyPrompts(inLibrary);
+  messages.update(copy.messages![0]!.id, { content: 'copied' });
+  prompts.update(copy.id, { name: 'My style' });
+  expect(found()).toBe('copied');
+
+  prompts.create({ name: 'chat' });
+  expect(prompts.getComponentTemplateByReference('chat')).toBeNull();
+  addComponent('blank', '');
+  expect(prompts.getComponentTemplateByReference('blank')).toBe('');
+});
+
+test('missing components are found through others, also through ones that include each other', () => {
+  const a = addComponent('A', '{include("B")}{include("Z")}');
+  addComponent('B', '{include("A")}{include("C")}');
+  expect(prompts.findMissingComponents(a)).toEqual(['Z', 'C']);
+  expect(prompts.findMissingComponents('gone')).toEqual([]);
+});
+
+test('a library prompt is copied once, and brings its components', () => {
+  const library = new PromptLibraryModel(handles.db);
+  const tone = addToLibrary('tone', { type: 'component', name: 'Tone' });
+  const scene = addToLibrary('scene', { type: 'chat', name: 'Scene', description: 'Writes Dialogue' });
+  handles.sqlite
+    .prepare(
+      'insert into prompt_library_dependencies (id, prompt_library_id, dependency_prompt_library_id) values (?, ?, ?)',
+    )
+    .run('d', scene, tone);
+  const copy = library.addToMyPrompts(scene);
+  expect(copy).toMatchObject({
+    name: 'Scene... (copy)',
+    libraryPromptId: scene,
+    messages: [{ role: 'system' }],
+  });
+  expect(library.addToMyPrompts(scene)).toEqual(copy);
+  const names = handles.db.select().from(promptsTable).all();
+  expect(names.map(({ name }) => name).sort()).toEqual(['Scene... (copy)', 'Tone']);
+  expect(() => library.addToMyPrompts('gone')).toThrow('Prompt not found in library.');
+
+  expect(library.getOne(scene)?.dependencies).toEqual([{ id: tone, name: 'Tone', type: 'component' }]);
+  expect(library.list({ filter: { q: ' DIALOGUE ' } })).toMatchObject({ total: 1, data: [{ id: scene }] });
+  expect(library.list().data.map(({ name }) => name)).toEqual(['Scene', 'Tone']);
+});
+
+const encode = (value: unknown) => gzipSync(JSON.stringify(value)).toString('base64');
+
+test('a prompt sent to another writer arrives whole, without its models', () => {
+  const original = createWhole();
+  const { encoded } = prompts.exportToEncoded(original.id);
+  const broken = encoded.replace(/(.{40})/g, '$1 \r\n');
+  const copy = prompts.importFromEncoded({ encoded: broken });
+  const { name, description, type, nsfw } = original;
+  expect(copy).toMatchObject({ name, description, type, nsfw, models: [] });
+  expect(copy.messages).toMatchObject([{ role: 'system', content: original.messages![0]!.content }]);
+  const { id: _, promptId: __, ...input } = original.inputs![0]!;
+  expect(copy.inputs).toMatchObject([input]);
+  expect(undo.list()[0]).toMatchObject({ actionType: 'prompt.create', entityId: copy.id });
+});
+
+test('a prompt of another program is read as far as it goes', () => {
+  const line = encode({
+    name: 'Foreign',
+    type: 'Scene Summarization',
+    extra: 1,
+    messages: [{ content: 'One' }, { type: 'USER', text: 'Two' }],
+    inputs: [
+      { name: '  ' },
+      { name: 'Parts', mode: 'Multiple', types: ['Notes', 'lore', 'saga'] },
+      { name: 'Free text' },
+    ],
+    tamberlyn: {
+      libraryPromptId: 'prompt_lib_gone',
+      libraryPromptVersion: 2,
+      models: [
+        { connectionName: 'Studio', providerKey: 'ollama', modelId: 'm' },
+        { connectionName: 'Studio', name: 'Which?' },
+      ],
+    },
+  });
+  const prompt = prompts.importFromEncoded(line);
+  expect(prompt).toMatchObject({
+    type: 'scene_summarization',
+    libraryPromptId: null,
+    libraryPromptVersion: null,
+    messages: [
+      { role: 'system', content: 'One' },
+      { role: 'user', content: 'Two' },
+    ],
+    inputs: [
+      { position: 1, key: 'parts', type: 'content_selection', allowMultiple: true },
+      { position: 2, key: 'freeText', type: 'custom_content', settings: { allowCustom: true } },
+    ],
+    models: [{ connectionId: 'cloud', modelId: 'm', position: 0 }],
+  });
+  expect(prompt.inputs![0]!.settings).toEqual({
+    note: { enabled: true },
+    lore_entry: {
+      enabled: true,
+      allowedEntryTypes: ['character', 'location', 'object', 'lore', 'subplot', 'other'],
+    },
+  });
+});
+
+test.each([
+  [' \n ', 'Import string is empty. Please paste the copied value from the other service.'],
+  ['aGVsbG8=', 'Unable to decode prompt import. Double-check that you copied the entire value.'],
+  [
+    encode('x'.repeat(30_000_000)),
+    'Unable to decode prompt import. Double-check that you copied the entire value.',
+  ],
+  [
+    gzipSync('{').toString('base64'),
+    'The imported data is not valid JSON. Please ensure you copied the correct string.',
+  ],
+  [encode({ name: '' }), 'The imported prompt structure is not recognized. Please verify the export format.'],
+])('%.12s is refused with a reason', (line, message) => {
+  expect(() => prompts.importFromEncoded(line)).toThrow(message);
+  expect(prompts.list().total).toBe(0);
+});

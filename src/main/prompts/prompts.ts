@@ -1,0 +1,186 @@
+import { eq } from 'drizzle-orm';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { Prompt, PromptPatch, PromptPayload } from '#shared/records/prompts';
+import type { Connection, Database, Transaction } from '../storage/database';
+import { logger } from '../storage/logging';
+import { promptLibraryTable, promptsTable } from '../storage/schema';
+import { type ListRules, listPage } from '../story/listing';
+import { mergingWithin, recordChange } from '../story/recording';
+import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../story/undo-log';
+import { componentTemplate, findComponent, findMissingComponents } from './components';
+import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
+import { given } from './given';
+import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
+
+const log = logger.child('PROMPTS_MODEL');
+
+/** The message that a new prompt begins with. */
+export const DEFAULT_SYSTEM_MESSAGE =
+  "You are an expert novelist. Your task is to write the next part of a story based on the user's request and the provided context. Maintain a consistent tone, style, and point of view. Use the provided information about characters, locations, and lore to enrich the narrative.";
+
+const { id, name, createdAt, updatedAt } = promptsTable;
+const listRules: ListRules = {
+  sortable: { id, name, createdAt, updatedAt },
+  sort: { field: 'name', order: 'DESC' },
+  perPage: 100,
+  maxPerPage: 500,
+};
+
+export interface PromptWriteOptions extends Pick<MutationOptions, 'skipUndo' | 'source'> {
+  groupId?: string | null;
+}
+
+/**
+ * The writer's own prompts. A step of undo holds a prompt as a whole, with its inputs, messages and models, however
+ * small the change was.
+ */
+export class PromptsModel {
+  constructor(
+    private readonly db: Database,
+    private readonly undo?: UndoHistoryModel,
+  ) {}
+
+  list(params: ListParams = {}): ListResult<Prompt> {
+    return listPage(this.db, promptsTable, listRules, params, undefined, (page) =>
+      readPrompts(this.db, page),
+    );
+  }
+
+  getOne(promptId: string): Prompt | null {
+    return readPrompts(this.db, { where: eq(id, promptId), limit: 1 })[0] ?? null;
+  }
+
+  /** Answers the bare prompt, without what belongs to it. */
+  create(payload: PromptPayload, options: PromptWriteOptions = {}): Prompt {
+    const values = PromptPayload.parse(payload);
+    const first = { role: 'system', content: DEFAULT_SYSTEM_MESSAGE } as const;
+    const messages = values.type === 'component' ? [] : [first];
+    return this.db.transaction((tx) => Prompt.parse(this.store(tx, { ...values, messages }, options)));
+  }
+
+  duplicate(promptId: string, options: PromptWriteOptions = {}): Prompt {
+    const original = this.getOne(promptId);
+    if (!original) throw new Error('Prompt not found.');
+    const { name, description, type, nsfw, libraryPromptId, libraryPromptVersion } = original;
+    const copy = {
+      name: `${name} (Copy)`,
+      description,
+      type,
+      nsfw,
+      libraryPromptId,
+      libraryPromptVersion,
+      inputs: asNew(original.inputs),
+      messages: asNew(original.messages),
+      models: asNew(original.models).map(({ createdAt: _, updatedAt: __, ...model }) => model),
+    };
+    return this.db.transaction((tx) => this.getOne(this.store(tx, copy, options).id)!);
+  }
+
+  update(promptId: string, patch: PromptPatch, options: PromptWriteOptions = {}): Prompt {
+    const { __undoGroupId, ...fields } = PromptPatch.parse(patch);
+    const edits = given(fields);
+    return this.change(promptId, { ...options, groupId: __undoGroupId ?? options.groupId }, (tx) => {
+      if (edits) {
+        const updatedAt = new Date().toISOString();
+        tx.update(promptsTable)
+          .set({ ...edits, updatedAt })
+          .where(eq(id, promptId))
+          .run();
+      }
+      const prompt = this.getOne(promptId);
+      if (!prompt) throw new Error('Prompt not found after update.');
+      return prompt;
+    });
+  }
+
+  remove(promptId: string, options: PromptWriteOptions = {}): Prompt {
+    return this.db.transaction((tx) => {
+      const before = options.skipUndo ? null : this.getOne(promptId);
+      const removed = tx.delete(promptsTable).where(eq(id, promptId)).returning().get();
+      if (!removed) throw new Error('Prompt not found.');
+      this.record(tx, options, { entityId: promptId, actionType: 'prompt.delete', before });
+      return Prompt.parse(removed);
+    });
+  }
+
+  /** Puts a prompt back as the snapshot holds it, down to the ids of its parts. */
+  restoreSnapshot(snapshot: WholePrompt & { id: string }, _options?: PromptWriteOptions): Prompt {
+    return this.db.transaction((tx) => {
+      tx.delete(promptsTable).where(eq(id, snapshot.id)).run();
+      storePrompt(tx, snapshot);
+      return this.getOne(snapshot.id)!;
+    });
+  }
+
+  /** Makes a change to a prompt or to something of it, as one step of undo. Steps that follow quickly are one. */
+  change<Result>(promptId: string, options: PromptWriteOptions, write: (tx: Transaction) => Result): Result {
+    return this.db.transaction((tx) => {
+      const before = this.getOne(promptId);
+      const result = write(tx);
+      this.recordPromptUpdate(tx, promptId, before, this.getOne(promptId), options);
+      return result;
+    });
+  }
+
+  recordPromptUpdate(
+    connection: Connection,
+    promptId: string,
+    before: Prompt | null,
+    after: Prompt | null,
+    options: PromptWriteOptions = {},
+  ): void {
+    if (!before || !after) return;
+    const change = { entityId: promptId, actionType: 'prompt.update', before, after } as const;
+    this.record(connection, options, change, mergingWithin(2000));
+  }
+
+  getComponentByReference(reference: string): Prompt | null {
+    return findComponent(this.db, reference);
+  }
+
+  getComponentTemplateByReference(reference: string): string | null {
+    return componentTemplate(findComponent(this.db, reference));
+  }
+
+  /** The names of the components that the prompt includes, directly or through others, and that are nowhere. */
+  findMissingComponents(promptId: string): string[] {
+    return findMissingComponents(this.db, this.getOne(promptId));
+  }
+
+  exportToEncoded(promptId: string): { encoded: string } {
+    const prompt = this.getOne(promptId);
+    if (!prompt) throw new Error('Prompt not found.');
+    const library = this.db
+      .select({ id: promptLibraryTable.libraryId })
+      .from(promptLibraryTable)
+      .where(eq(promptLibraryTable.id, prompt.libraryPromptId ?? ''))
+      .get();
+    return { encoded: encodePrompt(prompt, library?.id ?? null) };
+  }
+
+  importFromEncoded(payload: string | { encoded: string }, options: PromptWriteOptions = {}): Prompt {
+    const document = decodePrompt(typeof payload === 'string' ? payload : payload.encoded);
+    const prompt = this.db.transaction((tx) => {
+      const { id } = this.store(tx, readExchangedPrompt(tx, document), options);
+      return this.getOne(id)!;
+    });
+    log.info(`Imported prompt "${prompt.name}" of type "${prompt.type}".`);
+    return prompt;
+  }
+
+  private store(tx: Transaction, prompt: WholePrompt, options: PromptWriteOptions) {
+    const row = storePrompt(tx, prompt);
+    this.record(tx, options, { entityId: row.id, actionType: 'prompt.create', after: this.getOne(row.id) });
+    return row;
+  }
+
+  private record(
+    connection: Connection,
+    { skipUndo, source, groupId }: PromptWriteOptions,
+    change: Pick<UndoDraft, 'entityId' | 'actionType' | 'before' | 'after'>,
+    merging?: UndoRecordOptions,
+  ): void {
+    const options = { skipUndo, source, undoGroupId: groupId };
+    recordChange(this.undo, connection, options, { entityType: 'prompt', ...change }, merging);
+  }
+}

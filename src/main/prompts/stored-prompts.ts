@@ -1,0 +1,76 @@
+import { asc, type SQL } from 'drizzle-orm';
+import { inputKeyOf } from '#shared/prompts/input-keys';
+import { Prompt } from '#shared/records/prompts';
+import type { Connection } from '../storage/database';
+import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
+import { readRow } from '../story/listing';
+
+type Part<Table extends { $inferInsert: { promptId: string } }> = Omit<Table['$inferInsert'], 'promptId'>;
+
+/** A prompt with all that belongs to it. What has no id or time yet gets them when it is stored. */
+export type WholePrompt = typeof promptsTable.$inferInsert & {
+  inputs?: Part<typeof promptInputsTable>[];
+  messages?: Part<typeof promptMessagesTable>[];
+  models?: Part<typeof promptModelsTable>[];
+};
+
+interface PromptQuery {
+  where?: SQL;
+  orderBy?: SQL;
+  limit?: number;
+  offset?: number;
+}
+
+/** The writer's prompts, each with its inputs, messages and models in their order. */
+export function readPrompts(connection: Connection, query: PromptQuery): Prompt[] {
+  return connection.query.promptsTable
+    .findMany({
+      ...query,
+      with: {
+        inputs: { orderBy: asc(promptInputsTable.position) },
+        messages: { orderBy: asc(promptMessagesTable.position) },
+        models: { orderBy: [asc(promptModelsTable.position), asc(promptModelsTable.createdAt)] },
+      },
+    })
+    .sync()
+    .map((row) => readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) }));
+}
+
+export function storePrompt(connection: Connection, prompt: WholePrompt): typeof promptsTable.$inferSelect {
+  const { inputs = [], messages = [], models = [], ...values } = prompt;
+  const now = new Date().toISOString();
+  const times = { createdAt: now, updatedAt: now };
+  const row = connection
+    .insert(promptsTable)
+    .values({ ...times, ...values })
+    .returning()
+    .get();
+  const ofPrompt = { promptId: row.id };
+  for (const input of inputs) {
+    const values = { ...withKey(input), ...ofPrompt };
+    connection.insert(promptInputsTable).values(values).run();
+  }
+  for (const message of messages) {
+    connection
+      .insert(promptMessagesTable)
+      .values({ ...message, ...ofPrompt })
+      .run();
+  }
+  for (const model of models) {
+    connection
+      .insert(promptModelsTable)
+      .values({ ...times, ...model, ...ofPrompt })
+      .run();
+  }
+  return row;
+}
+
+/** Parts to be stored once more, for another prompt. */
+export function asNew<Row extends { id: string }>(parts: Row[] = []): Omit<Row, 'id'>[] {
+  return parts.map(({ id: _, ...part }) => part);
+}
+
+/** An input that has no key goes by its name. */
+export function withKey<Input extends { key?: string | null; name: string }>(input: Input): Input {
+  return { ...input, key: inputKeyOf(input) || null };
+}
