@@ -86,6 +86,6 @@ test('the library holds what the program asks it for', () => {
   }
   // Chats evaluate only templates that include something.
   for (const { libraryId, type } of promptLibraryPrompts) {
-    if (type.endsWith('chat')) expect(extractIncludeReferences(textOf(libraryId))).not.toEqual([]);
+    if (type?.endsWith('chat')) expect(extractIncludeReferences(textOf(libraryId))).not.toEqual([]);
   }
 });
