@@ -1,7 +1,6 @@
 import type {
   SceneRevisionSyncRequest,
   UndoHistoryEntry,
-  UndoHistoryListEntry,
   UndoHistoryListParams,
   UndoRedoRequest,
 } from '../records/undo';
@@ -10,7 +9,7 @@ import { area, askFor, askWith, type One } from './define';
 const orEmpty = (request: UndoRedoRequest = {}) => request;
 
 export const undoHistory = area('undo-history', {
-  list: askFor<UndoHistoryListParams, One<UndoHistoryListEntry[]>>(),
+  list: askFor<UndoHistoryListParams, One<UndoHistoryEntry[]>>(),
   undo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   redo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   syncSceneRevision: askWith<

@@ -55,8 +55,6 @@ export interface UndoHistoryEntry {
   novelLabel: string | null;
 }
 
-export type UndoHistoryListEntry = UndoHistoryEntry;
-
 export interface UndoHistoryListParams {
   novelId?: string | null;
   status?: 'undo' | 'redo';

@@ -1,5 +1,6 @@
 import { inflateRawSync } from 'node:zlib';
 import { beforeEach, describe, expect, it } from 'vitest';
+import type { DocumentNode } from '#shared/documents/index';
 import { NovelExportRequest } from '#shared/records/export';
 import { createTestDatabase } from '../../../../test/support/database';
 import type { Database } from '../../storage/database';
@@ -7,7 +8,7 @@ import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../storag
 import { buildFileName, NovelExportService } from './novel-export';
 
 const text = (value: string) => ({ type: 'text', text: value });
-const paragraph = (...content: object[]) => ({ type: 'paragraph', content });
+const paragraph = (...content: DocumentNode[]) => ({ type: 'paragraph', content });
 const section = (color: string, value: string) => ({
   type: 'collapsible',
   attrs: { color },
@@ -35,14 +36,14 @@ describe('exporting a novel', () => {
       id: string,
       chapterId: string,
       position: number,
-      content: object[],
+      content: DocumentNode[],
       subtitle?: string,
     ) => ({
       id,
       chapterId,
       position,
       subtitle,
-      content: { type: 'doc', content },
+      content: { type: 'doc' as const, content },
     });
     db.insert(scenesTable)
       .values([
@@ -65,7 +66,7 @@ describe('exporting a novel', () => {
 
   const prepare = (request: Partial<NovelExportRequest>) =>
     new NovelExportService(db, {
-      getForNovel: async () => ({ novelId: 'n', rememberViewPosition: true, formatSettings }),
+      getForNovel: () => ({ novelId: 'n', rememberViewPosition: true, formatSettings }),
     }).prepareExport(NovelExportRequest.parse({ novelId: 'n', format: 'markdown', ...request }));
 
   it('writes headings, dividers and prose in the order of the story', async () => {

@@ -67,7 +67,7 @@ export class NovelExportService {
   private async render(blocks: ExportBlock[], { format, novelId }: ExportOptions): Promise<string | Buffer> {
     if (format === 'markdown') return renderMarkdown(blocks);
     if (format === 'html') return renderHtml(blocks);
-    const settings = (await this.preferences.getForNovel(novelId))?.formatSettings ?? null;
+    const settings = this.preferences.getForNovel(novelId)?.formatSettings ?? null;
     return renderDocx(blocks, settings as NovelFormatSettings | null);
   }
 
