@@ -23,6 +23,7 @@ import {
   duplicateBlock,
 } from './block-actions';
 import { useBlockUnderPointer } from './block-under-pointer';
+import { startDragFrom } from './drag-between-editors';
 
 const actions = [
   { name: 'clearFormatting', icon: FormatClear, run: clearBlockFormatting },
@@ -128,4 +129,5 @@ function startDrag({ dataTransfer }: DragEvent, view: EditorView, position: numb
   const block = view.nodeDOM(position);
   if (block instanceof Element) dataTransfer.setDragImage(block, 0, 0);
   view.dragging = { slice, move: true, node: selection } as EditorView['dragging'];
+  startDragFrom(view);
 }

@@ -6,7 +6,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from './configuration';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
-import { buildEditorExtensions } from './extensions';
+import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useAttention } from './FloatingTools';
 import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
@@ -124,7 +124,13 @@ function createEditor(latest: { current: FancyEditorProps }) {
     }),
     enableCoreExtensions: { delete: false },
     enablePasteRules: false,
-    editorProps: { attributes: { spellcheck: 'false' } },
+    editorProps: {
+      attributes: {
+        spellcheck: 'false',
+        'aria-multiline': 'true',
+        'aria-label': editorUi?.placeholder || defaultPlaceholder,
+      },
+    },
     onBeforeCreate: ({ editor: created }) => {
       created.options.content = readDocument(created.schema, value) as never;
     },

@@ -231,21 +231,34 @@ describe('block ids', () => {
     expect(await changes()).toBe(3);
   });
 
-  test('go along when the handle moves a block', async () => {
-    await open({ value: doc(paragraph('One', 'one'), paragraph('Two', 'two'), paragraph('Three', 'three')) });
-    await page.hover('.ProseMirror > p');
-    await settle();
-    await page.mouse.move(400, 60);
-    await page.hover('.ProseMirror > p');
-    const handle = (await (await page.$('[aria-label="Drag block or open options"]'))!.boundingBox())!;
-    const target = (await (await page.$('.ProseMirror > p:last-child'))!.boundingBox())!;
-    await page.mouse.move(handle.x + 12, handle.y + 12);
-    await page.mouse.down();
-    await page.mouse.move(target.x + 60, target.y + target.height - 2, { steps: 5 });
-    await page.mouse.up();
-    await settle();
+  test('go along when the handle moves a block, also into another scene', async () => {
+    await open(
+      {
+        value: doc(paragraph('One', 'one'), paragraph('Two', 'two'), paragraph('Three', 'three')),
+        sceneId: 'a',
+      },
+      { value: doc(paragraph('Elsewhere', 'else')), sceneId: 'b' },
+    );
+    const dragFirstBlockBelow = async (selector: string) => {
+      await page.hover('.ProseMirror > p');
+      await settle();
+      await page.mouse.move(500, 2);
+      await page.hover('.ProseMirror > p');
+      await settle();
+      const handle = (await (await page.$('[aria-label="Drag block or open options"]'))!.boundingBox())!;
+      const target = (await (await page.$(selector))!.boundingBox())!;
+      await page.mouse.move(handle.x + 12, handle.y + 12);
+      await page.mouse.down();
+      await page.mouse.move(target.x + 60, target.y + target.height - 2, { steps: 5 });
+      await page.mouse.up();
+      await settle();
+    };
+    await dragFirstBlockBelow('.ProseMirror > p:last-child');
     expect(await ids()).toEqual(['two', 'three', 'one']);
     expect(await plainText()).toBe('Two|Three|One');
+    await dragFirstBlockBelow('section:last-child .ProseMirror > p');
+    expect(await plainText(0)).toBe('Three|One');
+    expect(await plainText(1)).toBe('Elsewhere|Two');
   });
 });
 
@@ -681,4 +694,22 @@ test('below a beat that ends the scene the writer goes on with the down arrow', 
   await type('after');
   expect(await html()).toMatch(/<\/div><p>after<\/p>$/);
   expect(problems).toEqual([]);
+});
+
+test('transactions are traced while the switch is on', async () => {
+  await open({ value: doc(paragraph()) });
+  const traced: string[] = [];
+  page.on('console', (message) => {
+    if (message.text().startsWith('[Editor Trace]')) traced.push(message.text());
+  });
+  const trace = (command: 'toggle' | 'clear' | 'status') =>
+    page.evaluate((name) => globalThis.tamberlynEditorTrace![name](), command);
+  expect(await trace('status')).toEqual({ enabled: false, source: 'env' });
+  await trace('toggle');
+  await type('a');
+  expect(traced.length).toBeGreaterThanOrEqual(2);
+  await trace('clear');
+  traced.length = 0;
+  await type('b');
+  expect(traced).toEqual([]);
 });

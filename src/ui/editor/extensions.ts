@@ -9,6 +9,7 @@ import { AiInteraction } from './ai-interaction';
 import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { Collapsible } from './collapsible';
+import { DragBetweenEditors } from './drag-between-editors';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
@@ -30,6 +31,8 @@ export interface EditorExtensionOptions {
   enablePasteAutocorrect?: boolean;
   ui?: { placeholder?: string };
 }
+
+export const defaultPlaceholder = "Write something or type '/' for commands...";
 
 const highlightNames = ['yellow', 'red', 'purple', 'blue', 'green'];
 
@@ -95,8 +98,9 @@ export function buildEditorExtensions({
     ...blocksAndMarks,
     NamedHighlight,
     StoredAlignment,
+    DragBetweenEditors,
     PastedHtml,
-    Placeholder.configure({ text: ui?.placeholder ?? "Write something or type '/' for commands..." }),
+    Placeholder.configure({ text: ui?.placeholder ?? defaultPlaceholder }),
     WayOut,
     SlashCommand,
     Collapsible,

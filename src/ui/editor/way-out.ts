@@ -1,9 +1,9 @@
 import { Extension } from '@tiptap/core';
-import { type EditorState, Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 
 /**
- * Lets the writer go on below a beat, a section or a list that ends the document: with the down arrow or by a click
- * into the empty space. No empty paragraph has to wait there and be stored.
+ * Lets the writer go on below a beat, a section or a list that ends the document, with the down arrow. No empty
+ * paragraph has to wait there and be stored.
  */
 export const WayOut = Extension.create({
   name: 'wayOut',
@@ -21,22 +21,6 @@ export const WayOut = Extension.create({
       },
     };
   },
-
-  addProseMirrorPlugins: () => [
-    new Plugin({
-      key: new PluginKey('wayOut'),
-      props: {
-        handleClick(view, _position, event) {
-          const last = view.dom.lastElementChild;
-          const isBelow =
-            event.target === view.dom && !!last && event.clientY > last.getBoundingClientRect().bottom;
-          if (!isBelow || !view.editable || view.state.doc.lastChild?.isTextblock) return false;
-          view.dispatch(paragraphBelow(view.state));
-          return true;
-        },
-      },
-    }),
-  ],
 });
 
 function paragraphBelow({ tr, schema }: EditorState): Transaction {
