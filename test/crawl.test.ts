@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { novelPages, screens } from '../src/ui/shell/areas';
+import { inspectPage, layoutShift } from './support/inspect-page';
+import { startProgram } from './support/program';
+
+/** Every place of the program, as a writer sees it, in one of the two looks. */
+const places = [
+  '/novels',
+  ...(novelPages.create ? ['/novels/create'] : []),
+  ...screens.flatMap(({ path, tabs = [] }) => [path, ...tabs.map((tab) => `${path}/${tab.path}`)]),
+];
+const looks = [
+  { theme: 'light', locale: 'en' },
+  { theme: 'dark', locale: 'uk' },
+];
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+const ids: Record<string, string> = {};
+
+beforeAll(async () => {
+  program = await startProgram();
+  await program.page.waitForSelector('#main-content');
+  const create = async (area: string, data: object) => {
+    const reply = (await program.call(`${area}.create`, data)) as { data: { id: string } };
+    return reply.data.id;
+  };
+  ids.novelId = await create('novels', { title: 'The Lantern Keepers' });
+  ids.actId = await create('acts', { novelId: ids.novelId, title: 'Fog' });
+  ids.chapterId = await create('chapters', { actId: ids.actId, title: 'The harbour' });
+  ids.sceneId = await create('scenes', { chapterId: ids.chapterId, subtitle: 'Arrival' });
+});
+afterAll(() => program?.stop());
+
+test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
+  '$place can be read and reached ($theme, $locale)',
+  async ({ place, theme, locale }) => {
+    const { page } = program;
+    const address = place.replace(/:(\w+)/g, (_, name) => ids[name] ?? name);
+    const loaded = page.waitForNavigation({ waitUntil: 'load' });
+    await page.evaluate(
+      (route, settings) => {
+        for (const [name, value] of Object.entries(settings)) {
+          localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
+        }
+        history.replaceState(null, '', `#${route}`);
+        setTimeout(() => location.reload());
+      },
+      address,
+      { theme, locale },
+    );
+    await loaded;
+    await page.waitForSelector('#main-content');
+    await page.waitForNetworkIdle({ idleTime: 300 });
+    expect(await inspectPage(page)).toEqual([]);
+    expect(await layoutShift(page)).toBeLessThan(0.05);
+  },
+);

@@ -1,0 +1,123 @@
+import type { Page, SerializedAXNode } from 'puppeteer-core';
+
+/** What a writer would stumble over on the page as it stands, in words; empty when there is nothing. */
+export async function inspectPage(page: Page): Promise<string[]> {
+  const tree = await page.accessibility.snapshot();
+  return [...(await page.evaluate(findFaults)), ...(tree ? namelessControls(tree) : [])];
+}
+
+const controls = [
+  'button',
+  'link',
+  'textbox',
+  'searchbox',
+  'checkbox',
+  'radio',
+  'switch',
+  'combobox',
+  'tab',
+  'slider',
+];
+
+function namelessControls(node: SerializedAXNode): string[] {
+  const isNameless = controls.includes(node.role) && !node.name?.trim() && !node.disabled;
+  const own = isNameless ? [`a ${node.role} without a name${node.value ? ` (${node.value})` : ''}`] : [];
+  return [...own, ...(node.children ?? []).flatMap(namelessControls)];
+}
+
+/** Runs in the page. */
+function findFaults(): string[] {
+  type Color = [red: number, green: number, blue: number, alpha: number];
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
+
+  function readColor(css: string): Color {
+    canvas.clearRect(0, 0, 1, 1);
+    canvas.fillStyle = css;
+    canvas.fillRect(0, 0, 1, 1);
+    const [red = 0, green = 0, blue = 0, alpha = 0] = canvas.getImageData(0, 0, 1, 1).data;
+    return [red, green, blue, alpha / 255];
+  }
+  function over([red, green, blue, alpha]: Color, below: Color): Color {
+    const mix = (top: number, bottom: number) => top * alpha + bottom * (1 - alpha);
+    return [mix(red, below[0]), mix(green, below[1]), mix(blue, below[2]), 1];
+  }
+  function backgroundOf(element: Element | null): Color {
+    if (!element) return [255, 255, 255, 1];
+    const own = readColor(getComputedStyle(element).backgroundColor);
+    return own[3] === 1 ? own : over(own, backgroundOf(element.parentElement));
+  }
+  function luminance(color: Color) {
+    const [red, green, blue] = color.slice(0, 3).map((value) => {
+      const part = value / 255;
+      return part <= 0.03928 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+    }) as [number, number, number];
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+  }
+  function contrast(element: Element) {
+    const background = backgroundOf(element);
+    const text = over(readColor(getComputedStyle(element).color), background);
+    const [light, dark] = [luminance(text), luminance(background)].sort((a, b) => b - a) as [number, number];
+    return (light + 0.05) / (dark + 0.05);
+  }
+
+  const isShown = (element: Element) =>
+    element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
+    element.getBoundingClientRect().width > 1;
+  const isIdle = (element: Element) =>
+    element.closest(':disabled, .Mui-disabled, [aria-disabled=true]') !== null;
+  const quote = (text: string) => `"${text.trim().slice(0, 60)}"`;
+
+  const faults: string[] = [];
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    const text = node.textContent?.trim();
+    const element = node.parentElement;
+    if (!text || !element || !isShown(element) || element.closest('script, style')) continue;
+    const { fontSize, fontWeight, overflowX, textOverflow } = getComputedStyle(element);
+    const size = Number.parseFloat(fontSize);
+    const isLarge = size >= 24 || (size >= 18.6 && Number(fontWeight) >= 700);
+    const ratio = contrast(element);
+    if (!isIdle(element) && ratio < (isLarge ? 3 : 4.5)) {
+      faults.push(`${quote(text)} is hard to read (${ratio.toFixed(1)})`);
+    }
+    if (/^[a-z]\w+(\.\w+){2,}$/i.test(text)) faults.push(`${quote(text)} is a key, not a text`);
+    const isCut =
+      overflowX !== 'visible' && textOverflow !== 'ellipsis' && element.scrollWidth > element.clientWidth + 1;
+    if (isCut && overflowX !== 'auto' && overflowX !== 'scroll') faults.push(`${quote(text)} is cut off`);
+  }
+
+  for (const element of document.querySelectorAll('body *')) {
+    const takesMouse = getComputedStyle(element).cursor === 'pointer' && isShown(element) && !isIdle(element);
+    const starts = takesMouse && getComputedStyle(element.parentElement!).cursor !== 'pointer';
+    const reachable = 'a[href], button, input, select, textarea, summary, label, [tabindex]';
+    if (starts && !element.closest(reachable) && !element.querySelector(reachable)) {
+      faults.push(`${quote(element.textContent || element.outerHTML)} takes the mouse but not the keyboard`);
+    }
+  }
+  if (document.documentElement.scrollWidth > window.innerWidth)
+    faults.push('The page is wider than its window');
+  return [...new Set(faults)];
+}
+
+/** How far what was on the page has moved since it was loaded, without the writer's doing. */
+export function layoutShift(page: Page): Promise<number> {
+  return page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        let sum = 0;
+        const observer = new PerformanceObserver((list) => {
+          for (const entry of list.getEntries() as (PerformanceEntry & {
+            value: number;
+            hadRecentInput: boolean;
+          })[]) {
+            if (!entry.hadRecentInput) sum += entry.value;
+          }
+        });
+        observer.observe({ type: 'layout-shift', buffered: true });
+        setTimeout(() => {
+          observer.disconnect();
+          resolve(sum);
+        }, 100);
+      }),
+  );
+}
