@@ -1,6 +1,7 @@
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { buildStory } from '../app/story';
 import {
   llmProvidersTable,
   promptInputsTable,
@@ -116,6 +117,29 @@ test('undoing a deletion brings the same prompt back, with the same parts', () =
   messages.create({ promptId: whole.id, role: 'user', content: 'More' });
   prompts.restoreSnapshot(whole);
   expect(prompts.getOne(whole.id)).toEqual(whole);
+});
+
+test('a prompt’s whole life can be undone step by step, and made again', async () => {
+  const { undoHistory } = buildStory(handles, prompts);
+  const rows = () => prompts.list().data.map(({ updatedAt: _, ...prompt }) => prompt);
+  const later = <Result>(write: () => Result) => {
+    vi.advanceTimersByTime(5000);
+    return write();
+  };
+  const { id } = prompts.create({ name: 'First' });
+  later(() => messages.create({ promptId: id, role: 'user', content: 'Go' }));
+  later(() => prompts.duplicate(id));
+  later(() => prompts.update(id, { name: 'Second', nsfw: true }));
+  const end = rows();
+  later(() => prompts.remove(id));
+  const gone = rows();
+
+  for (let step = 0; step < 5; step += 1) await undoHistory.undo();
+  expect(rows()).toEqual([]);
+  for (let step = 0; step < 4; step += 1) await undoHistory.redo();
+  expect(rows()).toEqual(end);
+  await undoHistory.redo();
+  expect(rows()).toEqual(gone);
 });
 
 test('a snapshot whose connection is gone leaves the prompt as it is', () => {

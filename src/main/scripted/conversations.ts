@@ -1,0 +1,48 @@
+import type { ChatMessageRole } from '#shared/records/chat';
+import type { Connection } from '../storage/database';
+import {
+  chatBranchesTable,
+  chatConversationsTable,
+  chatMessagesTable,
+  generateUniqueString,
+} from '../storage/schema';
+
+export interface FixtureConversation {
+  novelId: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  /** The first one is shown. */
+  branches: {
+    title: string;
+    createdAt: string;
+    messages: { role: ChatMessageRole; content: string; createdAt: string }[];
+  }[];
+}
+
+export function minutesAgo(minutes: number): string {
+  return new Date(Date.now() - minutes * 60_000).toISOString();
+}
+
+/** Answers the ids of the conversation and of its branches. */
+export function insertConversation(
+  connection: Connection,
+  { branches, ...conversation }: FixtureConversation,
+): { conversationId: string; branchIds: string[] } {
+  const branchIds = branches.map(() => generateUniqueString());
+  const { id: conversationId } = connection
+    .insert(chatConversationsTable)
+    .values({ ...conversation, userRenamed: true, activeBranchId: branchIds[0] })
+    .returning()
+    .get();
+  branches.forEach(({ title, createdAt, messages }, index) => {
+    const branchId = branchIds[index]!;
+    const branch = { id: branchId, conversationId, title, createdAt, updatedAt: createdAt };
+    connection.insert(chatBranchesTable).values(branch).run();
+    for (const message of messages) {
+      const values = { ...message, conversationId, branchId, updatedAt: message.createdAt };
+      connection.insert(chatMessagesTable).values(values).run();
+    }
+  });
+  return { conversationId, branchIds };
+}

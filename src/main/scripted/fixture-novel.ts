@@ -1,0 +1,92 @@
+import { isNotNull } from 'drizzle-orm';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { type DocumentNode, findNodes } from '#shared/documents/index';
+import { defaultAutoSummarySettings } from '#shared/records/preferences';
+import { defaultSpellcheckSettings } from '#shared/records/textcheck';
+import type { Connection } from '../storage/database';
+import {
+  actsTable,
+  chaptersTable,
+  generateUniqueString,
+  loreEntriesTable,
+  novelPreferencesTable,
+  novelsTable,
+  promptsTable,
+  scenesTable,
+  seriesTable,
+} from '../storage/schema';
+import { rewriteBeatPromptRefs, SAMPLE_SEED_DATA } from '../storage/seed';
+
+/** Copies the novel that a development build starts with, with lore entries of its own. */
+export function insertFixtureNovel(connection: Connection): void {
+  const novel = SAMPLE_SEED_DATA.novels.find(({ title }) => title === 'My New Novel');
+  if (!novel) return;
+  const now = new Date().toISOString();
+  const insert = <Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][]) => {
+    const stamped = rows.map((row) => ({ createdAt: now, updatedAt: now, ...row }));
+    if (rows.length) connection.insert(table).values(stamped).run();
+  };
+  const within = <Row, Parent extends { id: string }>(
+    rows: Row[],
+    parents: Parent[],
+    parentOf: (row: Row) => string | null | undefined,
+  ) => rows.filter((row) => parents.some(({ id }) => id === parentOf(row)));
+
+  insert(
+    seriesTable,
+    SAMPLE_SEED_DATA.series.filter(({ id }) => id === novel.seriesId),
+  );
+  insert(novelsTable, [novel]);
+  insert(novelPreferencesTable, [
+    {
+      novelId: novel.id,
+      rememberViewPosition: true,
+      outlineSidebarOpen: true,
+      autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
+      spellcheckSettings: JSON.stringify({ ...defaultSpellcheckSettings(), grammarCheckEnabled: true }),
+    },
+  ]);
+
+  const lore = within(SAMPLE_SEED_DATA.loreEntries, [novel], (entry) => entry.novelId);
+  const newIds = new Map(lore.map(({ id }) => [id, generateUniqueString()]));
+  const acts = within(SAMPLE_SEED_DATA.acts, [novel], (act) => act.novelId);
+  const chapters = within(SAMPLE_SEED_DATA.chapters, acts, (chapter) => chapter.actId);
+  const scenes = within(SAMPLE_SEED_DATA.scenes, chapters, (scene) => scene.chapterId);
+  insert(actsTable, acts);
+  insert(chaptersTable, chapters);
+  insert(
+    scenesTable,
+    rewriteBeatPromptRefs(scenes, readPromptCopies(connection)).map((scene) => ({
+      ...scene,
+      content: scene.content && remapFixtureLoreIds(scene.content, newIds),
+    })),
+  );
+  insert(
+    loreEntriesTable,
+    lore.map((entry) => ({ ...entry, id: newIds.get(entry.id) })),
+  );
+}
+
+/** The writer's copies by the library prompts that they were made from. */
+function readPromptCopies(connection: Connection): Map<string, string> {
+  const copies = connection.select().from(promptsTable).where(isNotNull(promptsTable.libraryPromptId)).all();
+  return new Map(copies.map(({ id, libraryPromptId }) => [libraryPromptId!, id]));
+}
+
+/** A copy of a document in which the inputs of its beats name the entries by their new ids. */
+export function remapFixtureLoreIds<Document extends DocumentNode>(
+  document: Document,
+  newIds: ReadonlyMap<string, string>,
+): Document {
+  const copy = structuredClone(document);
+  const remap = (value: unknown): void => {
+    if (typeof value !== 'object' || value === null) return;
+    const reference = value as { id?: string };
+    const newId = newIds.get(reference.id ?? '');
+    if (newId) reference.id = newId;
+  };
+  for (const { attrs } of findNodes(copy, 'beat')) {
+    for (const value of Object.values(attrs?.inputs ?? {})) [value].flat().forEach(remap);
+  }
+  return copy;
+}

@@ -1,0 +1,30 @@
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { Database, Transaction } from '../storage/database';
+import { chatConversationsTable, loreEntriesTable, notesTable, scenesTable } from '../storage/schema';
+import { LoreMentionService } from '../story/lore-mentions';
+import { EntitySearchIndexService } from '../story/search/entity-index';
+import { NovelSearchIndexService } from '../story/search/novel-index';
+
+/** What the story services keep about every text that is written through them: its mentions, its search documents. */
+export function indexEverything(db: Database, tx: Transaction): void {
+  const idsIn = (table: SQLiteTable & { id: SQLiteColumn }) =>
+    tx
+      .select({ id: table.id })
+      .from(table)
+      .all()
+      .map(({ id }) => id as string);
+  const scenes = idsIn(scenesTable);
+  const entries = idsIn(loreEntriesTable);
+  const notes = idsIn(notesTable);
+
+  const mentions = new LoreMentionService(db);
+  for (const id of scenes) mentions.syncForScene(tx, id);
+  for (const id of entries) mentions.syncForLoreEntry(tx, id);
+  for (const id of notes) mentions.syncForNote(tx, id);
+
+  new NovelSearchIndexService(db).syncSceneDocumentsBatch(tx, scenes);
+  const entitySearchIndex = new EntitySearchIndexService(db);
+  entitySearchIndex.syncLoreEntries(tx, entries);
+  entitySearchIndex.syncNotes(tx, notes);
+  entitySearchIndex.syncChatConversationTree(tx, idsIn(chatConversationsTable));
+}

@@ -1,0 +1,88 @@
+import { count } from 'drizzle-orm';
+import { providerDefinitions } from '#shared/models/providers';
+import { PROVIDER_KEYS } from '#shared/records/models';
+import type { Connection, Database, Transaction } from '../storage/database';
+import {
+  languagesTable,
+  llmProviderModelAvailabilityTable,
+  llmProvidersTable,
+  novelRevisionsTable,
+  novelsTable,
+} from '../storage/schema';
+import { setLanguageNames } from '../story/languages';
+import { NovelRevisionsModel } from '../story/novel-revisions';
+import { createTestFactories } from './factories';
+import { insertFixtureNovel } from './fixture-novel';
+import { indexEverything } from './indexing';
+import { seedPrompts } from './prompts';
+import { seedStories } from './stories';
+
+const languages = [
+  { id: 'en-US', name: 'US English', position: 0 },
+  { id: 'en-GB', name: 'British English', position: 1 },
+];
+
+/** Fills the fresh database of a scripted run, so that its driver knows what it will find. */
+export function seedTestDatabase(db: Database): void {
+  db.transaction((tx) => {
+    const factories = createTestFactories(tx);
+    seedProviders(tx);
+    tx.delete(languagesTable).run();
+    tx.insert(languagesTable).values(languages).run();
+    seedStories(tx, factories);
+    insertFixtureNovel(tx);
+    seedPrompts(factories);
+    indexEverything(db, tx);
+    snapshotNovels(db, tx);
+  });
+  setLanguageNames(languages);
+  console.log('Seeded the database for a scripted run.');
+}
+
+/** One connection of each kind. The first is connected and has models. */
+function seedProviders(connection: Connection): void {
+  const now = new Date().toISOString();
+  const times = { createdAt: now, updatedAt: now };
+  connection.delete(llmProviderModelAvailabilityTable).run();
+  connection.delete(llmProvidersTable).run();
+
+  const chat = ['Alpha', 'Beta', 'Gamma'].map((name) => ({
+    id: `test-model-${name.toLowerCase()}`,
+    name: `Test Model ${name}`,
+  }));
+  const connected = {
+    enabled: true,
+    lastStatus: 'connected',
+    lastTestedAt: now,
+    modelsCache: { fetchedAt: now, chat },
+  } as const;
+  PROVIDER_KEYS.forEach((providerKey, position) => {
+    const { defaultName, defaultEnabled, defaultStreaming, defaultSettings } =
+      providerDefinitions[providerKey];
+    const { id: providerId } = connection
+      .insert(llmProvidersTable)
+      .values({
+        ...times,
+        providerKey,
+        name: defaultName,
+        position,
+        enabled: defaultEnabled,
+        enableStreaming: defaultStreaming,
+        settings: defaultSettings,
+        ...(providerKey === 'lmstudio' && connected),
+      })
+      .returning()
+      .get();
+    if (providerKey !== 'lmstudio') return;
+    const available = chat.map(({ id: modelId }) => ({ ...times, providerId, modelId, enabled: true }));
+    connection.insert(llmProviderModelAvailabilityTable).values(available).run();
+  });
+}
+
+function snapshotNovels(db: Database, tx: Transaction): void {
+  if (tx.select({ rows: count() }).from(novelRevisionsTable).get()?.rows) return;
+  const revisions = new NovelRevisionsModel(db);
+  for (const { id: novelId } of tx.select({ id: novelsTable.id }).from(novelsTable).all()) {
+    revisions.create({ novelId, source: 'import', label: 'Seeded' });
+  }
+}
