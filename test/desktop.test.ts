@@ -129,8 +129,7 @@ describe('a page', () => {
   });
 
   test('has a bridge, but a frame or a window that the program did not open has none', async () => {
-    const { page, program } = await startProgram();
-    const browser = await program.desktop.browser;
+    const { page, browser } = await startProgram();
     const reach = await page.evaluate(async () => {
       const names = ['appInfo', 'tamberlynLine', 'require', 'process'];
       const known = (scope: Window) => names.filter((name) => name in scope);

@@ -2,21 +2,17 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type Browser, type CDPSession, launch, type Protocol } from 'puppeteer-core';
+import type { Protocol } from 'puppeteer-core';
 import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
+import { BrowserProcess } from './browser-process';
+import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
-import { type PageFile, readPageFile } from './page-files';
+import { BLANK, ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
 import { DesktopWindow, type WindowOptions } from './window';
-
-/** The one origin of all pages. Nothing answers there but the program itself. */
-const ORIGIN = 'https://tamberlyn.localhost';
-
-/** What a window shows until its page comes. */
-const BLANK = '<title>Tamberlyn</title><body style="background:%23111118">';
 
 export interface DesktopOptions {
   /** Where the browser keeps what pages remember. */
@@ -38,21 +34,18 @@ export interface DesktopOptions {
 
 type Size = Pick<WindowOptions, 'width' | 'height'>;
 
-interface Connected {
-  browser: Browser;
-  session: CDPSession;
-}
-
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
   readonly #options: DesktopOptions;
   readonly #visible: boolean;
   readonly #bridgeSource: string;
   readonly #end: LineEnd;
-  readonly #connected: Promise<Connected>;
+  readonly #browser: BrowserProcess;
+  readonly #ready: Promise<void>;
   readonly #windows = new Map<string, DesktopWindow>();
-  /** The window that came with the browser, until somebody takes it. */
-  #spare: string | undefined;
+  /** The window that comes with the browser, until somebody takes it. */
+  #first: Promise<string> | undefined;
+  #greetFirst: ((id: string) => void) | undefined;
   /** Windows that were asked for and have not come yet, by the path that they will ask for. */
   readonly #awaited = new Map<string, (id: string) => void>();
   readonly #ended = new Signal<{ exitCode: number | null }>();
@@ -66,12 +59,18 @@ export class Desktop {
     if (options.visible && !this.#visible)
       options.log.warn('There is no display: the windows stay invisible.');
     this.#bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
+    writePreferences(options.profileFolder);
+    this.#browser = new BrowserProcess(needBrowser(), this.#browserArguments());
     this.#end = {
       answers: options.answers,
       parcels: new Parcels(join(options.profileFolder, 'Parcels')),
+      browser: this.#browser.line.browser,
     };
-    this.#connected = this.#start();
-    this.#connected.catch(() => {});
+    this.#browser.ended.then(({ exitCode }) => this.#leave(exitCode));
+    this.#first = new Promise((greet) => {
+      this.#greetFirst = greet;
+    });
+    this.#ready = this.#listen();
   }
 
   get windows(): DesktopWindow[] {
@@ -83,16 +82,15 @@ export class Desktop {
     return this.windows.flatMap((window) => [window, ...window.layers]);
   }
 
-  /** The browser as its own library shows it, for tests and measurements. */
-  get browser(): Promise<Browser> {
-    return this.#connected.then(({ browser }) => browser);
+  /** The line to the browser, for tests and measurements. */
+  get line(): DebuggingLine {
+    return this.#browser.line;
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
-    const { session } = await this.#connected;
-    const id = this.#takeSpare() ?? (await this.#newWindow(options));
-    const { targetInfo } = await session.send('Target.getTargetInfo', { targetId: id });
-    const own = await session.connection()!.createSession(targetInfo);
+    await this.#ready;
+    const id = await (this.#takeFirst() ?? this.#newWindow(options));
+    const own = await this.line.attach(id);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, own, options, this.#end);
     this.#windows.set(id, window);
@@ -110,50 +108,34 @@ export class Desktop {
   }
 
   async close() {
-    const { browser } = await this.#connected;
     await Promise.all(this.windows.map((window) => window.close()));
-    await browser.close();
+    await this.#browser.close();
   }
 
-  async #start(): Promise<Connected> {
-    const { profileFolder } = this.#options;
-    const executablePath = findBrowser();
-    if (!executablePath) throw new Error(howToInstallBrowser());
-    writePreferences(profileFolder);
-    const browser = await launch({
-      executablePath,
-      pipe: true,
-      headless: !this.#visible,
-      ignoreDefaultArgs: true,
-      defaultViewport: null,
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-      args: this.#browserArguments(),
-    }).catch((cause) => {
-      throw new Error(`The browser that draws the windows did not start: ${executablePath}`, { cause });
-    });
-    browser.once('disconnected', () => this.#leave(browser.process()?.exitCode ?? null));
-    const session = await browser.target().createCDPSession();
-    const { targetInfos } = await session.send('Target.getTargets');
-    this.#spare = targetInfos.find(({ type }) => type === 'page')?.targetId;
-    session.on('Fetch.requestPaused', (request) => this.#serve(session, request));
-    session.on('Target.targetCreated', ({ targetInfo }) => this.#mindNewTarget(session, targetInfo));
-    session.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
-    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+  /** Every page of the browser, and every request of every page, passes here. */
+  async #listen() {
+    const { browser } = this.line;
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.#mindNewTarget(targetInfo));
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#windows.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
     );
-    await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-    await session.send('Target.setDiscoverTargets', { discover: true });
-    return { browser, session };
+    const { pageFolder, headers } = this.#options;
+    const listening = Promise.all([
+      servePages(browser, { pageFolder, headers, welcome: (...visit) => this.#welcome(...visit) }),
+      browser.send('Target.setDiscoverTargets', { discover: true }),
+    ]);
+    await listening.catch(async () => {
+      const { exitCode, lastWords } = await this.#browser.ended;
+      throw new Error(`The browser that draws the windows did not start (${exitCode}): ${lastWords}`);
+    });
   }
 
   #browserArguments(): string[] {
     const { profileFolder, firstWindow, scale } = this.#options;
     return [
       ...BROWSER_MANNERS,
-      '--remote-debugging-pipe',
-      ...windowArguments(profileFolder, firstWindow, `data:text/html,${BLANK}`),
+      ...windowArguments(profileFolder, firstWindow, `data:text/html,${encodeURIComponent(BLANK)}`),
       ...(this.#visible ? [] : ['--headless=new']),
       ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
       // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
@@ -161,10 +143,10 @@ export class Desktop {
     ];
   }
 
-  #takeSpare(): string | undefined {
-    const spare = this.#spare;
-    this.#spare = undefined;
-    return spare;
+  #takeFirst(): Promise<string> | undefined {
+    const first = this.#first;
+    this.#first = undefined;
+    return first;
   }
 
   /** A window opened from another one comes up at once; without one, a second start of the browser brings it. */
@@ -178,43 +160,23 @@ export class Desktop {
   }
 
   /** A window that the program did not ask for, by a key or by a page, goes again. */
-  #mindNewTarget(session: CDPSession, { type, targetId, url }: Protocol.Target.TargetInfo) {
-    const isOwn = targetId === this.#spare || this.#windows.has(targetId) || this.#awaited.size > 0;
-    if (type !== 'page' || isOwn || url.startsWith('devtools:')) return;
-    session.send('Target.closeTarget', { targetId }).catch(() => {});
-  }
-
-  async #serve(session: CDPSession, { requestId, request, resourceType, frameId }: Paused) {
-    const address = new URL(request.url);
-    const isOwn = address.origin === ORIGIN && (resourceType !== 'Document' || this.#isOpen(frameId));
-    const file =
-      this.#greetAwaited(address, frameId) ??
-      (isOwn && (await readPageFile(this.#options.pageFolder, address)));
-    const answered = file
-      ? session.send('Fetch.fulfillRequest', {
-          requestId,
-          responseCode: 200,
-          responseHeaders: headerList({ ...this.#options.headers, 'Content-Type': file.type }),
-          body: file.content.toString('base64'),
-        })
-      : session.send('Fetch.failRequest', {
-          requestId,
-          errorReason: isOwn ? 'AddressUnreachable' : 'AccessDenied',
-        });
-    await answered.catch(() => {});
+  #mindNewTarget({ type, targetId, url }: Protocol.Target.TargetInfo) {
+    if (type !== 'page' || url.startsWith('devtools:')) return;
+    if (this.#greetFirst) {
+      this.#greetFirst(targetId);
+      this.#greetFirst = undefined;
+    } else if (!this.#windows.has(targetId) && this.#awaited.size === 0)
+      this.line.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   /** Documents go only into frames that the program opened. */
-  #isOpen(frame: string): boolean {
-    return this.windows.some((window) => window.pageOf(frame));
-  }
-
-  #greetAwaited(address: URL, frame: string): PageFile | undefined {
-    const come = address.origin === ORIGIN && this.#awaited.get(address.pathname);
-    if (!come) return undefined;
+  #welcome(frame: string, address: URL): Welcome {
+    if (this.windows.some((window) => window.pageOf(frame))) return 'page';
+    const greet = this.#awaited.get(address.pathname);
+    if (!greet) return 'nothing';
     this.#awaited.delete(address.pathname);
-    come(frame);
-    return { type: 'text/html', content: Buffer.from(decodeURIComponent(BLANK)) };
+    greet(frame);
+    return 'blank';
   }
 
   #forget(id: string) {
@@ -229,14 +191,14 @@ export class Desktop {
   }
 }
 
-type Paused = Protocol.Fetch.RequestPausedEvent;
+function needBrowser(): string {
+  const browser = findBrowser();
+  if (!browser) throw new Error(howToInstallBrowser());
+  return browser;
+}
 
 function windowArguments(profileFolder: string, { width, height }: Size, address: string): string[] {
   return [`--user-data-dir=${profileFolder}`, `--window-size=${width},${height}`, `--app=${address}`];
-}
-
-function headerList(headers: Record<string, string>): Protocol.Fetch.HeaderEntry[] {
-  return Object.entries(headers).map(([name, value]) => ({ name, value }));
 }
 
 function hasDisplay(): boolean {

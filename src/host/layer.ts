@@ -1,4 +1,4 @@
-import type { CDPSession } from 'puppeteer-core';
+import type { Session } from './debugging';
 import { FramePage, type LineEnd } from './line';
 import { Signal } from './signal';
 
@@ -21,7 +21,7 @@ const LAY = `(() => {
   return document.body.appendChild(frame);
 })()`;
 
-export async function placeLayer(session: CDPSession): Promise<Place> {
+export async function placeLayer(session: Session): Promise<Place> {
   const { result } = await session.send('Runtime.evaluate', { expression: LAY });
   const element = result.objectId!;
   const { node } = await session.send('DOM.describeNode', { objectId: element });
@@ -30,14 +30,14 @@ export async function placeLayer(session: CDPSession): Promise<Place> {
 
 /** A transparent page that lies exactly over the page of a window. */
 export class Layer extends FramePage {
-  readonly #session: CDPSession;
+  readonly #session: Session;
   readonly #place: Place;
   readonly #loaded = new Signal();
   readonly #pointerMoved = new Signal<Point>();
   readonly onPointerMove = this.#pointerMoved.subscribe;
   readonly onLoaded = this.#loaded.subscribe;
 
-  constructor(session: CDPSession, end: LineEnd, place: Place) {
+  constructor(session: Session, end: LineEnd, place: Place) {
     super(session, end);
     this.#session = session;
     this.#place = place;

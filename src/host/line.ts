@@ -1,4 +1,4 @@
-import type { CDPSession } from 'puppeteer-core';
+import type { Session } from './debugging';
 import type { Parcels } from './parcels';
 import { Signal } from './signal';
 
@@ -27,10 +27,11 @@ interface Message {
   id?: number;
 }
 
-/** The program as a page meets it. */
+/** What all pages share at the program's end of their lines. */
 export interface LineEnd {
   answers: Answers;
   parcels: Parcels;
+  browser: Session;
 }
 
 /** From this many characters on a message goes as a parcel. */
@@ -41,7 +42,7 @@ const HOST_CHANNEL = 'host:';
 
 /** The line to one frame of a browser page. Its context changes with every load; who speaks is told by the context. */
 export class FramePage implements Page {
-  readonly #session: CDPSession;
+  readonly #session: Session;
   readonly #end: LineEnd;
   readonly #gone = new Signal();
   readonly onGone = this.#gone.subscribe;
@@ -52,7 +53,7 @@ export class FramePage implements Page {
   /** The element of this load that takes parcels. */
   #inbox: string | undefined;
 
-  constructor(session: CDPSession, end: LineEnd) {
+  constructor(session: Session, end: LineEnd) {
     this.#session = session;
     this.#end = end;
   }
@@ -135,7 +136,7 @@ export function bridgeSource(script: string, environment: Record<string, string 
 
 /** Lays the line into a browser page, for this load and every later one. */
 export async function layLine(
-  session: CDPSession,
+  session: Session,
   source: string,
   pageOf: (frame: string) => FramePage | undefined,
 ) {

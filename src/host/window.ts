@@ -1,4 +1,5 @@
-import type { CDPSession, Protocol } from 'puppeteer-core';
+import type { Protocol } from 'puppeteer-core';
+import type { Session } from './debugging';
 import { Layer, type Point, placeLayer } from './layer';
 import { FramePage, type LineEnd, layLine } from './line';
 import { Signal } from './signal';
@@ -26,7 +27,7 @@ const RESIZE_REST = 250;
 
 export class DesktopWindow extends FramePage {
   readonly id: string;
-  readonly #session: CDPSession;
+  readonly #session: Session;
   readonly #options: WindowOptions;
   readonly #end: LineEnd;
   readonly #layers = new Map<string, Layer>();
@@ -51,7 +52,7 @@ export class DesktopWindow extends FramePage {
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.#maximizeChanged.subscribe;
 
-  constructor(id: string, address: string, session: CDPSession, options: WindowOptions, end: LineEnd) {
+  constructor(id: string, address: string, session: Session, options: WindowOptions, end: LineEnd) {
     super(session, end);
     this.id = id;
     this.#address = address;
@@ -175,7 +176,8 @@ export class DesktopWindow extends FramePage {
 
   /** Closes the window without asking anybody. */
   async close() {
-    if (this.isOpen) await this.#session.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
+    if (this.isOpen)
+      await this.#end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 
   /** Asks the browser for a further window, out of reach of the page's own scripts. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { DesktopWindow } from '#host';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
+import { inspect } from './inspect';
 
 interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   /** The database in memory, fixtures and a scripted model; on unless said otherwise. */
@@ -37,7 +38,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     cleanUp();
     throw new Error('The data folder has an owner already.');
   }
-  const browser = await program.desktop.browser;
+  const browser = await inspect(program.desktop);
   const pageOf = async ({ address }: DesktopWindow) => {
     const { search } = new URL(address);
     const target = await browser.waitForTarget(
@@ -49,6 +50,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
 
   return {
     program,
+    browser,
     /** The main window's page. */
     page,
     dataDir: folder,

@@ -1,0 +1,117 @@
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import type { CDPEvents, CDPSession } from 'puppeteer-core';
+import { Signal } from './signal';
+
+/** What a browser says: the answer to a command, or an event. */
+export interface BrowserMessage {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+}
+
+interface Command {
+  method: string;
+  resolve: (result: never) => void;
+  reject: (error: Error) => void;
+}
+
+const END = 0;
+
+/** The debugging line of a browser: JSON in both directions through a pipe, each message closed by a zero byte. */
+export class DebuggingLine {
+  readonly #writer: Writable;
+  readonly #sessions = new Map<string | undefined, Session>();
+  readonly #commands = new Map<number, Command>();
+  readonly #messages = new Signal<BrowserMessage>();
+  readonly onMessage = this.#messages.subscribe;
+  #lastId = 0;
+  /** Speaks with the browser itself. */
+  readonly browser: Session;
+
+  constructor(writer: Writable, reader: Readable) {
+    this.#writer = writer;
+    this.browser = this.#session(undefined);
+    writer.on('error', () => {});
+    reader.on('error', () => {});
+    reader.on('close', () => this.#close());
+    readMessages(reader, (message) => this.#receive(message));
+  }
+
+  /** Speaks with one page of the browser. */
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.#session(sessionId);
+  }
+
+  write(message: BrowserMessage) {
+    this.#writer.write(`${JSON.stringify(message)}\0`);
+  }
+
+  #session(sessionId: string | undefined): Session {
+    const session = new Session((method, params) => this.#command(method, params, sessionId));
+    this.#sessions.set(sessionId, session);
+    return session;
+  }
+
+  #command(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
+    return new Promise((resolve, reject) => {
+      if (!this.#writer.writable) return reject(new Error(`${method}: the browser is gone.`));
+      this.#lastId += 1;
+      this.#commands.set(this.#lastId, { method, resolve, reject });
+      this.write({ id: this.#lastId, method, params, sessionId });
+    });
+  }
+
+  #receive(message: BrowserMessage) {
+    const { id, method, params, sessionId, result, error } = message;
+    const command = id === undefined ? undefined : this.#commands.get(id);
+    if (command) {
+      this.#commands.delete(id!);
+      if (error) command.reject(new Error(`${command.method}: ${error.message}`));
+      else command.resolve(result as never);
+    } else if (method) this.#sessions.get(sessionId)?.emit(method, params);
+    this.#messages.emit(message);
+  }
+
+  #close() {
+    for (const { method, reject } of this.#commands.values())
+      reject(new Error(`${method}: the browser is gone.`));
+    this.#commands.clear();
+  }
+}
+
+/** The commands and events of the browser, or of one page. */
+export class Session {
+  readonly #events = new EventEmitter();
+  readonly send: CDPSession['send'];
+
+  constructor(command: (method: string, params: unknown) => Promise<never>) {
+    this.send = command;
+  }
+
+  on<Name extends keyof CDPEvents>(name: Name, listener: (event: CDPEvents[Name]) => void) {
+    this.#events.on(name, listener);
+  }
+
+  emit(name: string, event: unknown) {
+    this.#events.emit(name, event);
+  }
+}
+
+function readMessages(reader: Readable, receive: (message: BrowserMessage) => void) {
+  let begun: Buffer[] = [];
+  reader.on('data', (arrived: Buffer) => {
+    let start = 0;
+    for (let end = arrived.indexOf(END); end >= 0; end = arrived.indexOf(END, start)) {
+      const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
+      begun = [];
+      start = end + 1;
+      receive(JSON.parse(message));
+    }
+    if (start < arrived.length) begun.push(arrived.subarray(start));
+  });
+}
