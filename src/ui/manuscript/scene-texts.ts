@@ -2,15 +2,17 @@ import type { SceneText } from '#shared/channels/structure';
 import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { bridge } from '../shell/bridge';
 
-type Content = EditorDocument | null;
+export type SceneContent = EditorDocument | null;
+export const isSameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
 interface KnownText {
   /** As the program has it. */
-  stored: Content;
+  stored: SceneContent;
   updatedAt: string;
   /** What the writer made of it since. */
-  typed?: Content;
+  typed?: SceneContent;
   words: number;
 }
 
@@ -45,9 +47,9 @@ export class SceneTexts {
   };
 
   /** Undefined until it has been read. */
-  readonly stored = (sceneId: string): Content | undefined => this.known.get(sceneId)?.stored;
+  readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
 
-  readonly latest = (sceneId: string): Content | undefined => {
+  readonly latest = (sceneId: string): SceneContent | undefined => {
     const text = this.known.get(sceneId);
     return text?.typed === undefined ? text?.stored : text.typed;
   };
@@ -73,7 +75,7 @@ export class SceneTexts {
     return this.reading;
   }
 
-  typed(sceneId: string, content: Content) {
+  typed(sceneId: string, content: SceneContent) {
     const text = this.known.get(sceneId);
     if (!text) return;
     text.typed = content;
@@ -81,11 +83,12 @@ export class SceneTexts {
     this.scheduleCount();
   }
 
-  saved(sceneId: string, content: Content, updatedAt: string) {
+  /** The program has this text by now, under a new time unless it had the same before. */
+  saved(sceneId: string, content: SceneContent, updatedAt?: string) {
     const text = this.known.get(sceneId);
     if (!text) return;
     text.stored = content;
-    text.updatedAt = updatedAt;
+    text.updatedAt = updatedAt ?? text.updatedAt;
     if (text.typed === content) delete text.typed;
     this.tell();
   }
@@ -120,8 +123,11 @@ export class SceneTexts {
     // What was saved while the answer was on its way is newer than the answer.
     const taken = asked.filter(({ id, updatedAt }) => this.isOutdated(id, updatedAt));
     for (const { id, updatedAt } of taken) {
-      const { typed } = this.known.get(id) ?? {};
-      this.known.set(id, { stored: answered.get(id)?.content ?? null, updatedAt, typed, words: 0 });
+      const before = this.known.get(id);
+      const content = answered.get(id)?.content ?? null;
+      // Another field of the scene may have changed: then the text stays the same object.
+      const stored = before && isSameText(before.stored, content) ? before.stored : content;
+      this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
     }
     this.count(taken.map(({ id }) => id));
   }
@@ -155,5 +161,5 @@ export class SceneTexts {
   }
 }
 
-const wordsIn = (content: Content | undefined) =>
+const wordsIn = (content: SceneContent | undefined) =>
   content ? countWords(docToPlainText(content, { excludeWordCountExcludedSections: true }), 'en') : 0;

@@ -51,5 +51,6 @@ export function useNovelPreferences(novelId: string | null | undefined) {
     (change: Change) => saveNovelPreferences(client, novelId!, change),
     [client, novelId],
   );
-  return { preferences: query.data ?? null, isLoading: query.isLoading, error: query.error, save };
+  const { data: preferences = null, isLoading, error, refetch } = query;
+  return { preferences, isLoading, error, refetch, save };
 }

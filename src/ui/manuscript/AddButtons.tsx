@@ -1,0 +1,100 @@
+import Add from '@mui/icons-material/Add';
+import { Box, Button, Divider } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { StructureMode } from '#shared/records/novels';
+import type { StructureAct } from './novel-structure';
+
+const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
+
+interface AddButtonProps {
+  text: string;
+  disabled: boolean;
+  onClick: () => void;
+}
+
+const AddButton = ({ text, disabled, onClick }: AddButtonProps) => (
+  <Button
+    color="inherit"
+    startIcon={<Add />}
+    disabled={disabled}
+    onClick={onClick}
+    sx={{ color: 'text.secondary' }}
+  >
+    {text}
+  </Button>
+);
+
+interface ActAddButtonsProps {
+  act: StructureAct;
+  viewMode: string;
+  structureMode?: StructureMode;
+  isBusy: boolean;
+  onAddScene: (chapterId: string) => void;
+  onAddChapter: (actId: string) => void;
+}
+
+/** Below an act: a scene for its last chapter, or another chapter. */
+export function ActAddButtons(props: ActAddButtonsProps) {
+  const { act, viewMode, structureMode = 'acts_chapters_scenes', isBusy, onAddScene, onAddChapter } = props;
+  const translate = useTranslate();
+  const lastChapter = act.chapters.at(-1);
+  const offersChapter = structureMode !== 'scenes_only' && ['all', 'act'].includes(viewMode);
+  if (viewMode === 'scene') return null;
+  return (
+    <Box sx={row}>
+      {lastChapter && (
+        <AddButton
+          text={translate('novels.manuscript.structureActionButtons.newScene')}
+          disabled={isBusy}
+          onClick={() => onAddScene(lastChapter.id)}
+        />
+      )}
+      {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
+      {offersChapter && (
+        <AddButton
+          text={translate('novels.manuscript.structureActionButtons.newChapter')}
+          disabled={isBusy}
+          onClick={() => onAddChapter(act.id)}
+        />
+      )}
+    </Box>
+  );
+}
+
+interface AddSceneButtonProps {
+  chapterId: string;
+  disabled: boolean;
+  onAddScene: (chapterId: string) => void;
+}
+
+/** In a novel without chapters to be seen. */
+export function AddSceneButton({ chapterId, disabled, onAddScene }: AddSceneButtonProps) {
+  const translate = useTranslate();
+  const text = translate('novels.manuscript.structureActionButtons.newScene');
+  return (
+    <Box sx={row}>
+      <AddButton text={text} disabled={disabled} onClick={() => onAddScene(chapterId)} />
+    </Box>
+  );
+}
+
+interface AddActButtonProps {
+  novelId: string;
+  viewMode: string;
+  disabled: boolean;
+  onAddAct: (novelId: string) => void;
+}
+
+export function AddActButton({ novelId, viewMode, disabled, onAddAct }: AddActButtonProps) {
+  const translate = useTranslate();
+  if (viewMode !== 'all') return null;
+  return (
+    <Box sx={row}>
+      <AddButton
+        text={translate('novels.manuscript.newActButton.newAct')}
+        disabled={disabled}
+        onClick={() => onAddAct(novelId)}
+      />
+    </Box>
+  );
+}

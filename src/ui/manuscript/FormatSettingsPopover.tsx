@@ -1,0 +1,256 @@
+import FormatAlignJustify from '@mui/icons-material/FormatAlignJustify';
+import FormatAlignLeft from '@mui/icons-material/FormatAlignLeft';
+import UnfoldMore from '@mui/icons-material/UnfoldMore';
+import {
+  Alert,
+  Box,
+  Button,
+  Divider,
+  FormControlLabel,
+  FormLabel,
+  MenuItem,
+  Popover,
+  Select,
+  Stack,
+  Switch,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+} from '@mui/material';
+import { type ReactNode, useId } from 'react';
+import { useTranslate } from 'react-admin';
+import { useFormatSettings } from '../editor/format-settings';
+import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
+import { useNovelPreferences } from '../shell/novel-preferences';
+import { useOpenNovelId } from '../shell/refreshers';
+import { defaultFormatSettings, type FormatField, formatOptionLabel, formatOptions } from './format-options';
+
+interface FormatSettingsPopoverProps {
+  anchorEl: HTMLElement | null;
+  open: boolean;
+  onClose: () => void;
+}
+
+/** How the manuscript looks. Every choice is seen at once. */
+export function FormatSettingsPopover({ anchorEl, open, onClose }: FormatSettingsPopoverProps) {
+  const translate = useTranslate();
+  const titleId = useId();
+  return (
+    <Popover
+      open={open}
+      anchorEl={anchorEl}
+      onClose={onClose}
+      disableRestoreFocus
+      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
+      transformOrigin={{ vertical: 'top', horizontal: 'right' }}
+      slotProps={{
+        paper: {
+          role: 'dialog',
+          'aria-labelledby': titleId,
+          sx: { width: { xs: 360, md: 640 }, maxWidth: '90vw', p: 2.5, mt: 1, borderRadius: 3 },
+        },
+      }}
+    >
+      <Typography id={titleId} variant="h6" component="h2">
+        {translate('novels.format.popover.title')}
+      </Typography>
+      <Typography variant="body2" color="text.secondary">
+        {translate('novels.format.popover.description')}
+      </Typography>
+      <UnreadSettings />
+      <Divider sx={{ my: 2 }} />
+      <Box sx={{ display: 'grid', gap: 3, gridTemplateColumns: { xs: '1fr', md: '1fr 1fr' } }}>
+        <Stack spacing={2}>
+          <FontField />
+          <ToggleField field="textSize" sample={TextSizeSample} />
+          <ToggleField field="lineHeight" sample={LineHeightSample} />
+        </Stack>
+        <Stack spacing={2}>
+          <ToggleField field="textIndent" sample={IndentSample} />
+          <Divider />
+          <ToggleField field="paragraphSpacing" sample={SpacingSample} />
+          <ToggleField field="textAlign" sample={AlignSample} />
+          <Divider />
+          <RememberField />
+        </Stack>
+      </Box>
+    </Popover>
+  );
+}
+
+/** Until a novel's settings have been read, nothing chosen here is stored. */
+function UnreadSettings() {
+  const translate = useTranslate();
+  const { error, refetch } = useNovelPreferences(useOpenNovelId());
+  if (!error) return null;
+  return (
+    <Alert
+      severity="warning"
+      sx={{ mt: 2 }}
+      action={<Button onClick={() => refetch()}>{translate('ai.generationControls.retry')}</Button>}
+    >
+      Failed to load novel preferences
+    </Alert>
+  );
+}
+
+function Field({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Box>
+      <FormLabel sx={{ mb: 0.75 }}>{label}</FormLabel>
+      {children}
+    </Box>
+  );
+}
+
+function useField(field: FormatField) {
+  const translate = useTranslate();
+  const { settings, updateSettings } = useFormatSettings();
+  const options: readonly string[] = formatOptions[field];
+  const chosen = settings[field] ?? '';
+  return {
+    label: translate(`novels.format.fields.${field}.label`),
+    options: options.map((value) => ({ value, label: formatOptionLabel(translate, field, value) })),
+    value: options.includes(chosen) ? chosen : defaultFormatSettings[field],
+    choose: (value: string) => updateSettings({ [field]: value }),
+  };
+}
+
+function FontField() {
+  const translate = useTranslate();
+  const { label, options, value, choose } = useField('fontFamily');
+  const familyOf = (font: string) => MANUSCRIPT_FONT_FAMILIES[font as keyof typeof MANUSCRIPT_FONT_FAMILIES];
+  return (
+    <Field label={label}>
+      <Select
+        fullWidth
+        size="small"
+        value={value}
+        inputProps={{ 'aria-label': label }}
+        renderValue={(font) => (
+          <span style={{ fontFamily: familyOf(font) }}>
+            {options.find((one) => one.value === font)?.label}
+          </span>
+        )}
+        onChange={(event) => choose(event.target.value)}
+      >
+        {options.map((font) => (
+          <MenuItem
+            key={font.value}
+            value={font.value}
+            sx={{ display: 'block', fontFamily: familyOf(font.value) }}
+          >
+            <Box sx={{ fontSize: '1rem' }}>{font.label}</Box>
+            <Box sx={{ fontSize: '0.8rem', color: 'text.secondary' }}>
+              {translate('novels.format.fields.fontFamily.preview')}
+            </Box>
+          </MenuItem>
+        ))}
+      </Select>
+    </Field>
+  );
+}
+
+type Sample = (props: { value: string; step: number }) => ReactNode;
+
+function ToggleField({
+  field,
+  sample: OptionSample,
+}: {
+  field: Exclude<FormatField, 'fontFamily'>;
+  sample: Sample;
+}) {
+  const { label, options, value, choose } = useField(field);
+  return (
+    <Field label={label}>
+      <ToggleButtonGroup
+        exclusive
+        fullWidth
+        size="small"
+        aria-label={label}
+        value={value}
+        onChange={(_, next: string | null) => next && choose(next)}
+      >
+        {options.map((option, step) => (
+          <ToggleButton key={option.value} value={option.value} aria-label={option.label} sx={{ height: 44 }}>
+            <OptionSample value={option.value} step={step} />
+          </ToggleButton>
+        ))}
+      </ToggleButtonGroup>
+    </Field>
+  );
+}
+
+function TextSizeSample({ step }: { step: number }) {
+  const translate = useTranslate();
+  return (
+    <Box
+      component="span"
+      sx={{ fontWeight: 700, fontSize: `${[0.7, 0.9, 1, 1.1][step]}rem`, textTransform: 'none' }}
+    >
+      {translate('novels.format.fields.textSize.sample')}
+    </Box>
+  );
+}
+
+const Line = ({ width, height = 2 }: { width: number; height?: number }) => (
+  <Box sx={{ width, height, borderRadius: 1, backgroundColor: 'currentColor' }} />
+);
+
+function Spread({ isSpread, gap, children }: { isSpread: boolean; gap: number; children: ReactNode }) {
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
+      {isSpread && <UnfoldMore sx={{ fontSize: 16 }} />}
+      <Box sx={{ display: 'flex', flexDirection: 'column', gap: `${gap}px` }}>{children}</Box>
+    </Box>
+  );
+}
+
+const LineHeightSample: Sample = ({ step }) => (
+  <Spread isSpread={step > 0} gap={2 + step * 2}>
+    <Line width={18} />
+    <Line width={18} />
+    <Line width={18} />
+  </Spread>
+);
+
+const SpacingSample: Sample = ({ step }) => (
+  <Spread isSpread={step > 0} gap={4 + step * 4}>
+    {['above', 'below'].map((group) => (
+      <Box key={group} sx={{ display: 'flex', flexDirection: 'column', gap: '2px' }}>
+        <Line width={20} height={1} />
+        <Line width={20} height={1} />
+        <Line width={14} height={1} />
+      </Box>
+    ))}
+  </Spread>
+);
+
+const IndentSample: Sample = ({ step }) => (
+  <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'flex-end', gap: '4px', width: 24 }}>
+    <Line width={24 - step * 4} />
+    <Line width={24} />
+    <Line width={24} />
+  </Box>
+);
+
+const AlignSample: Sample = ({ value }) =>
+  value === 'justify' ? <FormatAlignJustify fontSize="small" /> : <FormatAlignLeft fontSize="small" />;
+
+function RememberField() {
+  const translate = useTranslate();
+  const { settings, updateSettings } = useFormatSettings();
+  return (
+    <Field label={translate('novels.format.fields.cursor.label')}>
+      <FormControlLabel
+        control={
+          <Switch
+            checked={settings.rememberCursorPosition !== false}
+            onChange={(_, rememberCursorPosition) => updateSettings({ rememberCursorPosition })}
+          />
+        }
+        label={translate('novels.format.fields.cursor.rememberPosition')}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,243 @@
+import History from '@mui/icons-material/History';
+import Search from '@mui/icons-material/Search';
+import TextFormat from '@mui/icons-material/TextFormat';
+import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
+import { Box, Paper, ToggleButton, ToggleButtonGroup, Tooltip, Typography } from '@mui/material';
+import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useTranslate } from 'react-admin';
+import { Link, useMatch } from 'react-router';
+import { hasScreen } from '../shell/areas';
+import { RoundButton } from '../shell/bars/RoundButton';
+import { useUIState } from '../shell/UIStateProvider';
+import { FormatSettingsPopover } from './FormatSettingsPopover';
+import { FindBar } from './find/FindBar';
+import { useOptionalNovelSearch } from './find/NovelSearchProvider';
+import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
+import { useNovelEditor } from './NovelEditorProvider';
+import { toolbarButtons } from './places';
+import { useWordCount } from './use-scene-texts';
+
+export type StoryboardLayout = 'list' | 'masonry';
+
+interface ManuscriptToolbarProps {
+  mode: 'manuscript' | 'storyboard';
+  storyboardLayout?: {
+    sceneLayout: StoryboardLayout;
+    chapterLayout: StoryboardLayout;
+    onSceneLayoutChange: (layout: StoryboardLayout) => void;
+    onChapterLayoutChange: (layout: StoryboardLayout) => void;
+  };
+}
+
+/** The bar that floats under the app bar. Between its controls the text below can be reached. */
+export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarProps) {
+  const bar = useRef<HTMLDivElement>(null);
+  usePublishedHeights(bar);
+  const isSearching = useIsSearching() && mode === 'manuscript';
+  return (
+    <Box ref={bar} data-tamberlyn-context-bar sx={barSx}>
+      <Paper elevation={0} sx={controlsSx}>
+        {isSearching ? (
+          <FindBar />
+        ) : (
+          <>
+            <Box sx={{ flexGrow: 1, minWidth: 0 }}>
+              {mode === 'manuscript' && <ManuscriptViewSwitcher fullWidth />}
+              {mode === 'storyboard' && storyboardLayout && <LayoutChoice {...storyboardLayout} />}
+            </Box>
+            <WordCount />
+            {mode === 'manuscript' && <FormatButton />}
+            {mode === 'manuscript' && <SearchButton />}
+            {mode === 'manuscript' && toolbarButtons.map((Button, index) => <Button key={index} />)}
+            {hasScreen(revisionsScreen) && <RevisionsButton />}
+            {mode === 'manuscript' && <OutlineToggle />}
+          </>
+        )}
+      </Paper>
+    </Box>
+  );
+}
+
+const barSx = {
+  position: 'fixed',
+  top: 'var(--tamber-appbar-height, 56px)',
+  left: 'var(--ra-sidebar-width, 0px)',
+  right: 0,
+  zIndex: 'drawer',
+  display: 'flex',
+  justifyContent: 'center',
+  minHeight: 58,
+  px: 2,
+  pointerEvents: 'none',
+} as const;
+
+const controlsSx = {
+  display: 'flex',
+  alignItems: 'center',
+  gap: 1,
+  width: '100%',
+  maxWidth: 1280 - 32,
+  minHeight: 50,
+  px: 1,
+  borderRadius: '0 0 16px 16px',
+  border: 1,
+  borderTop: 0,
+  borderColor: 'divider',
+  pointerEvents: 'auto',
+} as const;
+
+/** Lets the page below know how much of the window the bars take. */
+function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const { style } = document.documentElement;
+    const appBar = document.querySelector<HTMLElement>('[data-note-dialog-safe]');
+    const publish = () => {
+      const appBarHeight = appBar?.offsetHeight ?? 56;
+      const barHeight = bar.current?.offsetHeight ?? 0;
+      style.setProperty('--tamber-appbar-height', `${appBarHeight}px`);
+      style.setProperty('--tamber-context-bar-height', `${barHeight}px`);
+      style.setProperty('--tamber-context-layout-offset', `${appBarHeight + barHeight}px`);
+    };
+    publish();
+    const observer = new ResizeObserver(publish);
+    for (const element of [appBar, bar.current]) if (element) observer.observe(element);
+    return () => {
+      observer.disconnect();
+      style.removeProperty('--tamber-context-bar-height');
+      style.removeProperty('--tamber-context-layout-offset');
+    };
+  }, [bar]);
+}
+
+function useIsSearching(): boolean {
+  const search = useOptionalNovelSearch();
+  return useSyncExternalStore(search?.subscribe ?? silence, () => search?.state.isOpen ?? false);
+}
+const silence = () => () => {};
+
+function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayout']>) {
+  const translate = useTranslate();
+  const mode = useNovelEditor().novelStructure?.structureMode ?? 'acts_chapters_scenes';
+  if (mode === 'acts_chapters_scenes') return null;
+  const [name, value, onChange] =
+    mode === 'scenes_only'
+      ? (['sceneLayout', layout.sceneLayout, layout.onSceneLayoutChange] as const)
+      : (['chapterLayout', layout.chapterLayout, layout.onChapterLayoutChange] as const);
+  return (
+    <ToggleButtonGroup
+      exclusive
+      size="small"
+      aria-label={translate(`novels.storyboard.${name}.label`)}
+      value={value}
+      onChange={(_, next: StoryboardLayout | null) => next && onChange(next)}
+    >
+      {(['list', 'masonry'] as const).map((option) => (
+        <ToggleButton key={option} value={option} sx={{ textTransform: 'none', px: 2 }}>
+          {translate(`novels.storyboard.${name}.${option}`)}
+        </ToggleButton>
+      ))}
+    </ToggleButtonGroup>
+  );
+}
+
+/** Its place stays free until the novel has been counted. */
+function WordCount() {
+  const translate = useTranslate();
+  const count = useWordCount();
+  return (
+    <Typography
+      variant="body2"
+      data-testid="context-bar-word-count"
+      sx={{
+        minWidth: 96,
+        textAlign: 'right',
+        whiteSpace: 'nowrap',
+        color: 'text.secondary',
+        fontVariantNumeric: 'tabular-nums',
+      }}
+    >
+      {count !== null && translate('editor.novelEditor.appBar.wordCount', { count })}
+    </Typography>
+  );
+}
+
+function FormatButton() {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const label = translate('editor.novelEditor.appBar.format', { context: 'title' });
+  return (
+    <>
+      <Tooltip title={label}>
+        <RoundButton
+          aria-label={label}
+          aria-haspopup="dialog"
+          aria-expanded={Boolean(anchor)}
+          onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+        >
+          <TextFormat fontSize="small" />
+        </RoundButton>
+      </Tooltip>
+      <FormatSettingsPopover anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)} />
+    </>
+  );
+}
+
+function SearchButton() {
+  const translate = useTranslate();
+  const search = useOptionalNovelSearch();
+  const label = translate('editor.novelEditor.appBar.search.open', { context: 'title' });
+  if (!search) return null;
+  return (
+    <Tooltip title={label}>
+      <RoundButton aria-label={label} data-testid="novel-search-toggle" onClick={search.openSearch}>
+        <Search fontSize="small" />
+      </RoundButton>
+    </Tooltip>
+  );
+}
+
+const revisionsScreen = '/novels/:novelId/revisions';
+
+function RevisionsButton() {
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  const isCurrent = useMatch(revisionsScreen) !== null;
+  const label = translate('editor.novelEditor.appBar.revisions');
+  const link = novelStructure && { component: Link, to: `/novels/${novelStructure.id}/revisions` };
+  return (
+    <Tooltip title={label}>
+      <span>
+        <RoundButton
+          aria-label={label}
+          disabled={!novelStructure}
+          sx={isCurrent ? { backgroundColor: 'action.selected' } : undefined}
+          {...link}
+        >
+          <History fontSize="small" />
+        </RoundButton>
+      </span>
+    </Tooltip>
+  );
+}
+
+function OutlineToggle() {
+  const translate = useTranslate();
+  const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useUIState();
+  const label = translate(`editor.novelEditor.appBar.${isOpen ? 'outlineHide' : 'outlineShow'}`, {
+    context: 'action_command',
+  });
+  return (
+    <Tooltip title={label}>
+      <ToggleButton
+        value="outline"
+        selected={isOpen}
+        aria-label={label}
+        data-testid="outline-toggle"
+        onChange={() => setIsOutlineSidebarOpen(!isOpen)}
+        sx={{ width: 40, height: 40, borderRadius: 2 }}
+      >
+        <ViewSidebar fontSize="small" />
+      </ToggleButton>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,187 @@
+import Check from '@mui/icons-material/Check';
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import {
+  Box,
+  Button,
+  ListItemIcon,
+  ListItemText,
+  ListSubheader,
+  Menu,
+  MenuItem,
+  Typography,
+} from '@mui/material';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useMatch, useNavigate } from 'react-router';
+import { useNovelEditor } from './NovelEditorProvider';
+import { chaptersOf, type NovelStructure } from './novel-structure';
+
+/** Where the page's location leads within the manuscript. */
+export function useManuscriptView() {
+  const match = useMatch('/novels/:novelId/manuscript/:view/*');
+  const view = match?.params.view ?? 'all';
+  const id = match?.params['*']?.split('/')[0];
+  return { view, actId: view === 'act' ? id : undefined, chapterId: view === 'chapter' ? id : undefined };
+}
+
+type View = ReturnType<typeof useManuscriptView>;
+
+/** Says which part of the novel the writer has gone to, and leads to any other. */
+export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: boolean }) {
+  const { novelStructure } = useNovelEditor();
+  const view = useManuscriptView();
+  const button = useRef<HTMLButtonElement>(null);
+  const isWide = useIsWide(button, Boolean(novelStructure));
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [first, second] = useLabel(novelStructure, view);
+  if (!novelStructure) return null;
+  const title = `Novel view: ${first}${isWide && second ? ` — ${second}` : ''}`;
+  return (
+    <>
+      <Button
+        ref={button}
+        color="inherit"
+        fullWidth={fullWidth}
+        endIcon={<ExpandMore />}
+        aria-label={title}
+        title={title}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+        sx={pill}
+      >
+        <Box sx={{ minWidth: 0 }}>
+          <Typography component="span" sx={firstLine}>
+            {first}
+          </Typography>
+          {isWide && second && (
+            <Typography component="span" noWrap sx={secondLine}>
+              {second}
+            </Typography>
+          )}
+        </Box>
+      </Button>
+      {anchor && (
+        <ViewMenu structure={novelStructure} view={view} anchor={anchor} onClose={() => setAnchor(null)} />
+      )}
+    </>
+  );
+}
+
+const pill = {
+  justifyContent: 'space-between',
+  textAlign: 'left',
+  borderRadius: 5,
+  minHeight: 40,
+  height: 'auto',
+  px: 2,
+  py: 0.5,
+} as const;
+const firstLine = {
+  display: '-webkit-box',
+  WebkitLineClamp: 2,
+  WebkitBoxOrient: 'vertical',
+  overflow: 'hidden',
+  fontSize: '0.85rem',
+  fontWeight: 700,
+  lineHeight: 1.25,
+} as const;
+const secondLine = {
+  display: 'block',
+  fontSize: '0.72rem',
+  lineHeight: 1.25,
+  color: 'text.secondary',
+} as const;
+
+const wideFrom = 260;
+const narrowUpTo = 248;
+
+/** Between the two widths it stays as it is, so that the second line does not flicker. */
+function useIsWide(button: RefObject<HTMLElement | null>, isShown: boolean): boolean {
+  const [isWide, setWide] = useState(true);
+  useEffect(() => {
+    const element = button.current;
+    if (!element || !isShown) return;
+    const observer = new ResizeObserver(() => {
+      const width = element.offsetWidth;
+      if (width >= wideFrom) setWide(true);
+      else if (width <= narrowUpTo) setWide(false);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [button, isShown]);
+  return isWide;
+}
+
+function useTexts() {
+  const translate = useTranslate();
+  return (key: string, options?: object) => translate(`novels.manuscript.novelViewSwitcher.${key}`, options);
+}
+
+function useLabel(structure: NovelStructure | null, { actId, chapterId }: View): [string, string] {
+  const text = useTexts();
+  const mode = structure?.structureMode ?? 'acts_chapters_scenes';
+  if (mode === 'acts_chapters_scenes' && actId) {
+    const act = structure?.acts.find(({ id }) => id === actId);
+    return [act?.title || text('untitledAct'), text('fullAct')];
+  }
+  const act = structure?.acts.find(({ chapters }) => chapters.some(({ id }) => id === chapterId));
+  if (mode !== 'scenes_only' && act) {
+    const index = act.chapters.findIndex(({ id }) => id === chapterId);
+    const number = text('chapterNumber', { chapterNumber: index + 1 });
+    return [act.chapters[index]!.title || number, act.title || text('untitledAct')];
+  }
+  return [text('everything', { context: 'novel' }), text('fullManuscript', { context: 'novel' })];
+}
+
+interface ViewMenuProps {
+  structure: NovelStructure;
+  view: View;
+  anchor: HTMLElement;
+  onClose: () => void;
+}
+
+function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
+  const text = useTexts();
+  const navigate = useNavigate();
+  const row = (path: string, label: string, isSelected: boolean) => (
+    <MenuItem
+      key={path}
+      selected={isSelected}
+      onClick={() => {
+        onClose();
+        navigate(`/novels/${structure.id}/manuscript/${path}`);
+      }}
+    >
+      <ListItemIcon>{isSelected && <Check fontSize="small" />}</ListItemIcon>
+      <ListItemText slotProps={{ primary: { variant: 'body2', noWrap: true } }}>{label}</ListItemText>
+    </MenuItem>
+  );
+  const chapterRows = (chapters: { id: string; title: string }[]) =>
+    chapters.map(({ id, title }, index) => {
+      const chapterTitle = title || text('untitledChapter');
+      const label = text('chapterTitle', { chapterNumber: index + 1, chapterTitle });
+      return row(`chapter/${id}`, label, id === view.chapterId);
+    });
+  return (
+    <Menu
+      open
+      anchorEl={anchor}
+      onClose={onClose}
+      slotProps={{ paper: { sx: { width: 340, maxHeight: '70vh' } } }}
+    >
+      {row('all', text('everythingFullNovel', { context: 'novel' }), view.view === 'all')}
+      {structure.structureMode === 'acts_chapters_scenes' &&
+        structure.acts.flatMap(({ id, title, chapters }) => [
+          <ListSubheader key={id} sx={{ lineHeight: 2.6 }}>
+            {title || text('untitledAct')}
+          </ListSubheader>,
+          row(`act/${id}`, text('fullAct'), id === view.actId),
+          ...chapterRows(chapters),
+        ])}
+      {structure.structureMode === 'chapters_scenes' &&
+        chaptersOf(structure).length > 0 &&
+        structure.acts.flatMap(({ chapters }) => chapterRows(chapters))}
+    </Menu>
+  );
+}

@@ -1,0 +1,50 @@
+import { useTranslate } from 'react-admin';
+import { useCopyStructureText } from './copy-structure-text';
+import type { StructureAct, StructureChapter } from './novel-structure';
+import { StructureActionsMenu } from './StructureActionsMenu';
+import { useWordsOf } from './use-scene-texts';
+
+interface ActOutlineCardProps {
+  act: StructureAct;
+  onDelete: (actId: string) => void;
+}
+
+/** Beside the heading of an act: what can be done with all of it. */
+export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
+  const { handleCopyActText } = useCopyStructureText();
+  const title = act.title || 'Untitled Act';
+  return (
+    <aside className="outline-panel" aria-label={`Act outline for ${title}`}>
+      <StructureActionsMenu
+        ariaLabelPrefix={`Act: ${title}`}
+        onCopy={() => handleCopyActText(act)}
+        onDelete={() => onDelete(act.id)}
+      />
+    </aside>
+  );
+}
+
+interface ChapterOutlineCardProps {
+  chapter: StructureChapter;
+  onDelete: (chapterId: string) => void;
+}
+
+/** The same for a chapter, with its length. */
+export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProps) {
+  const translate = useTranslate();
+  const text = (key: string, options?: object) =>
+    translate(`novels.manuscript.chapterOutlineSidebar.${key}`, options);
+  const { handleCopyChapterText } = useCopyStructureText();
+  const wordCount = useWordsOf(chapter.scenes.map(({ id }) => id));
+  const chapterTitle = chapter.title || text('untitledChapter');
+  return (
+    <aside className="outline-panel" aria-label={text('ariaLabel', { chapterTitle })}>
+      <p className="outline-words">{text('words', { wordCount })}</p>
+      <StructureActionsMenu
+        ariaLabelPrefix={text('ariaLabelPrefix', { chapterTitle })}
+        onCopy={() => handleCopyChapterText(chapter)}
+        onDelete={() => onDelete(chapter.id)}
+      />
+    </aside>
+  );
+}

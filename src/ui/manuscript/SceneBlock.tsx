@@ -1,0 +1,51 @@
+import { memo, useRef } from 'react';
+import type { StructureMode } from '#shared/records/novels';
+import { useUIState } from '../shell/UIStateProvider';
+import { useAwake } from './nearest-first';
+import type { StructureChapter, StructureScene } from './novel-structure';
+import { SceneEditor } from './SceneEditor';
+import { SceneOutlinePanel } from './SceneOutlinePanel';
+import { expectedHeight } from './scene-height';
+import { useStoredText } from './use-scene-texts';
+
+interface SceneBlockProps {
+  scene: StructureScene;
+  chapter: StructureChapter;
+  actPosition: number;
+  /** The scene's place in the novel. */
+  orderIndex: number;
+  novelId: string;
+  structureMode: StructureMode;
+  onDeleteScene: (sceneId: string) => void;
+}
+
+/** A scene's place on the page. Its text and its outline come to life when their turn has come. */
+export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
+  const { scene, orderIndex } = props;
+  const { isOutlineSidebarOpen } = useUIState();
+  const place = useRef<HTMLElement>(null);
+  const stored = useStoredText(scene.id);
+  const isAwake = useAwake(place, stored !== undefined);
+  return (
+    <section
+      ref={place}
+      id={`scene-${scene.id}`}
+      data-scene-id={scene.id}
+      className="row scene"
+      style={{ containIntrinsicBlockSize: `auto ${expectedHeight(stored)}px` }}
+    >
+      {isAwake && stored !== undefined && (
+        <>
+          <div className="main-column">
+            <SceneEditor scene={scene} stored={stored} orderIndex={orderIndex} place={place} />
+          </div>
+          {isOutlineSidebarOpen && (
+            <div className="outline-column">
+              <SceneOutlinePanel {...props} />
+            </div>
+          )}
+        </>
+      )}
+    </section>
+  );
+});

@@ -1,0 +1,90 @@
+import type { Editor } from '@tiptap/core';
+import { memo, type RefObject, useEffect, useState } from 'react';
+import { FancyEditor } from '../editor/FancyEditor';
+import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
+import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
+import { useOptionalNovelSearch, useSearchHighlights, useSearchSurface } from './find/NovelSearchProvider';
+import { useInTurn } from './nearest-first';
+import type { StructureScene } from './novel-structure';
+import { sceneParts, useSceneEditorProps } from './places';
+import { SceneSubtitle } from './SceneSubtitle';
+import { useSceneSurroundings } from './SceneSurroundings';
+import { useSceneSaving } from './scene-saving';
+import type { SceneContent } from './scene-texts';
+
+interface SceneEditorProps {
+  scene: StructureScene;
+  stored: SceneContent;
+  /** The scene's place in the novel, for find and for the walk through findings. */
+  orderIndex: number;
+  /** Where the scene stands on the page: the nearest take new names and matches first. */
+  place: RefObject<HTMLElement | null>;
+}
+
+/** A scene as the writer writes it. It does not render while they type. */
+export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex, place }: SceneEditorProps) {
+  const [editor, setEditor] = useState<Editor | null>(null);
+  const [subtitleInput, setSubtitleInput] = useState<HTMLInputElement | null>(null);
+  const surroundings = useSceneSurroundings();
+  const saving = useSceneSaving(scene.id, stored, editor);
+  const search = useOptionalNovelSearch();
+  const undoActions = useOptionalUndoActions();
+  useSearchSurface({
+    sceneId: scene.id,
+    orderIndex,
+    editor,
+    subtitleInput,
+    getSubtitleValue: () => subtitleInput?.value ?? scene.subtitle ?? '',
+  });
+  useCaret(scene.id, editor);
+  return (
+    <>
+      {scene.subtitle != null && (
+        <SceneSubtitle
+          scene={scene}
+          inputRef={setSubtitleInput}
+          onFocus={() => clearTrackedCaret(scene.id)}
+        />
+      )}
+      <div className="scene-text">
+        <FancyEditor
+          sceneId={scene.id}
+          value={saving.initial}
+          onChange={(content) => {
+            search?.commitPeekNavigation();
+            saving.change(content);
+            search?.scheduleRefresh();
+          }}
+          onEditorReady={setEditor}
+          onFocus={(focused) => {
+            search?.commitPeekNavigation();
+            saving.enter();
+            undoActions?.setActiveEditor(focused);
+            trackEditorCaret(scene.id, focused);
+          }}
+          onBlur={saving.leave}
+          loreEntries={useInTurn(place, surroundings.loreEntries)}
+          searchHighlights={useInTurn(place, useSearchHighlights(scene.id, 'editor'))}
+          spellcheckSettings={surroundings.spellcheckSettings}
+          enablePasteStyleAutocorrect
+          {...useSceneEditorProps(scene)}
+        />
+      </div>
+      {sceneParts.map((Part, index) => (
+        <Part key={index} scene={scene} editor={editor} />
+      ))}
+    </>
+  );
+});
+
+function useCaret(sceneId: string, editor: Editor | null) {
+  useEffect(() => {
+    if (!editor) return;
+    const track = () => trackEditorCaret(sceneId, editor);
+    editor.on('selectionUpdate', track);
+    return () => {
+      editor.off('selectionUpdate', track);
+      clearTrackedCaret(sceneId, editor);
+    };
+  }, [sceneId, editor]);
+}

@@ -1,0 +1,151 @@
+import LabelOutlined from '@mui/icons-material/LabelOutlined';
+import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { type ReactNode, useState } from 'react';
+import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { Link } from 'react-router';
+import { isLabelColor, type Label } from '#shared/records/labels';
+import { hasScreen } from '../shell/areas';
+import { bridge } from '../shell/bridge';
+import { ColorSwatch } from '../shell/ColorSwatch';
+import { colorPalette } from '../shell/label-colors';
+import { useWholeList } from '../shell/whole-list';
+
+interface SceneLabelChipsProps {
+  labels?: readonly Label[];
+  handleDeleteLabel: (labelId: string) => void;
+  children?: ReactNode;
+}
+
+export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: SceneLabelChipsProps) {
+  const translate = useTranslate();
+  return (
+    <>
+      {labels.map(({ id, label, color }) => (
+        <Chip
+          key={id}
+          size="small"
+          label={label || translate('novels.labelMenu.untitled')}
+          onDelete={() => handleDeleteLabel(id)}
+          sx={{
+            borderRadius: 2,
+            ...(isLabelColor(color) && {
+              backgroundColor: colorPalette[color].backgroundColor,
+              color: '#ffffff',
+              '& .MuiChip-deleteIcon, & .MuiChip-deleteIcon:hover': { color: 'inherit', opacity: 0.7 },
+            }),
+          }}
+        />
+      ))}
+      {children}
+    </>
+  );
+}
+
+interface SceneLabelMenuProps {
+  sceneId: string;
+  assignedLabels?: readonly Label[];
+  onLabelChange?: () => void;
+  novelId: string;
+}
+
+/** Puts labels on a scene. They are taken off at their chips. */
+export function SceneLabelMenu(props: SceneLabelMenuProps) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <Button
+        size="small"
+        color="inherit"
+        startIcon={<LabelOutlined />}
+        aria-label={translate('novels.labelMenu.buttonAria', { context: 'action_command' })}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        {translate('novels.labelMenu.buttonLabel')}
+      </Button>
+      {anchor && <LabelsMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  );
+}
+
+type LabelsMenuProps = SceneLabelMenuProps & { anchor: HTMLElement; onClose: () => void };
+
+function LabelsMenu({
+  sceneId,
+  assignedLabels = [],
+  onLabelChange,
+  novelId,
+  anchor,
+  onClose,
+}: LabelsMenuProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const [locale] = useLocaleState();
+  const { data: labels, isLoading } = useWholeList('labels');
+  const [isBusy, setBusy] = useState(false);
+  const assign = async (labelId: string) => {
+    setBusy(true);
+    try {
+      await bridge.scenesToLabels.create({ sceneId, labelId });
+      onLabelChange?.();
+    } catch {
+      notify(translate('novels.labelMenu.assignError'), { type: 'error' });
+    } finally {
+      setBusy(false);
+    }
+  };
+  const free = (labels ?? []).filter(({ id }) => !assignedLabels.some((assigned) => assigned.id === id));
+  const labelSettings = '/novels/:novelId/settings';
+  return (
+    <Menu open anchorEl={anchor} onClose={onClose}>
+      {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}
+      {groupLabels(free, locale).flatMap(({ name, members }, index) => [
+        index > 0 && <Divider key={`${name}:divider`} />,
+        name && (
+          <ListSubheader key={`${name}:name`} sx={{ lineHeight: 2.4 }}>
+            {name}
+          </ListSubheader>
+        ),
+        ...members.map(({ id, label, color, shortName }) => (
+          <MenuItem
+            key={id}
+            disabled={isBusy}
+            aria-label={translate('novels.labelMenu.assignLabelAria', { context: 'action_command', label })}
+            onClick={() => assign(id)}
+          >
+            {color && (
+              <ListItemIcon>
+                <ColorSwatch color={color} sx={{ width: 16, height: 16 }} />
+              </ListItemIcon>
+            )}
+            {shortName || translate('novels.labelMenu.untitled')}
+          </MenuItem>
+        )),
+      ])}
+      {hasScreen(labelSettings) && <Divider />}
+      {hasScreen(labelSettings) && (
+        <MenuItem component={Link} to={`/novels/${novelId}/settings/labels`} onClick={onClose}>
+          {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
+        </MenuItem>
+      )}
+    </Menu>
+  );
+}
+
+/** "Mood:Dark" is the label "Dark" of the group "Mood". Labels without a group come first. */
+export function groupLabels<Row extends Pick<Label, 'label'>>(labels: readonly Row[], locale: string) {
+  const { compare } = new Intl.Collator(locale);
+  const groups = new Map<string, (Row & { shortName: string })[]>();
+  for (const row of labels.toSorted((one, other) => compare(one.label, other.label))) {
+    const [first = '', second] = row.label.split(':');
+    const name = second === undefined ? '' : first;
+    groups.set(name, [...(groups.get(name) ?? []), { ...row, shortName: (second ?? first).trim() }]);
+  }
+  return [...groups]
+    .map(([name, members]) => ({ name, members }))
+    .sort(
+      (one, other) => Number(one.name !== '') - Number(other.name !== '') || compare(one.name, other.name),
+    );
+}

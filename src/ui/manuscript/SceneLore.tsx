@@ -1,0 +1,167 @@
+import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
+import Check from '@mui/icons-material/Check';
+import {
+  Avatar,
+  Button,
+  Chip,
+  CircularProgress,
+  ListItemIcon,
+  ListSubheader,
+  Menu,
+  MenuItem,
+} from '@mui/material';
+import { type ReactNode, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { LoreEntry } from '#shared/records/lore';
+import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import { bridge } from '../shell/bridge';
+import { useLoreOfNovel } from './SceneSurroundings';
+
+interface SceneLoreChipsProps {
+  novelId: string;
+  assignedEntryIds: readonly string[];
+  handleDeleteEntry: (entryId: string) => void;
+  children?: ReactNode;
+}
+
+/** The lore that the writer has linked to a scene by hand. */
+export function SceneLoreChips({
+  novelId,
+  assignedEntryIds,
+  handleDeleteEntry,
+  children,
+}: SceneLoreChipsProps) {
+  const { data: entries, isLoading } = useLoreOfNovel(novelId);
+  return (
+    <>
+      {isLoading && assignedEntryIds.length > 0 && <CircularProgress size={16} />}
+      {entries
+        ?.filter(({ id }) => assignedEntryIds.includes(id))
+        .map(({ id, name, type }) => {
+          const Icon = loreEntryTypeIcon(type);
+          return (
+            <Chip
+              key={id}
+              size="small"
+              avatar={
+                <Avatar>
+                  <Icon sx={{ fontSize: 14 }} />
+                </Avatar>
+              }
+              label={name || 'Untitled'}
+              onDelete={() => handleDeleteEntry(id)}
+              sx={{ borderRadius: 2 }}
+            />
+          );
+        })}
+      {children}
+    </>
+  );
+}
+
+interface SceneLoreMenuProps {
+  sceneId: string;
+  assignedEntryIds: ReadonlySet<string>;
+  onEntryChange?: () => void;
+  novelId: string;
+}
+
+/** Links lore to a scene by hand, whether its text names it or not. */
+export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const { data: entries } = useLoreOfNovel(novelId);
+  if (entries?.length === 0) return null;
+  return (
+    <>
+      <Button
+        size="small"
+        color="inherit"
+        startIcon={<AutoStories />}
+        aria-label={translate('novels.loreMenu.buttonAria', { context: 'action_command' })}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        {translate('novels.loreMenu.buttonLabel')}
+      </Button>
+      {anchor && <EntriesMenu {...props} entries={entries} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  );
+}
+
+type EntriesMenuProps = Omit<SceneLoreMenuProps, 'novelId'> & {
+  entries: readonly LoreEntry[] | undefined;
+  anchor: HTMLElement;
+  onClose: () => void;
+};
+
+function EntriesMenu({
+  sceneId,
+  assignedEntryIds,
+  onEntryChange,
+  entries,
+  anchor,
+  onClose,
+}: EntriesMenuProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const [isBusy, setBusy] = useState(false);
+  const toggle = async (loreEntryId: string) => {
+    const isLinked = assignedEntryIds.has(loreEntryId);
+    setBusy(true);
+    try {
+      if (isLinked) await bridge.scenesToLoreEntries.delete(`${sceneId}:${loreEntryId}`);
+      else await bridge.scenesToLoreEntries.create({ sceneId, loreEntryId });
+      onEntryChange?.();
+    } catch {
+      notify(translate(`novels.loreMenu.${isLinked ? 'unassignError' : 'assignError'}`), { type: 'error' });
+    } finally {
+      setBusy(false);
+    }
+  };
+  const types = [...new Set(entries?.map(typeOf))];
+  return (
+    <Menu open anchorEl={anchor} onClose={onClose} slotProps={{ paper: { sx: { maxHeight: 400 } } }}>
+      {!entries && (
+        <MenuItem disabled aria-label={translate('novels.loreMenu.loadingAria')}>
+          <CircularProgress size={16} />
+        </MenuItem>
+      )}
+      {types.flatMap((type) => [
+        <ListSubheader key={type} sx={{ lineHeight: 2.4 }}>
+          {translate(`novels.loreMenu.groups.${type}`, { _: `${type[0]!.toUpperCase()}${type.slice(1)}s` })}
+        </ListSubheader>,
+        ...entries!
+          .filter((entry) => typeOf(entry) === type)
+          .map(({ id, name }) => {
+            const Icon = loreEntryTypeIcon(type);
+            const entry = name || translate('novels.loreMenu.untitledEntry');
+            const isLinked = assignedEntryIds.has(id);
+            return (
+              <MenuItem
+                key={id}
+                selected={isLinked}
+                disabled={isBusy}
+                aria-label={translate('novels.loreMenu.toggleEntryAria', {
+                  context: 'action_command',
+                  entry,
+                })}
+                aria-checked={isLinked}
+                role="menuitemcheckbox"
+                onClick={() => toggle(id)}
+              >
+                <ListItemIcon>
+                  <Icon fontSize="small" />
+                </ListItemIcon>
+                {entry}
+                {isLinked && <Check fontSize="small" sx={{ ml: 'auto', pl: 1 }} />}
+              </MenuItem>
+            );
+          }),
+      ])}
+    </Menu>
+  );
+}
+
+const typeOf = ({ type }: LoreEntry) => type || 'other';

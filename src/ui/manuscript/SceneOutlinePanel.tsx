@@ -1,0 +1,194 @@
+import { memo, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useNavigate } from 'react-router';
+import type { StructureMode } from '#shared/records/novels';
+import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { hasScreen } from '../shell/areas';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { useCopyStructureText } from './copy-structure-text';
+import { useNovelEditor } from './NovelEditorProvider';
+import type { StructureChapter, StructureScene } from './novel-structure';
+import { SceneCardSummary } from './SceneCardSummary';
+import { SceneLabelMenu } from './SceneLabels';
+import { SceneLoreMenu } from './SceneLore';
+import { povTypeLabel, ScenePovDialog } from './ScenePov';
+import { useSetSubtitle } from './SceneSubtitle';
+import { useLoreOfNovel } from './SceneSurroundings';
+import { StructureActionsMenu } from './StructureActionsMenu';
+import { useHistoryRefresh } from './structure-actions';
+import { useLatestText, useWordsOf } from './use-scene-texts';
+
+interface SceneOutlinePanelProps {
+  scene: StructureScene;
+  chapter: StructureChapter;
+  actPosition: number;
+  novelId: string;
+  structureMode: StructureMode;
+  orderIndex: number;
+  onDeleteScene: (sceneId: string) => void;
+}
+
+/** Beside a scene's text: what it is called, what it is about, and what can be done with it. */
+export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
+  const { scene, chapter, novelId, structureMode, orderIndex } = props;
+  const { refetch } = useNovelEditor();
+  const refreshHistory = useHistoryRefresh();
+  const [isPovOpen, setPovOpen] = useState(false);
+  const onChanged = async () => {
+    await refetch();
+    refreshHistory();
+  };
+  const number =
+    chapter.scenes.findIndex(({ id }) => id === scene.id) + 1 || positionToNumber(scene.position);
+  const includeChapter = structureMode !== 'scenes_only';
+  const label = formatSceneLabelWithSubtitle(
+    chapter,
+    { number, subtitle: scene.subtitle },
+    { includeChapter },
+  );
+  const place = [
+    `Act ${positionToNumber(props.actPosition)}`,
+    `Chapter ${positionToNumber(chapter.position)}`,
+    `Scene ${number}`,
+  ];
+  const shownPlace = {
+    acts_chapters_scenes: place,
+    chapters_scenes: place.slice(1),
+    scenes_only: place.slice(2),
+  };
+  return (
+    <aside className="outline-panel" aria-label={`Scene outline for ${shownPlace[structureMode].join(' ')}`}>
+      <h3>
+        {label}
+        <SceneWords sceneId={scene.id} />
+      </h3>
+      <PovLine scene={scene} novelId={novelId} />
+      <SceneCardSummary
+        scene={scene}
+        novelId={novelId}
+        onLabelChange={onChanged}
+        onLoreChange={onChanged}
+        searchOrderIndex={orderIndex}
+        actionsMenu={
+          <SceneActions
+            {...props}
+            label={place.join(' ')}
+            onChanged={onChanged}
+            onCustomizePov={() => setPovOpen(true)}
+          />
+        }
+        labelMenu={
+          <SceneLabelMenu
+            sceneId={scene.id}
+            assignedLabels={scene.labels}
+            onLabelChange={onChanged}
+            novelId={novelId}
+          />
+        }
+        loreMenu={
+          <SceneLoreMenu
+            sceneId={scene.id}
+            assignedEntryIds={new Set(scene.manuallyAddedLoreEntryIds)}
+            onEntryChange={onChanged}
+            novelId={novelId}
+          />
+        }
+      />
+      {isPovOpen && (
+        <ScenePovDialog
+          open
+          scene={scene}
+          novelId={novelId}
+          onClose={() => setPovOpen(false)}
+          onSceneUpdated={onChanged}
+        />
+      )}
+    </aside>
+  );
+});
+
+function SceneWords({ sceneId }: { sceneId: string }) {
+  const words = useWordsOf([sceneId]);
+  return words > 0 && <span className="outline-words"> — {words} Words</span>;
+}
+
+function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scene' | 'novelId'>) {
+  const { data: entries } = useLoreOfNovel(novelId);
+  if (!pov?.type) return null;
+  const character = entries?.find(({ id }) => id === pov.characterId)?.name;
+  return (
+    <p className="outline-pov">
+      POV: {povTypeLabel(pov.type)}
+      {character && ` — ${character}`}
+    </p>
+  );
+}
+
+type SceneActionsProps = SceneOutlinePanelProps & {
+  label: string;
+  onChanged: () => void;
+  onCustomizePov: () => void;
+};
+
+const compareScreen = '/novels/:novelId/diff';
+
+function SceneActions({
+  scene,
+  novelId,
+  label,
+  onChanged,
+  onCustomizePov,
+  onDeleteScene,
+}: SceneActionsProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const navigate = useNavigate();
+  const { ensureSaved } = useSavingRegister();
+  const { handleCopySceneText } = useCopyStructureText();
+  const setSubtitle = useSetSubtitle(scene.id);
+  const latestText = useLatestText();
+  const [isSaving, setSaving] = useState(false);
+
+  const toggleSubtitle = () =>
+    setSubtitle(scene.subtitle == null ? '' : null).catch((error) =>
+      notify(`Failed to save subtitle: ${messageOf(error)}`, { type: 'warning' }),
+    );
+  const compareRevisions = async () => {
+    try {
+      await ensureSaved();
+      navigate(`/novels/${novelId}/diff?sceneId=${scene.id}`);
+    } catch (error) {
+      notify(messageOf(error) || translate('novels.actionsMenu.compareError'), { type: 'error' });
+    }
+  };
+  const saveVersion = async () => {
+    setSaving(true);
+    try {
+      await ensureSaved();
+      const content = await latestText(scene.id);
+      await bridge.sceneRevisions.create({ sceneId: scene.id, content, source: 'manual' });
+      notify(translate('novels.actionsMenu.saveVersionSuccess'), { type: 'info' });
+      onChanged();
+    } catch (error) {
+      console.error(`Failed to save revision for scene ${scene.id}:`, error);
+      notify(translate('novels.actionsMenu.saveVersionError'), { type: 'error' });
+    } finally {
+      setSaving(false);
+    }
+  };
+  return (
+    <StructureActionsMenu
+      ariaLabelPrefix={label}
+      onCopy={() => handleCopySceneText(scene)}
+      onDelete={() => onDeleteScene(scene.id)}
+      subtitle={scene.subtitle ?? null}
+      onToggleSubtitle={toggleSubtitle}
+      onCustomizePov={onCustomizePov}
+      onCompareRevisions={hasScreen(compareScreen) ? compareRevisions : undefined}
+      onSaveVersion={saveVersion}
+      saveVersionDisabled={isSaving}
+    />
+  );
+}

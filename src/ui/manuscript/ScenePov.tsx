@@ -1,0 +1,190 @@
+import {
+  Box,
+  Button,
+  CircularProgress,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogContentText,
+  DialogTitle,
+  MenuItem,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+} from '@mui/material';
+import { useId, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { PovType } from '#shared/records/novels';
+import type { Scene } from '#shared/records/structure';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { useWholeList } from '../shell/whole-list';
+import type { StructureScene } from './novel-structure';
+import { useHistoryRefresh } from './structure-actions';
+
+/** The labels are shown as they stand in every language. */
+export const povTypeOptions: { value: PovType; label: string }[] = [
+  { value: 'first_person', label: '1st Person' },
+  { value: 'second_person', label: '2nd Person' },
+  { value: 'third_person', label: '3rd Person' },
+  { value: 'third_person_limited', label: '3rd Person (Limited)' },
+  { value: 'third_person_omniscient', label: '3rd Person (Omniscient)' },
+];
+
+export const povTypeLabel = (type: string | null | undefined): string =>
+  povTypeOptions.find(({ value }) => value === type)?.label ?? type ?? '';
+
+export interface PovValue {
+  type: string | null;
+  characterId: string | null;
+}
+
+const toValue = (pov: Scene['pov']): PovValue => ({
+  type: pov?.type ?? null,
+  characterId: pov?.characterId || null,
+});
+
+interface ScenePovPickerProps {
+  novelId?: string | null;
+  value: PovValue;
+  onChange: (value: PovValue) => void;
+  disabled?: boolean;
+}
+
+/** Who tells the story, and through whose eyes. */
+export function ScenePovPicker({ novelId, value, onChange, disabled = false }: ScenePovPickerProps) {
+  const translate = useTranslate();
+  return (
+    <>
+      <ToggleButtonGroup
+        exclusive
+        size="small"
+        disabled={disabled}
+        aria-label={translate('novels.pov.povLabel')}
+        value={value.type}
+        onChange={(_, type: string | null) => type && onChange({ ...value, type })}
+        sx={{ flexWrap: 'wrap' }}
+      >
+        {povTypeOptions.map(({ value: type, label }) => (
+          <ToggleButton key={type} value={type} sx={{ textTransform: 'none' }}>
+            {label}
+          </ToggleButton>
+        ))}
+      </ToggleButtonGroup>
+      <Box sx={{ maxWidth: 300, mt: 2 }}>
+        <CharacterChoice
+          novelId={novelId}
+          disabled={disabled}
+          characterId={value.characterId}
+          onChange={(characterId) => onChange({ ...value, characterId })}
+        />
+      </Box>
+    </>
+  );
+}
+
+interface CharacterChoiceProps {
+  novelId?: string | null;
+  characterId: string | null;
+  onChange: (characterId: string | null) => void;
+  disabled: boolean;
+}
+
+function CharacterChoice({ novelId, characterId, onChange, disabled }: CharacterChoiceProps) {
+  const translate = useTranslate();
+  const filter = { novelId, type: 'character' };
+  const { data } = useWholeList('loreEntries', { filter }, { enabled: Boolean(novelId) });
+  if (!data) return <CircularProgress size={20} />;
+  const characters = data.filter(({ type }) => type === 'character');
+  return (
+    <TextField
+      select
+      fullWidth
+      size="small"
+      disabled={disabled}
+      label={translate('novels.pov.characterLabel')}
+      helperText={translate('novels.pov.characterOptionalHelper', { context: 'action_command' })}
+      value={characters.some(({ id }) => id === characterId) ? characterId : ''}
+      onChange={(event) => onChange(event.target.value || null)}
+      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+    >
+      <MenuItem value="">{translate('novels.pov.noCharacterSelected')}</MenuItem>
+      {characters.map(({ id, name }) => (
+        <MenuItem key={id} value={id}>
+          {name || 'Untitled Character'}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}
+
+interface ScenePovDialogProps {
+  open: boolean;
+  scene: Pick<StructureScene, 'id' | 'pov'>;
+  novelId: string;
+  onClose: () => void;
+  onSceneUpdated?: () => void;
+}
+
+/** Gives a scene a point of view of its own, or takes it back. */
+export function ScenePovDialog({ open, onClose, ...props }: ScenePovDialogProps) {
+  const titleId = useId();
+  return (
+    <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby={titleId}>
+      <PovForm {...props} titleId={titleId} onClose={onClose} />
+    </Dialog>
+  );
+}
+
+type PovFormProps = Omit<ScenePovDialogProps, 'open'> & { titleId: string };
+
+function PovForm({ scene, novelId, onClose, onSceneUpdated, titleId }: PovFormProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.manuscript.scenePovDialog.${key}`);
+  const notify = useNotify();
+  const refreshHistory = useHistoryRefresh();
+  const stored = toValue(scene.pov);
+  const [chosen, setChosen] = useState(stored);
+  const [isBusy, setBusy] = useState(false);
+  const isChanged = chosen.type !== stored.type || chosen.characterId !== stored.characterId;
+
+  const store = async (pov: Scene['pov'], success: string, failure: string) => {
+    setBusy(true);
+    try {
+      await bridge.scenes.update(scene.id, { pov });
+      notify(text(success), { type: 'info' });
+      onSceneUpdated?.();
+      refreshHistory();
+      onClose();
+    } catch (error) {
+      const message = messageOf(error);
+      notify(translate(`novels.manuscript.scenePovDialog.${failure}`, { message }), { type: 'warning' });
+      setBusy(false);
+    }
+  };
+  return (
+    <>
+      <DialogTitle id={titleId}>{text('customizeTitle')}</DialogTitle>
+      <DialogContent>
+        <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
+        <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} disabled={isBusy} />
+      </DialogContent>
+      <DialogActions>
+        <Button
+          color="error"
+          disabled={isBusy}
+          onClick={() => (scene.pov ? store(null, 'povOverrideRemoved', 'deletePovError') : onClose())}
+        >
+          {text('deleteButton')}
+        </Button>
+        <Button
+          variant="contained"
+          disabled={isBusy || !chosen.type || !isChanged}
+          onClick={() => store({ ...chosen, type: chosen.type! }, 'povUpdated', 'updatePovError')}
+        >
+          {text('saveButton')}
+        </Button>
+      </DialogActions>
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { type Ref, useCallback } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useAutosave } from '../shell/autosave';
+import { bridge } from '../shell/bridge';
+import { useOptionalNovelSearch, useSearchHighlights } from './find/NovelSearchProvider';
+import { type StructureScene, useSceneChange } from './novel-structure';
+import { useHistoryRefresh } from './structure-actions';
+
+interface SceneSubtitleProps {
+  scene: StructureScene;
+  inputRef: Ref<HTMLInputElement>;
+  onFocus: () => void;
+}
+
+const saveAfter = 1500;
+
+export function SceneSubtitle({ scene, inputRef, onFocus }: SceneSubtitleProps) {
+  const translate = useTranslate();
+  const search = useOptionalNovelSearch();
+  const subtitle = useSubtitleSaving(scene);
+  const matches = useSearchHighlights(scene.id, 'subtitle');
+  const found = matches.length > 0 && (matches.some(({ isActive }) => isActive) ? 'active' : 'true');
+  return (
+    <input
+      ref={inputRef}
+      className="scene-subtitle"
+      aria-label="Scene subtitle"
+      placeholder={translate('novels.manuscript.sceneEditor.subtitlePlaceholder')}
+      data-undo-scope="scene"
+      data-search-scene-subtitle={scene.id}
+      data-found={found || undefined}
+      value={subtitle.value ?? ''}
+      onChange={(event) => {
+        search?.commitPeekNavigation();
+        subtitle.change(event.target.value);
+        search?.scheduleRefresh();
+      }}
+      onFocus={() => {
+        search?.commitPeekNavigation();
+        subtitle.visit.onFocus();
+        onFocus();
+      }}
+      onBlur={subtitle.visit.onBlur}
+    />
+  );
+}
+
+function useSubtitleSaving({ id, subtitle }: StructureScene) {
+  const notify = useNotify();
+  const setSubtitle = useSetSubtitle(id);
+  return useAutosave({
+    statusKey: `scene-subtitle-${id}`,
+    stored: subtitle ?? null,
+    delay: saveAfter,
+    save: setSubtitle,
+    onFailure: (message) => notify(`Failed to save subtitle: ${message}`, { type: 'warning' }),
+  });
+}
+
+/** An empty subtitle shows its field; null has none. */
+export function useSetSubtitle(sceneId: string) {
+  const changeScene = useSceneChange();
+  const refreshHistory = useHistoryRefresh();
+  return useCallback(
+    async (subtitle: string | null, __undoGroupId?: string) => {
+      await bridge.scenes.update(sceneId, { subtitle, __undoGroupId });
+      changeScene({ id: sceneId }, { subtitle });
+      refreshHistory();
+    },
+    [sceneId, changeScene, refreshHistory],
+  );
+}

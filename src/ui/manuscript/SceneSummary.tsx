@@ -1,0 +1,148 @@
+import { CircularProgress } from '@mui/material';
+import type { Editor } from '@tiptap/core';
+import { useCallback, useRef, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useAutosave } from '../shell/autosave';
+import { bridge } from '../shell/bridge';
+import {
+  useOptionalNovelSearch,
+  useSearchHighlights,
+  useSearchSurface,
+  useSummariesSearched,
+} from './find/NovelSearchProvider';
+import { type StructureScene, useSceneChange } from './novel-structure';
+import { PlainTextField } from './PlainTextField';
+import { useHistoryRefresh } from './structure-actions';
+
+interface SceneSummaryProps {
+  scene: StructureScene;
+  /** The scene's place in the novel, for find. */
+  orderIndex?: number;
+  isSummaryGenerating?: boolean;
+  isSummarySyncing?: boolean;
+}
+
+const saveAfter = 5000;
+
+/** The summary in the writer's words, saved when they leave it or pause. */
+export function SceneSummary(props: SceneSummaryProps) {
+  const { scene, isSummaryGenerating = false, isSummarySyncing = false } = props;
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.sceneCard.summary.${key}`);
+  const summary = useSummarySaving(scene);
+  const isBusy = isSummaryGenerating || isSummarySyncing;
+  const idleText = isSummarySyncing
+    ? 'placeholderSyncing'
+    : isSummaryGenerating
+      ? 'placeholderGenerating'
+      : 'placeholderIdle';
+  const field = {
+    label: translate('novels.sceneCard.summary.ariaLabel', { context: 'title' }),
+    placeholder: text(idleText),
+    value: summary.value ?? '',
+    disabled: isBusy,
+  };
+  return (
+    <div className="scene-summary">
+      <SummaryField {...props} {...field} summary={summary} key={idleText} />
+      {isBusy && (
+        <span className="scene-summary-progress">
+          <CircularProgress size={12} /> {text(isSummarySyncing ? 'syncing' : 'generating')}
+        </span>
+      )}
+    </div>
+  );
+}
+
+type Saving = ReturnType<typeof useSummarySaving>;
+type FieldProps = SceneSummaryProps & {
+  summary: Saving;
+  label: string;
+  placeholder: string;
+  value: string;
+  disabled: boolean;
+};
+
+/** Plain text until the writer comes near: a novel has hundreds of summaries on one page. */
+function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) {
+  const isSearched = useSummariesSearched();
+  const [isAttended, setAttended] = useState(false);
+  const isEntered = useRef(false);
+  const enter = () => {
+    isEntered.current = true;
+    setAttended(true);
+  };
+  if (isAttended || isSearched) {
+    return (
+      <LiveSummary scene={scene} orderIndex={orderIndex} summary={summary} isEntered={isEntered} {...field} />
+    );
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: stands for the rich field that takes its place on focus
+    <div
+      role="textbox"
+      aria-multiline
+      aria-label={field.label}
+      aria-disabled={field.disabled}
+      tabIndex={0}
+      className="summary-text"
+      onPointerEnter={() => setAttended(true)}
+      onFocus={enter}
+    >
+      {field.value || <span className="summary-placeholder">{field.placeholder}</span>}
+    </div>
+  );
+}
+
+type LiveProps = Omit<FieldProps, 'orderIndex'> & { orderIndex: number; isEntered: { current: boolean } };
+
+function LiveSummary({ scene, orderIndex, summary, isEntered, ...field }: LiveProps) {
+  const search = useOptionalNovelSearch();
+  const [editor, setEditor] = useState<Editor | null>(null);
+  useSearchSurface({ sceneId: scene.id, orderIndex, summaryEditor: editor });
+  const takeFocus = useCallback(
+    (ready: Editor | null) => {
+      setEditor(ready);
+      if (isEntered.current) ready?.commands.focus('end', { scrollIntoView: false });
+      isEntered.current = false;
+    },
+    [isEntered],
+  );
+  return (
+    <PlainTextField
+      {...field}
+      undoScope="scene"
+      searchHighlights={useSearchHighlights(scene.id, 'summary')}
+      onEditorReady={takeFocus}
+      onChange={(text) => {
+        search?.commitPeekNavigation();
+        summary.change(text);
+        search?.scheduleRefresh();
+      }}
+      onFocus={() => {
+        search?.commitPeekNavigation();
+        summary.visit.onFocus();
+      }}
+      onBlur={summary.visit.onBlur}
+    />
+  );
+}
+
+function useSummarySaving({ id, summary }: StructureScene) {
+  const notify = useNotify();
+  const translate = useTranslate();
+  const changeScene = useSceneChange();
+  const refreshHistory = useHistoryRefresh();
+  return useAutosave({
+    statusKey: `scene-summary-${id}`,
+    stored: summary ?? null,
+    delay: saveAfter,
+    async save(text, __undoGroupId) {
+      await bridge.scenes.update(id, { summary: text, __undoGroupId });
+      changeScene({ id }, { summary: text });
+      refreshHistory();
+    },
+    onFailure: (error) =>
+      notify(translate('novels.sceneCard.summary.saveError', { error }), { type: 'warning' }),
+  });
+}

@@ -1,0 +1,33 @@
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import type { LoreEntry } from '#shared/records/lore';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { useNovelPreferences } from '../shell/novel-preferences';
+import { useWholeList } from '../shell/whole-list';
+
+interface SceneSurroundings {
+  novelId: string;
+  loreEntries: readonly LoreEntry[];
+  spellcheckSettings: SpellcheckSettings | null;
+}
+
+const nobody: readonly LoreEntry[] = [];
+const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
+
+/** What all scenes of a novel are shown with, read once for all of them. */
+export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
+  const { data: loreEntries = nobody } = useLoreOfNovel(novelId);
+  const spellcheckSettings = useNovelPreferences(novelId).preferences?.spellcheckSettings ?? null;
+  const value = useMemo(
+    () => ({ novelId, loreEntries, spellcheckSettings }),
+    [novelId, loreEntries, spellcheckSettings],
+  );
+  return <SceneSurroundingsContext value={value}>{children}</SceneSurroundingsContext>;
+}
+
+export function useSceneSurroundings(): SceneSurroundings {
+  const surroundings = useContext(SceneSurroundingsContext);
+  if (!surroundings) throw new Error('useSceneSurroundings must be used within a SceneSurroundingsProvider');
+  return surroundings;
+}
+
+export const useLoreOfNovel = (novelId: string) => useWholeList('loreEntries', { filter: { novelId } });

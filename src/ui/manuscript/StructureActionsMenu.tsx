@@ -1,0 +1,252 @@
+import ChevronRight from '@mui/icons-material/ChevronRight';
+import DeleteOutline from '@mui/icons-material/DeleteOutline';
+import MoreHoriz from '@mui/icons-material/MoreHoriz';
+import Tune from '@mui/icons-material/Tune';
+import {
+  Button,
+  CircularProgress,
+  Divider,
+  IconButton,
+  ListItemIcon,
+  ListItemText,
+  Menu,
+  MenuItem,
+  type MenuProps,
+} from '@mui/material';
+import { type ReactNode, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useNavigate } from 'react-router';
+import type { RewriteRequest } from '../shell/window-events';
+
+export interface SummarizationPrompt {
+  id: string;
+  name: string;
+  description?: string | null;
+  /** In the prompt's order: the first is used. */
+  models: { id: string; name?: string | null; connectionId: string; modelId?: string | null }[];
+}
+
+export interface StructureActionsMenuProps {
+  onCopy: () => void;
+  /** Called after the writer has confirmed it. */
+  onDelete: () => void;
+  renderAs?: 'button' | 'icon';
+  /** Says whose actions these are, as in "Act: The Weir". */
+  ariaLabelPrefix?: string;
+  /** Given for a scene; null when it has no subtitle. */
+  subtitle?: string | null;
+  onToggleSubtitle?: () => void;
+  onCustomizePov?: () => void;
+  onCompareRevisions?: () => void;
+  onSaveVersion?: () => void;
+  compareDisabled?: boolean;
+  saveVersionDisabled?: boolean;
+  summarizeSceneOptions?: {
+    prompts: SummarizationPrompt[];
+    promptsLoading: boolean;
+    isGenerating: boolean;
+    /** `modelKey` is the connection and the model, joined by a colon. */
+    onGenerate: (promptId: string, modelKey?: string) => void;
+  };
+  rewriteSceneOptions?: {
+    enabled: boolean;
+    disabledReason?: string;
+    isRunning: boolean;
+    onRewrite: (mode: RewriteRequest['mode']) => void;
+  };
+}
+
+/** The "Actions" of an act, a chapter or a scene. Only what is given shows. */
+export function StructureActionsMenu(props: StructureActionsMenuProps) {
+  const { renderAs = 'button', ariaLabelPrefix = 'Item' } = props;
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const title = translate('novels.actionsMenu.title');
+  const button = {
+    'aria-label': `${ariaLabelPrefix} ${title}`,
+    'aria-haspopup': 'menu',
+    'aria-expanded': Boolean(anchor),
+    onClick: (event: { currentTarget: HTMLElement }) => setAnchor(event.currentTarget),
+  } as const;
+  return (
+    <>
+      {renderAs === 'button' ? (
+        <Button size="small" color="inherit" startIcon={<MoreHoriz />} {...button}>
+          {title}
+        </Button>
+      ) : (
+        <IconButton size="small" {...button}>
+          <MoreHoriz fontSize="small" />
+        </IconButton>
+      )}
+      {anchor && <ActionsMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  );
+}
+
+type OpenMenuProps = StructureActionsMenuProps & { anchor: HTMLElement; onClose: () => void };
+
+function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.actionsMenu.${key}`, { context: 'action_command' });
+  const choose = (act: () => void) => () => {
+    onClose();
+    act();
+  };
+  const confirmDelete = () => {
+    if (window.confirm(translate('novels.actionsMenu.deleteConfirmation'))) props.onDelete();
+  };
+  const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
+  return (
+    <Menu open anchorEl={anchor} onClose={onClose}>
+      {onCustomizePov && <MenuItem onClick={choose(onCustomizePov)}>{text('customizePov')}</MenuItem>}
+      {subtitle !== undefined && onToggleSubtitle && (
+        <MenuItem onClick={choose(onToggleSubtitle)}>
+          {text(subtitle === null ? 'addSubtitle' : 'removeSubtitle')}
+        </MenuItem>
+      )}
+      {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} closeAll={onClose} />}
+      {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} closeAll={onClose} />}
+      {onCompareRevisions && (
+        <MenuItem disabled={props.compareDisabled} onClick={choose(onCompareRevisions)}>
+          {text('compareRevisions')}
+        </MenuItem>
+      )}
+      {onSaveVersion && (
+        <MenuItem disabled={props.saveVersionDisabled} onClick={choose(onSaveVersion)}>
+          {text('saveVersion')}
+        </MenuItem>
+      )}
+      <MenuItem onClick={choose(props.onCopy)}>{text('copyText')}</MenuItem>
+      <Divider />
+      <MenuItem onClick={choose(confirmDelete)} sx={{ color: 'error.main' }}>
+        <ListItemIcon sx={{ color: 'inherit' }}>
+          <DeleteOutline fontSize="small" />
+        </ListItemIcon>
+        {text('delete')}
+      </MenuItem>
+    </Menu>
+  );
+}
+
+interface SubmenuProps {
+  label: string;
+  /** Why it cannot be opened, or what is being waited for. */
+  note?: ReactNode;
+  disabled: boolean;
+  children: ReactNode;
+}
+
+const beside: Pick<MenuProps, 'anchorOrigin' | 'transformOrigin'> = {
+  anchorOrigin: { vertical: 'top', horizontal: 'right' },
+  transformOrigin: { vertical: 'top', horizontal: 'left' },
+};
+
+function Submenu({ label, note, disabled, children }: SubmenuProps) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <MenuItem
+        disabled={disabled}
+        aria-haspopup="true"
+        aria-expanded={anchor ? true : undefined}
+        onClick={(event) => setAnchor(event.currentTarget)}
+        onKeyDown={(event) => event.key === 'ArrowRight' && setAnchor(event.currentTarget)}
+      >
+        <ListItemText primary={label} secondary={note} slotProps={{ primary: { variant: 'inherit' } }} />
+        <ChevronRight fontSize="small" sx={{ ml: 2, color: 'text.secondary' }} />
+      </MenuItem>
+      <Menu
+        open={Boolean(anchor)}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        onKeyDown={(event) => event.key === 'ArrowLeft' && setAnchor(null)}
+        slotProps={{ list: { dense: true } }}
+        {...beside}
+      >
+        {children}
+      </Menu>
+    </>
+  );
+}
+
+type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & {
+  closeAll: () => void;
+};
+
+function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, closeAll }: SummarizeProps) {
+  const translate = useTranslate();
+  const navigate = useNavigate();
+  const configure = (focusPromptId: string) => () => {
+    closeAll();
+    navigate('/prompts', { state: { focusPromptId } });
+  };
+  return (
+    <Submenu
+      label={translate('novels.actionsMenu.summarizeScene', { context: 'action_command' })}
+      note={promptsLoading && <CircularProgress size={12} />}
+      disabled={promptsLoading || isGenerating || !prompts.length}
+    >
+      {prompts.flatMap(({ id, name, models: [model] }, index) => [
+        index > 0 && <Divider key={`${id}:divider`} />,
+        <MenuItem
+          key={id}
+          disabled={isGenerating}
+          onClick={() => {
+            closeAll();
+            onGenerate(id, model?.modelId ? `${model.connectionId}:${model.modelId}` : undefined);
+          }}
+        >
+          <ListItemText
+            primary={name}
+            secondary={
+              model
+                ? model.name?.trim() || model.modelId || translate('prompts.selector.providerDefault')
+                : '(no model configured)'
+            }
+          />
+        </MenuItem>,
+        <MenuItem key={`${id}:models`} onClick={configure(id)} sx={{ pl: 4 }}>
+          <ListItemIcon>
+            <Tune fontSize="small" />
+          </ListItemIcon>
+          {translate('novels.actionsMenu.configureModels', { context: 'action_command' })}
+        </MenuItem>,
+      ])}
+    </Submenu>
+  );
+}
+
+const rewriteModes = [
+  { mode: 'make_longer', key: 'makeLonger', context: 'action_command' },
+  { mode: 'make_shorter', key: 'makeShorter', context: 'action_command' },
+  { mode: 'custom', key: 'customInstruction', context: 'title' },
+  { mode: 'prompt', key: 'selectPrompt', context: 'action_behavior' },
+] as const;
+
+type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & { closeAll: () => void };
+
+function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, closeAll }: RewriteProps) {
+  const translate = useTranslate();
+  const text = (key: string, context: string) =>
+    translate(`novels.manuscript.rewrite.actions.${key}`, { context });
+  return (
+    <Submenu
+      label={text('rewriteScene', 'action_command')}
+      note={enabled ? undefined : disabledReason}
+      disabled={!enabled || isRunning}
+    >
+      {rewriteModes.map(({ mode, key, context }) => (
+        <MenuItem
+          key={mode}
+          onClick={() => {
+            closeAll();
+            onRewrite(mode);
+          }}
+        >
+          {text(key, context)}
+        </MenuItem>
+      ))}
+    </Submenu>
+  );
+}

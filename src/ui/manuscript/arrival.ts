@@ -1,0 +1,77 @@
+import { useLayoutEffect, useMemo, useState } from 'react';
+import { useLocation } from 'react-router';
+import { chaptersOf, type NovelStructure } from './novel-structure';
+import { scrollToViewPosition, type ViewPosition } from './view-position';
+
+/** The place in the manuscript that an address names; null for its beginning. */
+export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
+  const [view, id, sceneIdOfPath] = pathname.split('/manuscript/')[1]?.split('/') ?? [];
+  const query = new URLSearchParams(search);
+  const nodeId = query.get('nodeId');
+  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId: query.get('sceneId') ?? id ?? null };
+  const sceneId = view === 'all' || view === 'scene' ? id : sceneIdOfPath;
+  if (sceneId) return { entryType: 'node', entryId: '', sceneId };
+  return id && (view === 'act' || view === 'chapter') ? { entryType: view, entryId: id } : null;
+}
+
+/** The scene in which a place lies, or with which it begins. */
+export function sceneAt(structure: NovelStructure, target: ViewPosition | null): string | undefined {
+  if (!target || target.entryType === 'node') return target?.sceneId ?? undefined;
+  const chapters =
+    target.entryType === 'act'
+      ? structure.acts.find(({ id }) => id === target.entryId)?.chapters
+      : chaptersOf(structure).filter(({ id }) => id === target.entryId);
+  return chapters?.flatMap(({ scenes }) => scenes)[0]?.id;
+}
+
+const lastAttempt = 200;
+/** The writer goes their own way. */
+const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
+
+/**
+ * Goes where the page's address leads, and stays there while the text around comes to life. True once the writer has
+ * arrived, and what is on screen is theirs.
+ */
+export function useArrival(isShown: boolean): boolean {
+  const { pathname, search, key } = useLocation();
+  const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
+  const [arrivedBy, setArrivedBy] = useState<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
+  useLayoutEffect(() => {
+    if (!isShown) return;
+    let attempts = 0;
+    let frame = 0;
+    const arrive = () => {
+      cancelAnimationFrame(frame);
+      for (const move of ownMoves) window.removeEventListener(move, arrive, true);
+      setArrivedBy(key);
+    };
+    const approach = () => {
+      const isThere = goTo(target);
+      attempts += 1;
+      if (isThere && attempts > 2) return arrive();
+      if (attempts >= lastAttempt) {
+        console.warn('Failed to scroll to nodeId after attempts', target);
+        return arrive();
+      }
+      frame = requestAnimationFrame(approach);
+    };
+    for (const move of ownMoves) window.addEventListener(move, arrive, true);
+    approach();
+    return arrive;
+  }, [isShown, key]);
+  return isShown && arrivedBy === key;
+}
+
+/** Whether the place is on the page, awake, and where it belongs. */
+function goTo(target: ViewPosition | null): boolean {
+  if (!target) {
+    window.scrollTo(0, 0);
+    return true;
+  }
+  const before = window.scrollY;
+  const isFound = scrollToViewPosition(target);
+  const scene = target.sceneId ? document.getElementById(`scene-${target.sceneId}`) : null;
+  const isAwake = !scene || scene.querySelector('.ProseMirror') !== null;
+  return isFound && isAwake && Math.abs(window.scrollY - before) < 1;
+}

@@ -1,0 +1,97 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { letterOf } from '../../shell/keyboard';
+import {
+  createFindShortcutScopeId,
+  isActiveFindShortcutScope,
+  registerFindShortcutScope,
+} from './find-scopes';
+import type { NovelSearchMatch, SceneSearchSurface } from './matches';
+import { NovelSearch } from './novel-search';
+
+const NovelSearchContext = createContext<NovelSearch | null>(null);
+
+interface NovelSearchProviderProps {
+  novelId?: string;
+  children: ReactNode;
+  /** False while the writer only looks through matches. */
+  onViewPositionPersistenceChange?: (mayBeSaved: boolean) => void;
+}
+
+/** Find in the manuscript: Ctrl+F belongs to it while the writer is in the part of the page that it surrounds. */
+export function NovelSearchProvider(props: NovelSearchProviderProps) {
+  const { novelId, children, onViewPositionPersistenceChange: onChange } = props;
+  const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange?.(!isBrowsing)));
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => () => search.dispose(), [search]);
+  useEffect(() => {
+    const scope = createFindShortcutScopeId();
+    const unregister = registerFindShortcutScope(scope, root.current);
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
+      if (!isFind || !isActiveFindShortcutScope(scope)) return;
+      event.preventDefault();
+      search.openSearch();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown);
+      unregister();
+    };
+  }, [search]);
+  return (
+    <NovelSearchContext value={search}>
+      <div ref={root}>{children}</div>
+    </NovelSearchContext>
+  );
+}
+
+/** The search without rendering when it changes; null outside the manuscript. */
+export const useOptionalNovelSearch = (): NovelSearch | null => useContext(NovelSearchContext);
+
+/** The search and what it has found; renders again whenever that changes. */
+export function useNovelSearch() {
+  const search = useContext(NovelSearchContext);
+  if (!search) throw new Error('useNovelSearch must be used within a NovelSearchProvider');
+  const state = useSyncExternalStore(search.subscribe, () => search.state);
+  return { search, ...state };
+}
+
+const nothing: readonly never[] = [];
+const silence = () => () => {};
+
+/** The matches in one text of a scene; the same list until something changes in that text. */
+export function useSearchHighlights(sceneId: string, kind: NovelSearchMatch['kind']) {
+  const search = useOptionalNovelSearch();
+  return useSyncExternalStore(
+    search?.subscribe ?? silence,
+    () => search?.highlightsOf(sceneId, kind) ?? nothing,
+  );
+}
+
+/** Whether the writer looks for something in the summaries too. */
+export function useSummariesSearched(): boolean {
+  const search = useOptionalNovelSearch();
+  return useSyncExternalStore(search?.subscribe ?? silence, () =>
+    Boolean(search?.state.isOpen && search.state.searchSummaries),
+  );
+}
+
+/** Has these parts of a scene searched while they are on screen. */
+export function useSearchSurface(surface: SceneSearchSurface) {
+  const search = useOptionalNovelSearch();
+  const { sceneId, orderIndex, editor, subtitleInput, summaryEditor } = surface;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the parts count, not the object that names them
+  useLayoutEffect(
+    () => search?.registerSurface(surface),
+    [search, sceneId, orderIndex, editor, subtitleInput, summaryEditor],
+  );
+}

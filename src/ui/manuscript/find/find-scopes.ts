@@ -1,0 +1,40 @@
+/** Which search of the page Ctrl+F means: that of the part in which the writer last did something. */
+
+interface Scope {
+  root: HTMLElement;
+  /** Of the last press or focus inside; 0 before the first. */
+  lastInteraction: number;
+}
+
+const scopes = new Map<string, Scope>();
+let interactions = 0;
+
+export const createFindShortcutScopeId = (): string => crypto.randomUUID();
+
+/** Returns what takes the part out again. */
+export function registerFindShortcutScope(id: string, root: HTMLElement | null): () => void {
+  if (!root) return () => {};
+  const scope: Scope = { root, lastInteraction: 0 };
+  const mark = () => {
+    interactions += 1;
+    scope.lastInteraction = interactions;
+  };
+  scopes.set(id, scope);
+  root.addEventListener('pointerdown', mark, true);
+  root.addEventListener('focusin', mark);
+  return () => {
+    root.removeEventListener('pointerdown', mark, true);
+    root.removeEventListener('focusin', mark);
+    if (scopes.get(id) === scope) scopes.delete(id);
+  };
+}
+
+/** With several parts and nothing done in any, no search is meant. */
+export function isActiveFindShortcutScope(id: string): boolean {
+  const visible = [...scopes].filter(
+    ([, { root }]) => root.isConnected && root.checkVisibility({ visibilityProperty: true }),
+  );
+  const latest = Math.max(...visible.map(([, { lastInteraction }]) => lastInteraction));
+  if (latest === 0) return visible.length === 1 && visible[0]![0] === id;
+  return visible.some(([visibleId, { lastInteraction }]) => visibleId === id && lastInteraction === latest);
+}

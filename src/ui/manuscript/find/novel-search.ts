@@ -1,0 +1,294 @@
+import { bridge } from '../../shell/bridge';
+import {
+  findTopViewPosition,
+  headerBottom,
+  saveViewPosition,
+  scrollToViewPosition,
+  type ViewPosition,
+} from '../view-position';
+import { findInScene, type NovelSearchMatch, type SceneSearchSurface } from './matches';
+
+interface SearchOptions {
+  caseSensitive: boolean;
+  wholeWord: boolean;
+  searchSummaries: boolean;
+}
+
+export interface NovelSearchState extends SearchOptions {
+  isOpen: boolean;
+  query: string;
+  matches: readonly NovelSearchMatch[];
+  activeMatch: NovelSearchMatch | null;
+  /** What the program counts; it is shown while no scene is on screen. */
+  indexedTotal: number;
+  /** Grows whenever the search field shall take the focus. */
+  searchInputFocusKey: number;
+}
+
+export interface EditorHighlight {
+  id: string;
+  from: number;
+  to: number;
+  isActive: boolean;
+}
+
+const searchAfter = 80;
+const none: readonly EditorHighlight[] = [];
+const closed = { isOpen: false, query: '', matches: [], activeMatch: null, indexedTotal: 0 };
+
+/**
+ * Find in the open novel as it stands on the page, saved or not. Whoever only looks through the matches is taken back
+ * to where they were; whoever does something at a match stays there.
+ */
+export class NovelSearch {
+  state: NovelSearchState = {
+    ...closed,
+    caseSensitive: false,
+    wholeWord: false,
+    searchSummaries: false,
+    searchInputFocusKey: 0,
+  };
+  private readonly listeners = new Set<() => void>();
+  private readonly surfaces = new Map<string, SceneSearchSurface>();
+  private highlights = new Map<string, readonly EditorHighlight[]>();
+  private isBrowsing = false;
+  private returnTo: ViewPosition | null = null;
+  private returnFocus: Element | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private isAnchoring = false;
+  private searches = 0;
+
+  constructor(
+    private readonly novelId: string | undefined,
+    /** Hears whether the place on screen is the writer's own, to be remembered. */
+    private readonly onBrowsing: (isBrowsing: boolean) => void,
+  ) {}
+
+  readonly subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  readonly openSearch = () => {
+    const searchInputFocusKey = this.state.searchInputFocusKey + 1;
+    if (!this.state.isOpen) {
+      this.returnFocus = document.activeElement;
+      this.returnTo = findTopViewPosition();
+      this.setBrowsing(true);
+    }
+    this.set({ isOpen: true, searchInputFocusKey });
+  };
+
+  readonly closeSearch = () => {
+    const { isBrowsing, returnTo, returnFocus } = this;
+    clearTimeout(this.timer);
+    this.searches += 1;
+    this.highlights.clear();
+    this.set(closed);
+    if (returnFocus instanceof HTMLElement) returnFocus.focus({ preventScroll: true });
+    if (!isBrowsing) return;
+    scrollToViewPosition(returnTo);
+    requestAnimationFrame(() => requestAnimationFrame(() => this.setBrowsing(false)));
+  };
+
+  /** The writer does something where they are: this is their place from now on. */
+  readonly commitPeekNavigation = () => {
+    if (!this.state.isOpen || !this.isBrowsing) return;
+    this.returnFocus = document.activeElement;
+    this.setBrowsing(false);
+    saveViewPosition(this.novelId, findTopViewPosition()).catch((error) =>
+      console.warn('Failed to persist committed novel view position after search navigation', error),
+    );
+  };
+
+  readonly setQuery = (query: string) => {
+    this.set({ query });
+    this.schedule(true);
+  };
+
+  readonly setOptions = (options: Partial<SearchOptions>) => {
+    this.set(options);
+    this.schedule(true);
+  };
+
+  /** Something that is searched has changed. */
+  readonly scheduleRefresh = () => {
+    if (this.state.isOpen) this.schedule(false);
+  };
+
+  readonly goToNextMatch = () => this.step(1);
+  readonly goToPreviousMatch = () => this.step(-1);
+
+  /** Adds a part of a scene to what is searched; returns what takes it out again. */
+  readonly registerSurface = (surface: SceneSearchSurface) => {
+    const { sceneId } = surface;
+    this.surfaces.set(sceneId, { ...this.surfaces.get(sceneId), ...surface });
+    this.scheduleRefresh();
+    return () => {
+      const left = { ...this.surfaces.get(sceneId)! };
+      for (const part of Object.keys(surface) as (keyof SceneSearchSurface)[])
+        if (left[part] === surface[part] && !['sceneId', 'orderIndex'].includes(part)) delete left[part];
+      if (left.editor || left.summaryEditor) this.surfaces.set(sceneId, left);
+      else this.surfaces.delete(sceneId);
+      this.scheduleRefresh();
+    };
+  };
+
+  readonly highlightsOf = (sceneId: string, kind: NovelSearchMatch['kind']) =>
+    this.highlights.get(`${sceneId}:${kind}`) ?? none;
+
+  dispose() {
+    clearTimeout(this.timer);
+    this.setBrowsing(false);
+  }
+
+  /** A search that looks for the nearest match wins over one that only follows an edit. */
+  private schedule(isAnchoring: boolean) {
+    this.isAnchoring ||= isAnchoring;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.search(), searchAfter);
+  }
+
+  private search() {
+    const { isAnchoring } = this;
+    this.isAnchoring = false;
+    this.searches += 1;
+    const { isOpen, query, caseSensitive, wholeWord, searchSummaries, activeMatch } = this.state;
+    if (!isOpen || !query.trim()) {
+      this.show([], null);
+      this.set({ indexedTotal: 0 });
+      return;
+    }
+    const options = { query, caseSensitive, wholeWord, inSummaries: searchSummaries };
+    const matches = [...this.surfaces.values()]
+      .sort((one, other) => one.orderIndex - other.orderIndex)
+      .flatMap((surface) => findInScene(surface, options));
+    if (!this.surfaces.size) this.countInIndex();
+    if (isAnchoring) this.anchor(matches);
+    else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
+  }
+
+  private async countInIndex() {
+    const { query, caseSensitive, wholeWord, searchSummaries } = this.state;
+    const { searches, novelId } = this;
+    if (!novelId) return;
+    const scopes = [
+      'manuscript',
+      'beat',
+      'subtitle',
+      ...(searchSummaries ? ['summary' as const] : []),
+    ] as const;
+    const request = { novelId, query: query.trim(), caseSensitive, wholeWord, scopes: [...scopes] };
+    try {
+      const { data } = await bridge.novelSearch.search(request);
+      if (searches === this.searches) this.set({ indexedTotal: data.totalMatches });
+    } catch (error) {
+      console.warn('Failed to query indexed novel search results', error);
+    }
+  }
+
+  /** Begins with the first match that is not above the text on screen, else in the scene last read, else at the first. */
+  private async anchor(matches: NovelSearchMatch[]) {
+    const { searches } = this;
+    const ahead = this.firstAhead(matches);
+    const start =
+      ahead ?? (matches.length ? await this.firstInSavedScene(matches) : null) ?? matches[0] ?? null;
+    if (searches !== this.searches) return;
+    this.show(matches, start);
+    this.reveal(start);
+  }
+
+  private firstAhead(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
+    const line = headerBottom();
+    const passed = new Map<string, boolean>();
+    return matches.find((match) => {
+      // Only the scene at the top of the screen has matches on both sides of it.
+      const isPassed =
+        passed.get(match.sceneId) ?? (this.sceneOf(match)?.getBoundingClientRect().bottom ?? 0) <= line;
+      passed.set(match.sceneId, isPassed);
+      return !isPassed && this.rectOf(match).bottom > line;
+    });
+  }
+
+  private async firstInSavedScene(matches: NovelSearchMatch[]) {
+    if (!this.novelId) return null;
+    try {
+      const { data } = await bridge.novelViewPositions.get(this.novelId);
+      return matches.find(({ sceneId }) => sceneId === data?.sceneId) ?? null;
+    } catch (error) {
+      console.warn('Failed to resolve saved novel view position for search anchoring', error);
+      return null;
+    }
+  }
+
+  private step(direction: 1 | -1) {
+    const { matches, activeMatch } = this.state;
+    if (!matches.length) return;
+    const from = Math.max(matches.indexOf(activeMatch!), 0);
+    const next = matches[(from + direction + matches.length) % matches.length]!;
+    this.show(matches, next);
+    this.reveal(next);
+  }
+
+  /** Brings a match to the middle of the window: gently when it is near, at once when a long way lies between. */
+  private reveal(match: NovelSearchMatch | null) {
+    if (!match) return;
+    const toMiddle = (behavior: ScrollBehavior) => {
+      const { top, bottom } = this.rectOf(match);
+      window.scrollBy({ top: (top + bottom - window.innerHeight) / 2, behavior });
+    };
+    const isNear = Math.abs(this.rectOf(match).top) < 2 * window.innerHeight;
+    toMiddle(isNear ? 'smooth' : 'instant');
+    // Scenes that come into view for the first time take their real height only then.
+    if (!isNear) requestAnimationFrame(() => toMiddle('instant'));
+  }
+
+  private rectOf({ sceneId, kind, from }: NovelSearchMatch): Pick<DOMRect, 'top' | 'bottom'> {
+    const { editor, summaryEditor, subtitleInput } = this.surfaces.get(sceneId) ?? {};
+    const text = kind === 'editor' ? editor : summaryEditor;
+    if (kind !== 'subtitle' && text && !text.isDestroyed) return text.view.coordsAtPos(from);
+    return (subtitleInput ?? document.body).getBoundingClientRect();
+  }
+
+  private sceneOf({ sceneId }: NovelSearchMatch) {
+    return document.querySelector(`[data-scene-id="${CSS.escape(sceneId)}"]`);
+  }
+
+  /** Scenes in which nothing changes keep their highlights, and need not draw them again. */
+  private show(matches: readonly NovelSearchMatch[], activeMatch: NovelSearchMatch | null) {
+    const found = new Map<string, EditorHighlight[]>();
+    for (const { id, sceneId, kind, from, to } of matches) {
+      const surface = `${sceneId}:${kind}`;
+      const own = found.get(surface) ?? [];
+      own.push({ id, from, to, isActive: id === activeMatch?.id });
+      found.set(surface, own);
+    }
+    const before = this.highlights;
+    this.highlights = new Map();
+    for (const [surface, own] of found) {
+      const known = before.get(surface);
+      this.highlights.set(surface, known && isSame(known, own) ? known : own);
+    }
+    this.set({ matches, activeMatch });
+  }
+
+  private setBrowsing(isBrowsing: boolean) {
+    if (isBrowsing === this.isBrowsing) return;
+    this.isBrowsing = isBrowsing;
+    this.onBrowsing(isBrowsing);
+  }
+
+  private set(change: Partial<NovelSearchState>) {
+    this.state = { ...this.state, ...change };
+    for (const listener of this.listeners) listener();
+  }
+}
+
+const isSame = (one: readonly EditorHighlight[], other: readonly EditorHighlight[]) =>
+  one.length === other.length &&
+  one.every((highlight, index) => {
+    const twin = other[index]!;
+    return highlight.from === twin.from && highlight.to === twin.to && highlight.isActive === twin.isActive;
+  });

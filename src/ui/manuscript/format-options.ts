@@ -1,0 +1,35 @@
+import type { useTranslate } from 'react-admin';
+import type { NovelFormatSettings } from '#shared/records/preferences';
+
+export const defaultFormatSettings = {
+  fontFamily: 'robotoSerif',
+  textSize: 'md',
+  lineHeight: 'normal',
+  paragraphSpacing: 'normal',
+  textIndent: 'level0',
+  pageWidth: 'comfortable',
+  textAlign: 'left',
+  sceneDivider: 'boxes',
+  cursorJumpPosition: 'start',
+  rememberCursorPosition: true,
+} as const satisfies NovelFormatSettings;
+
+/** What the writer chooses from, field by field. */
+export const formatOptions = {
+  fontFamily: ['robotoSerif', 'bespokeSerif', 'garamond', 'inter'],
+  textSize: ['xs', 'sm', 'md', 'lg'],
+  lineHeight: ['tight', 'normal', 'relaxed', 'loose'],
+  textIndent: ['level0', 'level1', 'level3', 'level4'],
+  paragraphSpacing: ['compact', 'normal', 'wide'],
+  textAlign: ['left', 'justify'],
+} as const;
+export type FormatField = keyof typeof formatOptions;
+
+type Translate = ReturnType<typeof useTranslate>;
+
+/** A stored value that is no option any more reads like the default. */
+export function formatOptionLabel(translate: Translate, field: FormatField, value: string): string {
+  const options: readonly string[] = formatOptions[field];
+  const shown = options.includes(value) ? value : defaultFormatSettings[field];
+  return translate(`novels.format.options.${field}.${shown}`);
+}

@@ -1,0 +1,27 @@
+import { useNotify } from 'react-admin';
+import { useAutosave } from '../shell/autosave';
+import { bridge } from '../shell/bridge';
+import { useNovelEditor } from './NovelEditorProvider';
+import type { StructureAct, StructureChapter } from './novel-structure';
+import { useHistoryRefresh } from './structure-actions';
+
+/** The title of an act or a chapter in a text field, wherever that stands: on its page or on its card. */
+export function useHeadingTitle(
+  kind: 'act' | 'chapter',
+  heading: Pick<StructureAct | StructureChapter, 'id' | 'title'>,
+) {
+  const notify = useNotify();
+  const refreshHistory = useHistoryRefresh();
+  const { refetch } = useNovelEditor();
+  return useAutosave({
+    statusKey: `${kind}-${heading.id}`,
+    stored: heading.title,
+    async save(title, __undoGroupId) {
+      const headings = kind === 'act' ? bridge.acts : bridge.chapters;
+      await headings.update(heading.id, { title, __undoGroupId });
+      await refetch();
+      refreshHistory();
+    },
+    onFailure: (message) => notify(`Failed to save ${kind} title: ${message}`, { type: 'warning' }),
+  });
+}

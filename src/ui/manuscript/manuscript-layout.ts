@@ -1,0 +1,115 @@
+import type { SxProps, Theme } from '@mui/material';
+
+const belowBars = 'var(--tamber-context-layout-offset, 88px)';
+const anchors = '[data-scene-id], .act, .chapter, .ProseMirror > *';
+
+/** One sheet for the whole page: a novel has too many parts for styles of their own. */
+export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
+  pt: 3,
+  pb: '50vh',
+  [anchors]: { scrollMarginTop: belowBars },
+
+  '.row': { display: 'flex', gap: 3 },
+  '.main-column': { flex: '1 1 0', minWidth: 0 },
+  '.outline-column': { flex: '0 0 25%', minWidth: 0 },
+
+  '.scene': { contentVisibility: 'auto' },
+  '.scene-text': { py: 3, minHeight: 120 },
+  '.scene-subtitle': {
+    width: '100%',
+    border: 'none',
+    borderRadius: 1,
+    px: 8,
+    py: 0.5,
+    color: 'text.primary',
+    background: 'none',
+    font: `700 1.15rem ${typography.fontFamily}`,
+    '&::placeholder': { color: palette.text.disabled },
+    '&[data-found]': { backgroundColor: 'rgba(20, 184, 166, 0.14)' },
+    '&[data-found="active"]': { boxShadow: 'inset 0 0 0 1px rgba(20, 184, 166, 0.7)' },
+  },
+
+  '.heading': { display: 'flex', flexDirection: 'column', pt: 4, pb: 2 },
+  '.heading textarea': {
+    resize: 'none',
+    fieldSizing: 'content',
+    width: '100%',
+    border: 'none',
+    p: 0,
+    color: 'text.primary',
+    background: 'none',
+    fontFamily: typography.fontFamily,
+    lineHeight: 1.25,
+  },
+  '.heading textarea:focus-visible': { outline: 'none' },
+  '.heading-number': {
+    minHeight: '1.4em',
+    fontSize: '0.75rem',
+    letterSpacing: '0.08em',
+    textTransform: 'uppercase',
+    color: 'text.secondary',
+  },
+  '.act-heading': { textAlign: 'center' },
+  '.act-heading textarea': {
+    textAlign: 'center',
+    fontSize: '1.75rem',
+    fontWeight: 500,
+    '&::placeholder': { color: palette.text.primary, opacity: 1 },
+  },
+  '.act + .act': { borderTop: `1px solid ${palette.divider}`, mt: 6, pt: 4 },
+  '.chapter-heading': { px: 8 },
+  '.chapter-heading textarea': {
+    fontSize: '2rem',
+    fontWeight: 500,
+    '&::placeholder': { color: palette.text.primary, opacity: 0.6 },
+  },
+
+  '.outline-panel': {
+    position: 'sticky',
+    top: `calc(${belowBars} + 8px)`,
+    py: 3,
+    fontSize: '0.8rem',
+    color: 'text.secondary',
+  },
+  '.outline-panel h3': {
+    m: 0,
+    mb: 1,
+    fontSize: '0.72rem',
+    fontWeight: 700,
+    letterSpacing: '0.05em',
+    textTransform: 'uppercase',
+    lineHeight: 1.5,
+  },
+  '.outline-panel p': { m: 0, mb: 1 },
+  '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400 },
+  '.scene-summary': {
+    lineHeight: 1.45,
+    '& .ProseMirror, & .summary-text': {
+      whiteSpace: 'pre-wrap',
+      overflowWrap: 'anywhere',
+      maxHeight: '11.6em',
+      overflowY: 'auto',
+      outline: 'none',
+      cursor: 'text',
+    },
+    '& .ProseMirror p': { m: 0 },
+    '& .summary-placeholder': { color: palette.text.disabled },
+    '& p.is-empty::before': {
+      content: 'attr(data-placeholder)',
+      float: 'left',
+      height: 0,
+      pointerEvents: 'none',
+      color: palette.text.disabled,
+    },
+  },
+  '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
+  '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
+  '.scene-menus .MuiButton-root': {
+    height: 28,
+    minWidth: 0,
+    px: 0.75,
+    fontSize: '0.75rem',
+    color: 'text.secondary',
+  },
+  '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
+});

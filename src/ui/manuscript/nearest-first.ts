@@ -1,0 +1,85 @@
+import { createContext, type RefObject, useContext, useEffect, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+
+type Work = () => void;
+
+/** An idle moment shorter than this is left to the writer's next key. */
+const shortestSlice = 5;
+
+/**
+ * Work that every part of a long page needs once, such as coming to life: what is in view at once, the rest in idle
+ * moments, the nearest first.
+ */
+export class NearestFirst {
+  private readonly waiting = new Map<Work, Element>();
+  private idle: number | undefined;
+  private isWatching = false;
+
+  /** Returns what takes the request back. */
+  request(element: Element, work: Work): () => void {
+    this.waiting.set(work, element);
+    this.schedule();
+    return () => {
+      this.waiting.delete(work);
+    };
+  }
+
+  /** Does now what is waiting for parts in view. */
+  readonly runInView = () => {
+    for (const { work, distance } of this.inOrder()) {
+      if (distance > 0) break;
+      if (this.waiting.delete(work)) work();
+    }
+  };
+
+  private schedule() {
+    this.idle ??= requestIdleCallback((deadline) => this.runInSlices(deadline));
+    if (this.isWatching) return;
+    this.isWatching = true;
+    window.addEventListener('scroll', this.runInView, { passive: true });
+  }
+
+  private runInSlices(deadline: IdleDeadline) {
+    this.idle = undefined;
+    for (const { work } of this.inOrder()) {
+      if (deadline.timeRemaining() < shortestSlice) break;
+      // One by one, so that the next key waits for no more than one of them.
+      if (this.waiting.delete(work)) flushSync(work);
+    }
+    if (this.waiting.size) return this.schedule();
+    this.isWatching = false;
+    window.removeEventListener('scroll', this.runInView);
+  }
+
+  private inOrder() {
+    const { innerHeight } = window;
+    return [...this.waiting]
+      .map(([work, element]) => {
+        const { top, bottom } = element.getBoundingClientRect();
+        return { work, distance: Math.max(top - innerHeight, -bottom, 0) };
+      })
+      .sort((one, other) => one.distance - other.distance);
+  }
+}
+
+export const NearestFirstContext = createContext(new NearestFirst());
+
+/** False until it is this part's turn to show all it has. */
+export function useAwake(place: RefObject<Element | null>, isReady = true): boolean {
+  const queue = useContext(NearestFirstContext);
+  const [isAwake, setAwake] = useState(false);
+  useLayoutEffect(() => {
+    if (!isAwake && isReady && place.current) return queue.request(place.current, () => setAwake(true));
+  }, [queue, place, isAwake, isReady]);
+  return isAwake;
+}
+
+/** Hands a value that all parts share to each of them in its turn. */
+export function useInTurn<Value>(place: RefObject<Element | null>, value: Value): Value {
+  const queue = useContext(NearestFirstContext);
+  const [taken, setTaken] = useState(value);
+  useEffect(() => {
+    if (taken !== value && place.current) return queue.request(place.current, () => setTaken(() => value));
+  }, [queue, place, taken, value]);
+  return taken;
+}

@@ -1,0 +1,27 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { useNovelPreferences } from '../shell/novel-preferences';
+import { useUIState } from '../shell/UIStateProvider';
+
+/** Each novel remembers whether its outline is shown. True once that is known, so that the page never jumps. */
+export function useOutlinePreference(novelId: string | undefined): boolean {
+  const { preferences, isLoading, save } = useNovelPreferences(novelId);
+  const { isOutlineSidebarOpen, setIsOutlineSidebarOpen } = useUIState();
+  const [knownFor, setKnownFor] = useState<string | undefined>();
+  const stored = preferences?.outlineSidebarOpen ?? true;
+  const isKnown = knownFor === novelId;
+
+  useLayoutEffect(() => {
+    if (!novelId || isLoading || isKnown) return;
+    setIsOutlineSidebarOpen(stored);
+    setKnownFor(novelId);
+  }, [novelId, isLoading, isKnown, stored, setIsOutlineSidebarOpen]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what the writer does is saved
+  useEffect(() => {
+    if (!novelId || !isKnown || isOutlineSidebarOpen === stored) return;
+    save({ outlineSidebarOpen: isOutlineSidebarOpen }).catch((error) =>
+      console.warn('Failed to persist outline sidebar preference', error),
+    );
+  }, [isOutlineSidebarOpen]);
+  return isKnown;
+}

@@ -1,0 +1,90 @@
+import type { EditorDocument } from '#shared/documents/index';
+import type { SceneRevisionSource } from '#shared/records/revisions';
+import { bridge } from '../shell/bridge';
+import { isSceneBeingDeleted } from './deleted-scenes';
+
+const afterLastChange = 30_000;
+const afterLeaving = 1500;
+
+interface SceneText {
+  sceneId: string;
+  latest: () => EditorDocument | null;
+  /** Stores what is not saved yet; fails when that fails. */
+  save: () => Promise<unknown>;
+}
+
+/**
+ * Keeps the scene's history: one revision when the writer pauses, leaves the scene or has taken a text of the AI.
+ * A revision is never newer than the stored scene.
+ */
+export class SceneRevisionKeeper {
+  private isDue = false;
+  private edits = 0;
+  private isWriting = false;
+  private isOwnHistory = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private idle: number | undefined;
+
+  constructor(private readonly text: SceneText) {}
+
+  changed() {
+    this.edits += 1;
+    clearTimeout(this.timer);
+    // A step through the editor's own history is recorded by whoever took it.
+    this.isDue = this.isWriting && !this.isOwnHistory;
+    this.isOwnHistory = false;
+    if (this.isDue) this.timer = setTimeout(() => this.keep('auto'), afterLastChange);
+  }
+
+  /** The next change is an undo or redo within the editor. */
+  stepsThroughOwnHistory() {
+    this.isOwnHistory = true;
+  }
+
+  entered() {
+    this.isWriting = true;
+    this.cancelIdle();
+  }
+
+  left() {
+    clearTimeout(this.timer);
+    this.cancelIdle();
+    this.idle = requestIdleCallback(() => this.keep('auto'), { timeout: afterLeaving });
+  }
+
+  aiApplied(undoGroupId: string) {
+    this.isWriting = true;
+    this.isDue = true;
+    clearTimeout(this.timer);
+    return this.keep('ai', undoGroupId);
+  }
+
+  /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
+  async keep(source: SceneRevisionSource, undoGroupId?: string) {
+    const { sceneId, latest, save } = this.text;
+    if (!this.isDue || isSceneBeingDeleted(sceneId)) return;
+    const { edits } = this;
+    try {
+      await save();
+      await bridge.sceneRevisions.create({
+        sceneId,
+        content: latest(),
+        source,
+        __undoGroupId: undoGroupId ?? null,
+      });
+      if (edits === this.edits) this.isDue = false;
+    } catch (error) {
+      console.error(`Failed to create revision for scene ${sceneId}:`, error);
+    }
+  }
+
+  dispose() {
+    clearTimeout(this.timer);
+    this.cancelIdle();
+  }
+
+  private cancelIdle() {
+    if (this.idle !== undefined) cancelIdleCallback(this.idle);
+    this.idle = undefined;
+  }
+}

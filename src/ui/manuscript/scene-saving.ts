@@ -1,0 +1,121 @@
+import type { Editor } from '@tiptap/core';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useNotify } from 'react-admin';
+import type { EditorDocument } from '#shared/documents/index';
+import { replaceDocument } from '../editor/hosted-document';
+import { useAutosaver } from '../shell/autosave';
+import { bridge } from '../shell/bridge';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { usePageEvent } from '../shell/window-events';
+import { wasSceneDeleted } from './deleted-scenes';
+import { useNovelEditor } from './NovelEditorProvider';
+import { afterSceneSaved } from './places';
+import { SceneRevisionKeeper } from './scene-revisions';
+import { isSameText, type SceneContent } from './scene-texts';
+
+const saveAfter = 2000;
+
+/** The way of a scene's text from the writer's keys to the program, and back when it changed elsewhere. */
+export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
+  const { texts } = useNovelEditor();
+  const reportFailure = useFailureNotice(sceneId);
+
+  const autosaver = useAutosaver<SceneContent>({
+    statusKey: sceneId,
+    stored,
+    delay: saveAfter,
+    async save(content) {
+      shown.current = content;
+      if (isSameText(content, texts.stored(sceneId))) return texts.saved(sceneId, content);
+      if (await wasSceneDeleted(sceneId)) return;
+      const { data } = await bridge.scenes.update(sceneId, { content });
+      texts.saved(sceneId, content, data.updatedAt);
+      reportFailure(null);
+      for (const tell of afterSceneSaved) tell(sceneId);
+    },
+    onFailure: reportFailure,
+  });
+  /** Also what could not be saved when the scene was last on screen. */
+  const [initial] = useState(autosaver.value);
+  /** The stored text that the editor has shown, or has made. */
+  const shown = useRef(stored);
+
+  /** Never while the writer or the AI is at work in the scene: then the text waits until they leave. */
+  const showStored = () => {
+    const text = texts.stored(sceneId) ?? null;
+    if (!editor || text === shown.current || autosaver.isUnsaved || editor.isFocused || isStreaming(editor))
+      return;
+    shown.current = text;
+    replaceDocument(editor, text ?? emptyText);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
+  useEffect(showStored, [stored]);
+
+  usePageEvent('tamberlyn:storyRestored', async ({ entries }) => {
+    if (!entries.some(({ entityType, entityId }) => entityType === 'scene' && entityId === sceneId)) return;
+    const [restored] = (await bridge.scenes.getTexts([sceneId])).data;
+    // The undo may have been about the summary or another field.
+    if (!restored || isSameText(restored.content, texts.stored(sceneId))) return;
+    shown.current = restored.content;
+    texts.discardTyped(sceneId);
+    texts.saved(sceneId, restored.content, restored.updatedAt);
+    autosaver.discard();
+    if (editor) replaceDocument(editor, restored.content ?? emptyText);
+  });
+
+  const revisions = useRevisions(sceneId, () => autosaver.flush());
+  return {
+    initial,
+    change(content: EditorDocument) {
+      texts.typed(sceneId, content);
+      autosaver.change(content);
+      revisions.changed();
+    },
+    enter: () => revisions.entered(),
+    leave() {
+      revisions.left();
+      showStored();
+    },
+  };
+}
+
+const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
+const isStreaming = ({ view }: Editor) => view.dom.querySelector('[data-ai-call]') !== null;
+
+function useRevisions(sceneId: string, save: () => Promise<void>): SceneRevisionKeeper {
+  const { texts } = useNovelEditor();
+  const { registerSaveHandler } = useSavingRegister();
+  const latestSave = useRef(save);
+  latestSave.current = save;
+  const revisions = useMemo(() => {
+    const latest = () => texts.latest(sceneId) ?? null;
+    return new SceneRevisionKeeper({ sceneId, latest, save: () => latestSave.current() });
+  }, [sceneId, texts]);
+  useEffect(() => {
+    const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keep('auto'));
+    return () => {
+      unregister();
+      revisions.dispose();
+    };
+  }, [sceneId, revisions, registerSaveHandler]);
+  usePageEvent('tamberlyn:sceneLocalHistory', (event) => {
+    if (event.sceneId === sceneId) revisions.stepsThroughOwnHistory();
+  });
+  usePageEvent('tamberlyn:sceneAiApplied', (event) => {
+    if (event.sceneId === sceneId) revisions.aiApplied(event.undoGroupId);
+  });
+  return revisions;
+}
+
+/** Tells the writer once that a text is not safe, however often saving it is tried. */
+function useFailureNotice(sceneId: string) {
+  const notify = useNotify();
+  const hasFailed = useRef(false);
+  return (message: string | null) => {
+    if (message !== null) {
+      console.error(`Failed to save scene ${sceneId}:`, message);
+      if (!hasFailed.current) notify(`Failed to save scene: ${message}`, { type: 'error' });
+    }
+    hasFailed.current = message !== null;
+  };
+}
