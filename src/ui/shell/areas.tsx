@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, type ReactNode } from 'react';
+import { FormatSettingsProvider } from '../manuscript/FormatSettingsProvider';
 import { NovelEditorProvider } from '../manuscript/NovelEditorProvider';
 
 /**
@@ -36,7 +37,12 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
-export const screens: Screen[] = [];
+export const screens: Screen[] = [
+  {
+    path: '/novels/:novelId/manuscript/:view/*',
+    screen: part(() => import('../manuscript/ManuscriptScreen'), 'ManuscriptScreen'),
+  },
+];
 
 export const hasScreen = (path: string) =>
   path === '/novels' || screens.some((screen) => screen.path === path);
@@ -54,7 +60,7 @@ export const pageFixtures: ComponentType[] = [];
 export const novelProviders: ComponentType<{ children: ReactNode }>[] = [NovelEditorProvider];
 
 /** Nearer to the screens, inside the undo history. */
-export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [];
+export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [FormatSettingsProvider];
 
 /** Floating over the screens of an open novel. */
 export const novelDialogs: ComponentType[] = [];
