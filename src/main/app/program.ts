@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -12,7 +22,6 @@ import {
   Signal,
   Updater,
 } from '#host';
-import { type Database, type DatabaseHandles, initializeDatabase } from '../storage/database';
 import {
   loadEnvironment,
   resolveAppDataDirName,
@@ -30,8 +39,6 @@ import { installProcessErrorHandlers } from './faults';
 import { serveFloaterOverlay } from './floaters/channels';
 import { FloaterOverlay } from './floaters/overlay';
 import { Router } from './router';
-import { seeds } from './seeds';
-import { composeServices } from './services';
 import { serveUpdates, Updates } from './updates';
 import { MAIN_WINDOW, ProgramWindows, serveWindowControls } from './windows';
 
@@ -78,21 +85,29 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const ownership = ownFolder(dataFolder);
     if (!ownership) return null;
     endings.push(ownership.release);
-    const { db, sqlite } = await initializeDatabase({
-      dataFolder,
-      migrationsFolder: join(programFolder(), 'resources', 'migrations'),
-      seeds,
-    });
-    endings.push(() => sqlite.close());
+    refuseOtherFiles(join(dataFolder, 'app.db'));
     const program = new Program({ ...options, dataFolder, endings });
     ownership.onKnock(() => program.windows.comeForward());
-    await program.start(db, sqlite);
+    await program.start();
     return program;
   } catch (error) {
     log.fatal('The program could not start.', error);
     await runEndings(endings);
     throw error;
   }
+}
+
+/** What every SQLite file begins with. A new one is empty. */
+const DATABASE_MARK = 'SQLite format 3\0';
+
+/** Found out before a window opens. */
+function refuseOtherFiles(path: string) {
+  if (!existsSync(path) || statSync(path).size === 0) return;
+  const mark = Buffer.alloc(DATABASE_MARK.length);
+  const file = openSync(path, 'r');
+  readSync(file, mark);
+  closeSync(file);
+  if (mark.toString('latin1') !== DATABASE_MARK) throw new Error(`This file is no database: ${path}`);
 }
 
 type Ending = () => unknown;
@@ -152,7 +167,19 @@ export class Program {
     });
   }
 
-  async start(db: Database, sqlite: DatabaseHandles['sqlite']) {
+  /** The browser has begun to start by now: the rest of the program loads in the meantime. */
+  async start() {
+    const [{ initializeDatabase }, { seeds }, { composeServices }] = await Promise.all([
+      import('../storage/database'),
+      import('./seeds'),
+      import('./services'),
+    ]);
+    const { db, sqlite } = await initializeDatabase({
+      dataFolder: this.dataFolder,
+      migrationsFolder: join(programFolder(), 'resources', 'migrations'),
+      seeds,
+    });
+    this.#endings.push(() => sqlite.close());
     serveWindowControls(this.router, this.windows);
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.#buildUpdates();
