@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
-import type { SavingRegister } from './saving-register';
+import type { SavingRegister, SavingStatus } from './saving-register';
 
 export interface AutosaveOptions<Value> {
   /** Names the edited thing on this page, for example `chapter-title-${id}`. */
@@ -203,7 +203,7 @@ export class Autosave<Value> {
 
   private fail(error: unknown): never {
     const message = messageOf(error);
-    this.report('error');
+    this.report('error', message);
     this.options.onFailure?.(message);
     // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
     if (!this.isAttached && /not found|not active/i.test(message)) this.release();
@@ -230,8 +230,8 @@ export class Autosave<Value> {
     this.unregister = undefined;
   }
 
-  private report(status: 'dirty' | 'saving' | 'saved' | 'error') {
-    this.register.reportStatus(this.options.statusKey, status);
+  private report(status: SavingStatus, failure?: string) {
+    this.register.reportStatus(this.options.statusKey, status, failure);
   }
 
   private show(value: Value) {

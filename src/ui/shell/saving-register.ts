@@ -9,6 +9,8 @@ const timeoutMessage = 'Timed out while waiting for changes to save.';
 /** Everything on the page that is not saved yet, by key, and how to save it now. */
 export class SavingRegister {
   globalStatus: SavingStatus = 'saved';
+  /** Why the last save that failed did so. */
+  lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, Flush>();
   private readonly listeners = new Set<() => void>();
@@ -21,7 +23,8 @@ export class SavingRegister {
     };
   };
 
-  readonly reportStatus = (key: string, status: ReportedStatus) => {
+  readonly reportStatus = (key: string, status: ReportedStatus, failure?: string) => {
+    if (failure) this.lastFailure = failure;
     if (status === 'idle' || status === 'saved') this.statuses.delete(key);
     else this.statuses.set(key, status);
     this.update();

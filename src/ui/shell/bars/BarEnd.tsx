@@ -2,6 +2,7 @@ import { Box, type Theme, useMediaQuery } from '@mui/material';
 import { type ReactNode, Suspense, useState } from 'react';
 import { barParts } from '../areas';
 import { usePageEvent } from '../window-events';
+import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';
 import { WindowControlButtons } from './WindowControlButtons';
@@ -20,6 +21,7 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
       <Suspense fallback={null}>
         {StateIndicator && <StateIndicator onOpenProviders={openProviders} />}
       </Suspense>
+      <SavingIndicator />
       {children}
       {isLarge && <ThemeToggleButton />}
       <SupportMenu

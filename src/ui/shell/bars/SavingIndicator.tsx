@@ -1,0 +1,29 @@
+import Check from '@mui/icons-material/Check';
+import ErrorOutline from '@mui/icons-material/ErrorOutline';
+import Sync from '@mui/icons-material/Sync';
+import { Box, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { useSavingRegister, useSavingStatus } from '../SavingStatusProvider';
+
+const looks = {
+  saved: { icon: Check, text: 'raFormLayout.autosave.last_saved_at', color: 'text.secondary' },
+  dirty: { icon: Sync, text: 'raFormLayout.autosave.saving', color: 'text.secondary' },
+  saving: { icon: Sync, text: 'raFormLayout.autosave.saving', color: 'text.secondary' },
+  error: { icon: ErrorOutline, text: 'raFormLayout.autosave.error', color: 'error.main' },
+};
+
+/** Tells on every page whether the writer's work is saved. */
+export function SavingIndicator() {
+  const translate = useTranslate();
+  const { globalStatus } = useSavingStatus();
+  const { lastFailure } = useSavingRegister();
+  const { icon: Icon, text, color } = looks[globalStatus];
+  const told = translate(text, { error: lastFailure });
+  return (
+    <Tooltip title={told}>
+      <Box role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
+        <Icon fontSize="small" titleAccess={told} />
+      </Box>
+    </Tooltip>
+  );
+}
