@@ -1,16 +1,17 @@
 import { seedDefaultLanguages, seedSampleData } from '../storage/seed';
 import type { Seeds } from '../storage/seeding';
 import { NovelRevisionsModel } from '../story/novel-revisions';
+import { updatePromptLibrary } from './prompts';
 
 /** What a new database starts with. */
 export const seeds: Seeds = {
   sampleData: (db) => {
     const novelRevisions = new NovelRevisionsModel(db);
     return seedSampleData(db, {
-      seedPromptLibrary: () => {},
+      seedPromptLibrary: updatePromptLibrary,
       createNovelRevision: (input) => novelRevisions.create(input),
     });
   },
   defaultLanguages: seedDefaultLanguages,
-  promptLibrary: () => {},
+  promptLibrary: updatePromptLibrary,
 };

@@ -5,6 +5,8 @@ import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
 import { registerChannels } from './channels';
+import { registerScripted } from './channels/scripted';
+import { buildPrompts } from './prompts';
 import type { Router } from './router';
 import { SearchGate } from './search-gate';
 import type { Broadcast } from './sending';
@@ -45,6 +47,7 @@ export async function composeServices(ground: Ground): Promise<void> {
   }));
 
   const services = buildServices(ground);
+  if (ground.isScripted) registerScripted(router, ground.db, services);
   const gate = new SearchGate(services.novelSearchIndex, broadcast);
   gate.serve(router);
   await gate.pass(ground.openMainWindowOnce);
@@ -61,9 +64,10 @@ export async function composeServices(ground: Ground): Promise<void> {
 }
 
 function buildServices(ground: Ground) {
-  const story = buildStory(ground, { remove: async () => undefined, restoreSnapshot: async () => undefined });
+  const story = buildStory(ground);
   return {
     ...story,
+    ...buildPrompts(ground.db, story.prompts),
     ...buildTextChecks(ground.db, story.ignoredGrammar, ground),
     broadcast: ground.broadcast,
     desktop: ground.desktop,

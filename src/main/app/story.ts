@@ -1,3 +1,6 @@
+import { join } from 'node:path';
+import { programFolder } from '#host';
+import { PromptsModel } from '../prompts/prompts';
 import type { DatabaseHandles } from '../storage/database';
 import { ActsModel } from '../story/acts';
 import { ChaptersModel } from '../story/chapters';
@@ -15,6 +18,8 @@ import { NotesModel } from '../story/notes';
 import { NovelRevisionsModel } from '../story/novel-revisions';
 import { NovelsModel } from '../story/novels';
 import { NovelPreferencesModel } from '../story/preferences';
+import { SAMPLE_DATA_FOLDER } from '../story/sample-novel/bundle';
+import { SampleNovelImporter } from '../story/sample-novel/importer';
 import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from '../story/scene-links';
 import { SceneRevisionsModel } from '../story/scene-revisions';
 import { ScenesModel } from '../story/scenes';
@@ -24,16 +29,16 @@ import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
 import { UndoHistoryService } from '../story/undo';
 import { UndoHistoryModel } from '../story/undo-log';
-import type { UndoableServices } from '../story/undo-steps';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
 /** Every service over the story, built once over the one connection. */
-export function buildStory({ db, sqlite }: DatabaseHandles, promptsModel: UndoableServices['promptsModel']) {
+export function buildStory({ db, sqlite }: DatabaseHandles) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
   const undoLog = new UndoHistoryModel(db);
   const novelPreferences = new NovelPreferencesModel(db);
+  const prompts = new PromptsModel(db, undoLog);
 
   const novelRevisions = new NovelRevisionsModel(db);
   const novels = new NovelsModel(db, undoLog, novelRevisions, novelSearchIndex);
@@ -60,6 +65,14 @@ export function buildStory({ db, sqlite }: DatabaseHandles, promptsModel: Undoab
     novelPreferences,
     novelViewPositions: new NovelViewPositionsModel(db),
     novelExport: new NovelExportService(db, novelPreferences),
+    sampleNovel: new SampleNovelImporter(
+      db,
+      join(programFolder(), 'resources', SAMPLE_DATA_FOLDER),
+      mentions,
+      novelSearchIndex,
+      entitySearchIndex,
+      novelRevisions,
+    ),
     acts,
     chapters,
     scenes,
@@ -75,13 +88,14 @@ export function buildStory({ db, sqlite }: DatabaseHandles, promptsModel: Undoab
     loreMatches: new LoreMatchesModel(db),
     notes,
     ignoredGrammar: new IgnoredGrammarOccurrencesModel(db),
+    prompts,
     undoLog,
     undoHistory: new UndoHistoryService(db, {
       undoHistoryModel: undoLog,
       notesModel: notes,
       scenesModel: scenes,
       novelsModel: novels,
-      promptsModel,
+      promptsModel: prompts,
       loreEntriesModel: loreEntries,
       actsModel: acts,
       chaptersModel: chapters,

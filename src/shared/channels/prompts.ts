@@ -14,34 +14,34 @@ import type {
   PromptPatch,
   PromptPayload,
 } from '../records/prompts';
-import { area, askFor, type One, records } from './define';
+import { area, askFor, type Done, type One, records } from './define';
 
 export const promptLibrary = area('prompt-library', {
   getList: askFor<ListParams | undefined, ListResult<LibraryPrompt>>(),
   getOne: askFor<string, One<LibraryPrompt | null>>(),
-  addToMyPrompts: askFor<{ libraryPromptId: string }, One<unknown>>(),
+  addToMyPrompts: askFor<string, One<Prompt>>(),
 });
 
 export const prompts = area('prompts', {
   ...records<Prompt, PromptPayload, PromptPatch>(),
   duplicate: askFor<string, One<Prompt>>(),
   getMissingComponents: askFor<string, One<string[]>>(),
-  exportToEncoded: askFor<string, One<string>>(),
-  importFromEncoded: askFor<{ encoded: string }, One<Prompt>>(),
+  exportToEncoded: askFor<string, One<{ encoded: string }>>(),
+  importFromEncoded: askFor<string | { encoded: string }, One<Prompt>>(),
 });
 
 export const promptModels = area('promptModels', {
   ...records<PromptModel, PromptModelInput, PromptModelPatch>(),
   clone: askFor<{ id: string; name?: string }, One<PromptModel>>(),
-  reorder: askFor<{ promptId: string; orderedIds: string[] }, unknown>(),
+  reorder: askFor<{ promptId: string; orderedIds: string[] }, Done>(),
 });
 
 export const promptInputs = area('prompt-inputs', {
   ...records<PromptInput, PromptInputPayload, PromptInputPatch>(),
-  reorder: askFor<{ promptId: string; orderedInputIds: string[] }, unknown>(),
+  reorder: askFor<{ promptId: string; orderedInputIds: string[] }, Done>(),
 });
 
 export const promptMessages = area('prompt-messages', {
   ...records<PromptMessage, PromptMessagePayload, PromptMessagePatch>(),
-  reorder: askFor<{ promptId: string; orderedMessageIds: string[] }, unknown>(),
+  reorder: askFor<{ promptId: string; orderedMessageIds: string[] }, Done>(),
 });

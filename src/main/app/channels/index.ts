@@ -1,8 +1,10 @@
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { registerExport } from './export';
 import { registerLabels, registerLanguages } from './labels';
 import { registerLore } from './lore';
 import { registerNovels } from './novels';
+import { registerPrompts } from './prompts';
 import { registerSearch } from './search';
 import { registerRevisions, registerSceneLinks, registerStructure } from './structure';
 import { registerTextCheck } from './text-check';
@@ -11,12 +13,14 @@ import { registerUndo } from './undo';
 /** One line for each area that the program serves. */
 export function registerChannels(router: Router, services: Services): void {
   registerNovels(router, services);
+  registerExport(router, services);
   registerStructure(router, services);
   registerSceneLinks(router, services);
   registerRevisions(router, services);
   registerLore(router, services);
   registerLabels(router, services);
   registerLanguages(router, services);
+  registerPrompts(router, services);
   registerUndo(router, services);
   registerSearch(router, services);
   registerTextCheck(router, services);

@@ -4,10 +4,11 @@ import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
 export function registerNovels(router: Router, services: Services): void {
-  const { novels, series, novelViewPositions, novelPreferences, rechecks } = services;
+  const { novels, series, sampleNovel, novelViewPositions, novelPreferences, rechecks } = services;
 
   answerRecords(router, channels.novels, novels);
   answerRecords(router, channels.series, series);
+  answerData(router, channels.sampleNovel.importOrOpen, (request) => sampleNovel.importOrOpen(request));
 
   answerData(router, channels.novelViewPositions.save, (position) => novelViewPositions.upsert(position));
   answerData(router, channels.novelViewPositions.get, (novelId) => novelViewPositions.getForNovel(novelId));

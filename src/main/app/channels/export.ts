@@ -1,0 +1,57 @@
+import { randomUUID } from 'node:crypto';
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import * as channels from '#shared/channels/index';
+import { type ExportFormat, NovelExportRequest } from '#shared/records/export';
+import { logger } from '../../storage/logging';
+import type { PreparedExport } from '../../story/export/novel-export';
+import type { Router } from '../router';
+import type { Services } from '../services';
+
+const log = logger.child('MAIN');
+
+const KINDS: Record<ExportFormat, { name: string; extensions: string[] }> = {
+  docx: { name: 'DOCX', extensions: ['docx'] },
+  markdown: { name: 'Markdown', extensions: ['md'] },
+  html: { name: 'HTML', extensions: ['html', 'htm'] },
+};
+
+export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
+  /** Only a scripted run names its path itself; a writer chooses it in the dialog. */
+  const chooseTarget = async ({ suggestedFileName, format }: PreparedExport, outputPath?: string) => {
+    if (isScripted) return outputPath ?? join(tmpdir(), suggestedFileName);
+    return desktop.askWhereToSave({
+      title: 'Export Novel',
+      fileName: suggestedFileName,
+      kind: KINDS[format],
+    });
+  };
+
+  router.answer(channels.novelExport.exportNovel, async (request): Promise<channels.NovelExportReply> => {
+    try {
+      const options = NovelExportRequest.parse(request);
+      const prepared = await novelExport.prepareExport(options);
+      const filePath = await chooseTarget(prepared, options.outputPath);
+      if (!filePath) return { success: false, canceled: true };
+      await replaceFile(filePath, prepared.content);
+      return { success: true, filePath };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : '';
+      log.error('novels:export failed', { message, error });
+      return { success: false, error: message || 'Unknown error while exporting novel.' };
+    }
+  });
+}
+
+/** An older file stays as it is until the new one is complete. */
+async function replaceFile(path: string, content: string | Buffer): Promise<void> {
+  const draft = `${path}.${randomUUID().slice(0, 8)}.part`;
+  try {
+    await writeFile(draft, content);
+    await rename(draft, path);
+  } catch (error) {
+    await rm(draft, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { programFolder } from '#host';
+import { findPromptLibrary, loadPromptLibraryFiles } from '../prompts/library/files';
+import { seedPromptLibrary } from '../prompts/library/seed';
+import { PromptLibraryModel } from '../prompts/prompt-library';
+import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from '../prompts/prompt-parts';
+import type { PromptsModel } from '../prompts/prompts';
+import type { Database } from '../storage/database';
+
+export function buildPrompts(db: Database, prompts: PromptsModel) {
+  return {
+    promptLibrary: new PromptLibraryModel(db),
+    promptInputs: new PromptInputsModel(db, prompts),
+    promptMessages: new PromptMessagesModel(db, prompts),
+    promptModels: new PromptModelsModel(db, prompts),
+  };
+}
+
+/** Brings the stored library in step with the one that this version ships. */
+export function updatePromptLibrary(db: Database): void {
+  const places = [join(programFolder(), 'resources'), process.cwd()];
+  seedPromptLibrary(db, loadPromptLibraryFiles(findPromptLibrary(places)));
+}
