@@ -10,12 +10,11 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
-import { inSlices } from '../slices';
 import { type EntityDocument, readDocuments } from './entity-documents';
-import { SearchIndexState } from './index-state';
+import { SearchIndexState, writeInSlices } from './index-state';
 
 /** So many records are read together. */
-const PORTION = 50;
+const PORTION = 10;
 
 /** Keeps the searchable pieces of notes, lore entries and chats, each as one document of the full-text table. */
 export class EntitySearchIndexService {
@@ -73,17 +72,24 @@ export class EntitySearchIndexService {
   async rebuildAllDocuments(): Promise<void> {
     await this.state.during(async () => {
       const now = new Date().toISOString();
-      const stored = this.db.select({ id: documentsTable.id }).from(documentsTable).all();
-      await inSlices(portions(idsOf(stored)), (ids) => {
-        this.db.delete(documentsTable).where(inArray(documentsTable.id, ids)).run();
-      });
-      for (const [kind, table] of Object.entries(recordTables)) {
-        const records = this.db.select({ id: table.id }).from(table).all();
-        await inSlices(portions(idsOf(records)), (ids) => {
-          this.db.transaction((tx) => this.syncPortion(tx, kind as EntitySearchDocumentKind, ids, now));
-        });
+      for (const kind of Object.keys(recordTables) as EntitySearchDocumentKind[]) {
+        await writeInSlices(this.db, portions(this.knownIds(kind)), (tx, ids) =>
+          this.syncPortion(tx, kind, ids, now),
+        );
       }
     });
+  }
+
+  /** The records that have documents, which may be gone, and those that may need some. */
+  private knownIds(kind: EntitySearchDocumentKind): string[] {
+    const found = this.db
+      .selectDistinct({ id: documentsTable.entityId })
+      .from(documentsTable)
+      .where(eq(documentsTable.kind, kind))
+      .all();
+    const table = recordTables[kind];
+    const records = this.db.select({ id: table.id }).from(table).all();
+    return [...new Set(idsOf([...found, ...records]))];
   }
 
   private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {

@@ -1,9 +1,10 @@
 import type { EntitySearchMode, SearchExcerpt, TextRange } from '#shared/records/search';
 import {
   collapseWhitespace,
-  findTextOccurrences,
   foldCase,
+  searchText,
   type TextOccurrence,
+  WORD,
   WORDS,
 } from '#shared/text-occurrences';
 
@@ -33,19 +34,21 @@ export function analyzeSearchMatch(text: string, options: SearchMatchOptions): S
   const cased = caseSensitive ? (value: string) => value : foldCase;
   const query = collapseWhitespace(options.query);
   const queryTokens = [...new Set(query.split(' ').map(cased))].filter((token) => token);
-  const find = (wanted: string, wholeWord: boolean) =>
-    findTextOccurrences(text, { query: wanted, caseSensitive, wholeWord });
+  const find = searchText(text, caseSensitive);
 
   const phraseMatches = find(query, false);
-  const tokenMatches = mergeRanges(queryTokens.flatMap((token) => find(token, true)));
-  const span = shortestSpan(cased(text).match(WORDS) ?? [], queryTokens);
+  const found = queryTokens.map((token) => find(token, true));
+  const tokenMatches = mergeRanges(found.flat());
+  const hasAllWords =
+    queryTokens.length > 0 &&
+    queryTokens.every((token, index) => WORD.test(token) && found[index]!.length > 0);
 
   const matches = mode === 'exact_phrase' ? phraseMatches : tokenMatches;
-  const isMatch = mode === 'all_words' ? span !== undefined : matches.length > 0;
+  const isMatch = mode === 'all_words' ? hasAllWords : matches.length > 0;
   const bucket = () => {
     if (phraseMatches.length) return 4;
-    if (span !== undefined) return span <= proximityWindow ? 3 : 2;
-    return tokenMatches.length ? 1 : 0;
+    if (!hasAllWords) return 1;
+    return areNear(cased(text), queryTokens, proximityWindow) ? 3 : 2;
   };
   return {
     normalizedQuery: query,
@@ -71,20 +74,18 @@ function mergeRanges(occurrences: TextOccurrence[]): TextOccurrence[] {
   return merged;
 }
 
-/** How many words the shortest stretch has that holds every token; undefined when one is missing. */
-function shortestSpan(words: string[], tokens: string[]): number | undefined {
-  if (!tokens.length) return undefined;
-  const wanted = new Set(tokens);
+/** Whether some run of so many words holds every token. */
+function areNear(text: string, tokens: string[], proximityWindow: number): boolean {
   const lastSeen = new Map<string, number>();
-  let shortest: number | undefined;
-  words.forEach((word, index) => {
-    if (!wanted.has(word)) return;
+  let index = 0;
+  for (const [word] of text.matchAll(WORDS)) {
+    index += 1;
+    if (!tokens.includes(word)) continue;
     lastSeen.set(word, index);
-    if (lastSeen.size < wanted.size) return;
-    const span = index - Math.min(...lastSeen.values()) + 1;
-    if (shortest === undefined || span < shortest) shortest = span;
-  });
-  return shortest;
+    const isComplete = lastSeen.size === tokens.length;
+    if (isComplete && index - Math.min(...lastSeen.values()) < proximityWindow) return true;
+  }
+  return false;
 }
 
 /** Short pieces of the text around the first matches, each with every match that falls into it. */

@@ -18,9 +18,8 @@ import {
   novelsTable,
   scenesTable,
 } from '../../storage/schema';
-import { inSlices } from '../slices';
 import { storyOrder, visibleScene } from '../structure';
-import { hashText, SearchIndexState } from './index-state';
+import { hashText, SearchIndexState, writeInSlices } from './index-state';
 
 const DEFAULT_SCOPES: NovelSearchScope[] = ['manuscript', 'beat', 'subtitle'];
 
@@ -140,7 +139,7 @@ export class NovelSearchIndexService {
         onProgress({ ...progress });
         const now = new Date().toISOString();
         const ownScenes = scenes.filter((scene) => scene.novelId === id);
-        await inSlices(ownScenes, (scene) => this.syncScene(scene.id, now));
+        await writeInSlices(this.db, ownScenes, (_, scene) => this.syncScene(scene.id, now));
         progress.processedNovels += 1;
         progress.processedScenes += ownScenes.length;
         onProgress({ ...progress });
