@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { createTexts } from '../../i18n';
-import type { NovelStructure } from '../../manuscript/NovelEditorProvider';
+import type { NovelStructure } from '../../manuscript/novel-structure';
 import { historyActionLabel, positionToNumber } from './history-labels';
 
 const { translate } = createTexts('en');
