@@ -1,4 +1,3 @@
-import type { LoreMatch, LoreMatchSyncRequest } from '../records/chat';
 import type { ListParams, ListResult } from '../records/common';
 import type { LoreChangedEvent, NoteChangedEvent } from '../records/events';
 import type {
@@ -15,6 +14,7 @@ import type {
   LoreGroupInput,
   LoreGroupPatch,
 } from '../records/lore';
+import type { LoreMatch, LoreMatchSyncRequest } from '../records/lore-matches';
 import type { Note, NoteInput, NotePatch } from '../records/notes';
 import { area, askFor, type Done, type One, push, records } from './define';
 

@@ -1,10 +1,10 @@
 import type { LlmProvidersChangedEvent } from '../records/events';
 import type {
-  ModelAvailability,
-  ModelOverrides,
   ProviderConnection,
   ProviderConnectionInput,
   ProviderConnectionPatch,
+  ProviderModelAvailability,
+  ProviderModelOverride,
 } from '../records/models';
 import { area, ask, askFor, askToChange, askWith, type Done, type One, push } from './define';
 
@@ -27,13 +27,13 @@ export const llmProviders = area('llm-providers', {
 });
 
 export const llmProviderModelOverrides = area('llm-provider-model-overrides', {
-  list: askWith<[providerId?: string], { providerId?: string }, One<ModelOverrides[]>>(ofProvider),
-  upsert: askFor<OfModel & Pick<ModelOverrides, 'overrides'>, One<ModelOverrides>>(),
+  list: askWith<[providerId?: string], { providerId?: string }, One<ProviderModelOverride[]>>(ofProvider),
+  upsert: askFor<OfModel & Pick<ProviderModelOverride, 'overrides'>, One<ProviderModelOverride>>(),
   remove: askFor<OfModel, Done>('delete'),
 });
 
 export const llmProviderModelAvailability = area('llm-provider-model-availability', {
-  list: askWith<[providerId?: string], { providerId?: string }, One<ModelAvailability[]>>(ofProvider),
-  upsert: askFor<OfModel & { enabled: boolean }, One<ModelAvailability>>(),
+  list: askWith<[providerId?: string], { providerId?: string }, One<ProviderModelAvailability[]>>(ofProvider),
+  upsert: askFor<OfModel & { enabled: boolean }, One<ProviderModelAvailability>>(),
   remove: askFor<OfModel, Done>('delete'),
 });

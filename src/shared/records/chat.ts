@@ -263,5 +263,3 @@ export interface TokenEstimate {
   /** False when the model's own tokenizer counted. */
   isEstimate?: boolean;
 }
-
-export { LoreMatch, LoreMatchSyncRequest } from './lore-matches';

@@ -147,6 +147,3 @@ export type ProviderConnection = z.infer<typeof ProviderConnection>;
 
 export const ProviderReorderRequest = z.object({ orderedIds: z.array(z.string()) });
 export type ProviderReorderRequest = z.infer<typeof ProviderReorderRequest>;
-
-export type ModelOverrides = ProviderModelOverride;
-export type ModelAvailability = ProviderModelAvailability;
