@@ -5,6 +5,7 @@ import { Nested } from './Nested';
 import { NovelEditorLayout } from './NovelEditorLayout';
 import { NovelSidebarProvider } from './NovelSidebarProvider';
 import { NovelSidebar } from './sidebar/NovelSidebar';
+import { hasSidebar } from './sidebar/tabs';
 import { UndoRedoProvider } from './undo/UndoRedoProvider';
 
 const nothing = () => null;
@@ -25,7 +26,7 @@ export function NovelLayout(props: LayoutProps) {
         {...props}
         appBar={NovelEditorAppBar}
         menu={nothing}
-        sidebar={NovelSidebar}
+        sidebar={hasSidebar ? NovelSidebar : nothing}
         sx={{
           minWidth: 0,
           '& .RaLayout-appFrame': { mt: 0 },

@@ -10,6 +10,8 @@ import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
 import { hasScreen } from '../areas';
 import { useNovelEditorLayout } from '../NovelEditorLayout';
 import { useOpenNovelId } from '../refreshers';
+import { BackToNovels } from '../sidebar/BackToNovels';
+import { hasSidebar } from '../sidebar/tabs';
 import { useUIState } from '../UIStateProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { BarEnd } from './BarEnd';
@@ -34,8 +36,8 @@ export function NovelEditorAppBar() {
   return (
     <WindowTitleBar
       appBarSx={(theme) => ({
-        marginLeft: 'var(--ra-sidebar-width)',
-        width: 'calc(100% - var(--ra-sidebar-width))',
+        marginLeft: 'var(--ra-sidebar-width, 0px)',
+        width: 'calc(100% - var(--ra-sidebar-width, 0px))',
         transition: isResizing
           ? 'none'
           : theme.transitions.create(['width', 'margin'], {
@@ -46,7 +48,8 @@ export function NovelEditorAppBar() {
       toolbarSx={{ maxWidth: 1320 }}
       left={
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
-          {!isSidebarOpen && (
+          {!hasSidebar && <BackToNovels />}
+          {!(hasSidebar && isSidebarOpen) && (
             <Fade in>
               <Box sx={{ maxWidth: 240 }}>
                 <NovelQuickSwitcher

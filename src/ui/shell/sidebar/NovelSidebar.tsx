@@ -1,9 +1,7 @@
-import ArrowBack from '@mui/icons-material/ArrowBack';
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
-import { Link } from 'react-router';
 import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
@@ -11,6 +9,7 @@ import { useNovelEditorLayout } from '../NovelEditorLayout';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { isMacPlatform } from '../platform';
 import { useUIState } from '../UIStateProvider';
+import { BackToNovels } from './BackToNovels';
 import { SidebarResizeHandle } from './SidebarResizeHandle';
 import { SidebarTabPanel } from './SidebarTabPanel';
 import { type SidebarTab, tabs } from './tabs';
@@ -53,7 +52,6 @@ function Header() {
   const translate = useTranslate();
   const { isSidebarOpen, setIsSidebarOpen } = useUIState();
   const { novelStructure } = useNovelEditor();
-  const back = translate('system.novelSidebar.backToNovels', { context: 'action_command' });
   const fold = translate(`system.novelSidebar.${isSidebarOpen ? 'collapse' : 'expand'}`, {
     context: 'action_command',
   });
@@ -71,11 +69,7 @@ function Header() {
     >
       {isSidebarOpen && (
         <>
-          <Tooltip title={back}>
-            <IconButton component={Link} to="/novels" aria-label={back}>
-              <ArrowBack fontSize="small" />
-            </IconButton>
-          </Tooltip>
+          <BackToNovels />
           <Box sx={{ flexGrow: 1, minWidth: 0 }}>
             <NovelQuickSwitcher
               fullWidth

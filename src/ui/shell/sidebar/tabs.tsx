@@ -61,3 +61,6 @@ const allTabs: SidebarTab[] = [
 ];
 
 export const tabs = allTabs.filter(({ panel }) => sidebarPanels[panel]);
+
+/** Without anything to show there is no sidebar, and the bar of the novel takes over its way back. */
+export const hasSidebar = tabs.length > 0;
