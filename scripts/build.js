@@ -34,16 +34,20 @@ const bridge = {
   },
 };
 
-/** Each becomes a file of its own beside the others; packages stay in node_modules. */
+/** Each becomes a file of its own beside the others. */
 const programs = {
   main: 'src/main/main.ts',
   browser: 'src/host/browser.ts',
   'textcheck-worker': 'src/main/textcheck/worker.ts',
 };
 
+/** Packages stay in node_modules, but for those that take longest to load there. */
+const packedIn = ['@logtape/file', '@logtape/logtape', 'dotenv', 'drizzle-orm', 'zod'];
+
 const program = {
   ...common,
   root: programFolder,
+  ssr: { noExternal: packedIn },
   build: {
     outDir: inProgram('dist/main'),
     emptyOutDir: true,
