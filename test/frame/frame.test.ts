@@ -220,6 +220,7 @@ test('the sidebar follows the mouse between its limits and keeps its width', asy
     );
     return width();
   };
+  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
   const labels = () =>
     page.$$eval('[role=tab]', (tabs) => tabs.map((tab) => tab.textContent).filter(Boolean));
   expect(await drag(900)).toBe(600);

@@ -1,4 +1,4 @@
-import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useInsertionEffect, useRef } from 'react';
 import { useNovelEditorLayout } from '../NovelEditorLayout';
 import { isMacPlatform } from '../platform';
 import { useUIState } from '../UIStateProvider';
@@ -11,41 +11,39 @@ const collapsedWidth = () => (isMacPlatform() ? 132 : 100);
 export function useSidebarWidth() {
   const { isSidebarOpen, sidebarWidth, setSidebarWidth } = useUIState();
   const { isResizing, setIsResizing, setRealtimeSidebarWidth } = useNovelEditorLayout();
-  const width = useRef(sidebarWidth);
+  const endDrag = useRef(() => {});
 
-  useLayoutEffect(() => {
+  // Before anything is measured: what first stands beside the sidebar must not slide there.
+  useInsertionEffect(() => {
     if (!isResizing) showWidth(isSidebarOpen ? sidebarWidth : collapsedWidth());
   }, [isResizing, isSidebarOpen, sidebarWidth]);
 
-  useEffect(() => {
-    if (!isResizing) return;
+  useEffect(() => () => endDrag.current(), []);
+
+  return (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    let width = sidebarWidth;
     const follow = ({ clientX }: globalThis.MouseEvent) => {
-      width.current = Math.min(widest, Math.max(narrowest, Math.round(clientX)));
-      showWidth(width.current);
-      setRealtimeSidebarWidth(width.current);
+      width = Math.min(widest, Math.max(narrowest, Math.round(clientX)));
+      showWidth(width);
+      setRealtimeSidebarWidth(width);
     };
     const release = () => {
-      setSidebarWidth(width.current);
+      endDrag.current();
+      setSidebarWidth(width);
       setIsResizing(false);
     };
+    // At once: a quick hand has let go before the page is drawn again.
     document.addEventListener('mousemove', follow);
-    document.addEventListener('mouseup', release, { once: true });
-    return () => {
+    document.addEventListener('mouseup', release);
+    endDrag.current = () => {
       document.removeEventListener('mousemove', follow);
       document.removeEventListener('mouseup', release);
     };
-  }, [isResizing, setIsResizing, setRealtimeSidebarWidth, setSidebarWidth]);
-
-  return useCallback(
-    (event: MouseEvent) => {
-      event.preventDefault();
-      event.stopPropagation();
-      width.current = sidebarWidth;
-      setRealtimeSidebarWidth(sidebarWidth);
-      setIsResizing(true);
-    },
-    [sidebarWidth, setIsResizing, setRealtimeSidebarWidth],
-  );
+    setRealtimeSidebarWidth(width);
+    setIsResizing(true);
+  };
 }
 
 function showWidth(width: number) {
