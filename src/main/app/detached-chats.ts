@@ -28,7 +28,8 @@ export class DetachedChats {
   }
 
   async openDetachedChatWindow(chat: ShownConversation, branchId?: string | null) {
-    await this.#openings.get(chat.id);
+    const begun = this.#openings.get(chat.id);
+    if (begun) await begun;
     const route = chatRoute(chat, branchId);
     const shown = this.#detached.get(chat.id);
     if (shown) {
