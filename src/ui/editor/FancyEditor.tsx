@@ -76,7 +76,7 @@ export function FancyEditor(props: FancyEditorProps) {
     };
   }, [editor]);
   useLayoutEffect(() => document.accept(value), [document, value]);
-  useConfiguration(editor, loreHighlightKey, 'entries', loreEntries, loreFields);
+  useConfiguration(editor, loreHighlightKey, 'entries', loreEntries, loreFields, loreEntries);
   useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
 
@@ -119,6 +119,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
       enableSceneBeats,
       beatView,
       getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
+      getLoreEntries: () => latest.current.loreEntries ?? none,
       enablePasteAutocorrect: enablePasteStyleAutocorrect,
       ui: editorUi,
     }),

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import type { PluginKey } from '@tiptap/pm/state';
-import { useLayoutEffect, useRef } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { markPassiveUiSync } from './transactions';
 
 /**
@@ -13,8 +13,11 @@ export function useConfiguration<Item extends object>(
   member: string,
   list: readonly Item[],
   fields: readonly (keyof Item)[],
+  /** What the extension has from the start. */
+  known: readonly Item[] = [],
 ) {
-  const pushed = useRef('[]');
+  const [initial] = useState(() => keyOf(known, fields));
+  const pushed = useRef(initial);
   useLayoutEffect(() => {
     const key = keyOf(list, fields);
     if (key === pushed.current || !editor.isEditable) return;

@@ -4,6 +4,7 @@ import TextAlign from '@tiptap/extension-text-align';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
 import type { ComponentType } from 'react';
+import type { NamedEntry } from '#shared/lore-mentions';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { AiInteraction } from './ai-interaction';
 import { Beat } from './beat';
@@ -28,6 +29,7 @@ export interface EditorExtensionOptions {
   /** Draws beats in place of the plain view. */
   beatView?: ComponentType<ReactNodeViewProps>;
   getSpellcheckSettings?: () => SpellcheckSettings | null;
+  getLoreEntries?: () => readonly NamedEntry[];
   enablePasteAutocorrect?: boolean;
   ui?: { placeholder?: string };
 }
@@ -78,6 +80,7 @@ export function buildEditorExtensions({
   enableSceneBeats = true,
   beatView,
   getSpellcheckSettings = () => null,
+  getLoreEntries = () => [],
   enablePasteAutocorrect = false,
   ui,
 }: EditorExtensionOptions): Extensions {
@@ -88,7 +91,7 @@ export function buildEditorExtensions({
     SelectAllCycle.configure({ sceneId }),
     AiInteraction,
     KeptSelection,
-    LoreHighlight,
+    LoreHighlight.configure({ getEntries: getLoreEntries }),
     SearchHighlight,
     StyleAutocorrect.configure({
       getSettings: getSpellcheckSettings,

@@ -19,35 +19,36 @@ interface LoreHighlightState {
 export const loreHighlightKey = new PluginKey<LoreHighlightState>('loreHighlight');
 
 /**
- * Highlights the names of lore entries. The host hands over the entries as transaction metadata; from then on only
- * the text around each change is searched again.
+ * Highlights the names of lore entries. Entries that are known from the start are there when the text is first drawn;
+ * later ones come as transaction metadata. From then on only the text around each change is searched again.
  */
-export const LoreHighlight = Extension.create({
+export const LoreHighlight = Extension.create<{ getEntries: () => readonly NamedEntry[] }>({
   name: 'loreHighlight',
 
-  addProseMirrorPlugins: () => [
-    new Plugin<LoreHighlightState>({
-      key: loreHighlightKey,
-      state: {
-        init: () => ({
-          entries: [],
-          matcher: buildLoreMentionMatcher([]),
-          decorations: DecorationSet.empty,
-        }),
-        apply(transaction, previous) {
-          const pushed: { entries?: readonly NamedEntry[] } | undefined =
-            transaction.getMeta(loreHighlightKey);
-          if (pushed?.entries) return highlightAll(transaction.doc, pushed.entries);
-          if (!transaction.docChanged) return previous;
-          return { ...previous, decorations: highlightChanges(transaction, previous) };
-        },
-      },
-      props: {
-        decorations: (state) => loreHighlightKey.getState(state)?.decorations,
-      },
-    }),
-  ],
+  addOptions: () => ({ getEntries: () => [] }),
+
+  addProseMirrorPlugins() {
+    const { getEntries } = this.options;
+    return [loreHighlighting(getEntries)];
+  },
 });
+
+const loreHighlighting = (getEntries: () => readonly NamedEntry[]) =>
+  new Plugin<LoreHighlightState>({
+    key: loreHighlightKey,
+    state: {
+      init: (_, { doc }) => highlightAll(doc, getEntries()),
+      apply(transaction, previous) {
+        const pushed: { entries?: readonly NamedEntry[] } | undefined = transaction.getMeta(loreHighlightKey);
+        if (pushed?.entries) return highlightAll(transaction.doc, pushed.entries);
+        if (!transaction.docChanged) return previous;
+        return { ...previous, decorations: highlightChanges(transaction, previous) };
+      },
+    },
+    props: {
+      decorations: (state) => loreHighlightKey.getState(state)?.decorations,
+    },
+  });
 
 /** All scenes of a manuscript are given the same list. */
 const matchers = new WeakMap<readonly NamedEntry[], LoreMentionMatcher>();

@@ -194,7 +194,7 @@ function TextSizeSample({ step }: { step: number }) {
 }
 
 const Line = ({ width, height = 2 }: { width: number; height?: number }) => (
-  <Box sx={{ width, height, borderRadius: 1, backgroundColor: 'currentColor' }} />
+  <Box sx={{ width, height: `${height}px`, borderRadius: 1, backgroundColor: 'currentColor' }} />
 );
 
 function Spread({ isSpread, gap, children }: { isSpread: boolean; gap: number; children: ReactNode }) {

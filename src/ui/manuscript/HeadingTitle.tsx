@@ -26,10 +26,19 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          event.currentTarget.blur();
+          enterTextBelow(event.currentTarget);
         }}
         {...title.visit}
       />
     </div>
   );
+}
+
+/** Enter leads on to what the heading stands over. */
+function enterTextBelow(title: HTMLElement) {
+  const texts = document.querySelectorAll<HTMLElement>('.scene-text .ProseMirror');
+  const isBelow = (text: Node) => title.compareDocumentPosition(text) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const below = [...texts].find(isBelow);
+  if (below) below.focus();
+  else title.blur();
 }

@@ -123,7 +123,7 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
   const scenes = (list: { scene: StructureScene; chapter: StructureChapter }[]) =>
     list.map(({ scene, chapter }, index) => (
       <Fragment key={scene.id}>
-        {index > 0 && <SceneDivider />}
+        {index > 0 && <Row main={<SceneDivider />} outline={isOutlineSidebarOpen && <span />} />}
         <SceneBlock
           scene={scene}
           chapter={chapter}
@@ -137,8 +137,8 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
     ));
   const chapterBlock = (chapter: StructureChapter) => (
     <section key={chapter.id} id={`chapter-${chapter.id}`} className="chapter">
-      <Heading
-        title={<HeadingTitle kind="chapter" heading={chapter} />}
+      <Row
+        main={<HeadingTitle kind="chapter" heading={chapter} />}
         outline={
           isOutlineSidebarOpen && (
             <ChapterOutlineCard chapter={chapter} onDelete={actions.handleDeleteChapter} />
@@ -165,8 +165,8 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
       {withActs &&
         acts.map((act) => (
           <section key={act.id} id={`act-${act.id}`} className="act">
-            <Heading
-              title={<HeadingTitle kind="act" heading={act} />}
+            <Row
+              main={<HeadingTitle kind="act" heading={act} />}
               outline={
                 isOutlineSidebarOpen && <ActOutlineCard act={act} onDelete={actions.handleDeleteAct} />
               }
@@ -191,9 +191,9 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
   );
 });
 
-const Heading = ({ title, outline }: { title: ReactNode; outline: ReactNode }) => (
+const Row = ({ main, outline }: { main: ReactNode; outline: ReactNode }) => (
   <div className="row">
-    <div className="main-column">{title}</div>
+    <div className="main-column">{main}</div>
     {outline && <div className="outline-column">{outline}</div>}
   </div>
 );

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react';
+import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { useUIState } from '../shell/UIStateProvider';
 import { useAwake } from './nearest-first';
@@ -26,6 +26,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
+  const isNear = useNear(place);
   return (
     <section
       ref={place}
@@ -40,12 +41,27 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
             <SceneEditor scene={scene} stored={stored} orderIndex={orderIndex} place={place} />
           </div>
           {isOutlineSidebarOpen && (
-            <div className="outline-column">
-              <SceneOutlinePanel {...props} />
-            </div>
+            <div className="outline-column">{isNear && <SceneOutlinePanel {...props} />}</div>
           )}
         </>
       )}
     </section>
   );
 });
+
+/** True from the first time that the writer comes near. */
+function useNear(place: RefObject<HTMLElement | null>): boolean {
+  const [isNear, setNear] = useState(false);
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (!element || isNear) return;
+    const { top, bottom } = element.getBoundingClientRect();
+    if (top < 2 * window.innerHeight && bottom > -window.innerHeight) return setNear(true);
+    const onChange = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setNear(true);
+    };
+    element.addEventListener('contentvisibilityautostatechange', onChange);
+    return () => element.removeEventListener('contentvisibilityautostatechange', onChange);
+  }, [place, isNear]);
+  return isNear;
+}

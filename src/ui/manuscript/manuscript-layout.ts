@@ -11,10 +11,18 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
 
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
+  // Longer lines tire the eye.
+  '.main-column > *': { maxWidth: 880, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 0 },
 
   '.scene': { contentVisibility: 'auto' },
-  '.scene-text': { py: 3, minHeight: 120 },
+  '.scene-text': {
+    py: 4,
+    minHeight: 120,
+    border: `1px solid ${palette.divider}`,
+    borderRadius: 3,
+    backgroundColor: 'background.paper',
+  },
   '.scene-subtitle': {
     width: '100%',
     border: 'none',

@@ -3,8 +3,8 @@ import { flushSync } from 'react-dom';
 
 type Work = () => void;
 
-/** An idle moment shorter than this is left to the writer's next key. */
-const shortestSlice = 5;
+/** Milliseconds that the writer's next key may have to wait. */
+const longestSlice = 20;
 
 /**
  * Work that every part of a long page needs once, such as coming to life: what is in view at once, the rest in idle
@@ -41,8 +41,9 @@ export class NearestFirst {
 
   private runInSlices(deadline: IdleDeadline) {
     this.idle = undefined;
+    const end = performance.now() + Math.min(deadline.timeRemaining(), longestSlice);
     for (const { work } of this.inOrder()) {
-      if (deadline.timeRemaining() < shortestSlice) break;
+      if (performance.now() >= end) break;
       // One by one, so that the next key waits for no more than one of them.
       if (this.waiting.delete(work)) flushSync(work);
     }

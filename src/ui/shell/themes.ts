@@ -71,6 +71,9 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         root: ({ theme }: { theme: Theme }) => ({ [theme.breakpoints.up('sm')]: { minHeight: 70 } }),
       },
     },
+    // Without its scrollbar the page would jump whenever a menu opens.
+    MuiModal: { defaultProps: { disableScrollLock: true } },
+    MuiPopover: { defaultProps: { disableScrollLock: true } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: {
