@@ -24,7 +24,7 @@ test('a whole manuscript reaches the page as it is, and in its place among other
     const order: string[] = [];
     const scope = globalThis as unknown as Bridge;
     const [list] = await Promise.all([
-      scope.series.getList().finally(() => order.push('large')),
+      scope.series.getList(undefined).finally(() => order.push('large')),
       scope.novels.getOne('a').finally(() => order.push('small')),
     ]);
     return { order, text: JSON.stringify(list.data) };
