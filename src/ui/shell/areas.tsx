@@ -33,11 +33,16 @@ export function loadAllParts() {
 
 /** The pages of the resource `novels`. */
 export const novelPages: { list: ComponentType; create?: ComponentType; show: ComponentType } = {
-  list: part(() => import('./StartPage'), 'StartPage'),
+  list: part(() => import('../novels/list/NovelList'), 'NovelList'),
+  create: part(() => import('../novels/form/NovelCreate'), 'NovelCreate'),
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
 export const screens: Screen[] = [
+  {
+    path: '/novels/:novelId/manuscript',
+    screen: part(() => import('../novels/ManuscriptLoader'), 'ManuscriptLoader'),
+  },
   {
     path: '/novels/:novelId/manuscript/:view/*',
     screen: part(() => import('../manuscript/ManuscriptScreen'), 'ManuscriptScreen'),

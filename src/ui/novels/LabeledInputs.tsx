@@ -1,0 +1,43 @@
+import { SelectInput, type SelectInputProps, TextInput, type TextInputProps } from 'react-admin';
+import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
+
+type Label = Pick<
+  LabeledFieldProps,
+  'staticLabel' | 'helperDescription' | 'infoPopover' | 'sx' | 'className'
+>;
+type EndIcon = Pick<LabeledFieldProps, 'endIcon' | 'endIconTooltip' | 'endIconAriaLabel' | 'onEndIconClick'>;
+
+/** A form's text field under a label that stands above it. */
+export function LabeledTextInput(props: Omit<TextInputProps, keyof Label> & Label) {
+  const { staticLabel, helperDescription, infoPopover, sx, className, ...input } = props;
+  const { source } = input;
+  return (
+    <LabeledField {...{ source, staticLabel, helperDescription, infoPopover, sx, className }}>
+      <TextInput id={source} margin="none" {...input} label={false} />
+    </LabeledField>
+  );
+}
+
+type LabeledSelectInputProps = Omit<SelectInputProps, keyof Label> & { source: string } & Label & EndIcon;
+
+/** A form's choice under a label that stands above it, with room for a button beside the label. */
+export function LabeledSelectInput(props: LabeledSelectInputProps) {
+  const { staticLabel, helperDescription, infoPopover, sx, className, ...others } = props;
+  const { endIcon, endIconTooltip, endIconAriaLabel, onEndIconClick, ...input } = others;
+  const { source } = input;
+  return (
+    <LabeledField
+      {...{ source, staticLabel, helperDescription, infoPopover, sx, className }}
+      {...{ endIcon, endIconTooltip, endIconAriaLabel, onEndIconClick }}
+    >
+      <SelectInput
+        margin="none"
+        fullWidth
+        {...input}
+        label={false}
+        helperText={false}
+        slotProps={{ select: { SelectDisplayProps: { 'aria-label': staticLabel } } }}
+      />
+    </LabeledField>
+  );
+}

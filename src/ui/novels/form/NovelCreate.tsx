@@ -1,0 +1,51 @@
+import AutoStories from '@mui/icons-material/AutoStories';
+import { Box, Button, Card } from '@mui/material';
+import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-admin';
+import { Link, useNavigate } from 'react-router';
+import type { Novel } from '#shared/records/novels';
+import { novelOpenPath } from '../open-path';
+import { PageHeading } from '../PageHeading';
+import { NovelForm } from './NovelForm';
+
+/** The page from which a new novel opens at once. */
+export function NovelCreate() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const navigate = useNavigate();
+  const open = ({ id, viewPosition }: Novel) => {
+    notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
+    navigate(novelOpenPath({ novelId: id, viewPosition }));
+  };
+  return (
+    <Box sx={{ maxWidth: 980, mx: 'auto' }}>
+      <PageHeading
+        title={translate('novels.list.novelCreate.pageTitle', { context: 'action' })}
+        description={translate('novels.list.novelCreate.pageDescription', { context: 'novel' })}
+      />
+      <CreateBase<Novel> resource="novels" mutationOptions={{ onSuccess: open }}>
+        <Form>
+          <Card variant="outlined" sx={{ p: { xs: 2, sm: 4 } }}>
+            <NovelForm />
+          </Card>
+          <NovelCreateToolbar />
+        </Form>
+      </CreateBase>
+    </Box>
+  );
+}
+
+export function NovelCreateToolbar() {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', justifyContent: 'space-between', mt: 3 }}>
+      <Button component={Link} to="/novels" variant="outlined">
+        {translate('novels.list.novelCreate.backButton', { context: 'action_command' })}
+      </Button>
+      <SaveButton
+        label={translate('novels.list.createNovel', { context: 'action_command' })}
+        icon={<AutoStories />}
+        variant="contained"
+      />
+    </Box>
+  );
+}

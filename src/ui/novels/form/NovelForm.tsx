@@ -1,0 +1,104 @@
+import Translate from '@mui/icons-material/Translate';
+import { Box, Button, Divider, Typography } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { required, useRecordContext, useTranslate } from 'react-admin';
+import { useFormContext, useWatch } from 'react-hook-form';
+import { LabeledSelectInput, LabeledTextInput } from '../LabeledInputs';
+import { useLanguageChoices } from '../language-choices';
+import { LanguagesDialog } from '../languages/LanguagesDialog';
+import { StructureField } from './StructureField';
+
+const isRequired = required();
+
+/** The book's details inside a form, which saves them in its own way. */
+export function NovelForm() {
+  const translate = useTranslate();
+  const isNewNovel = !useRecordContext();
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', gap: 3 }}>
+      <Typography variant="subtitle2" component="h2" color="text.secondary" sx={sectionHeading}>
+        {translate('novels.list.novelForm.bookDetails', { context: 'novel' })}
+      </Typography>
+      <LabeledTextInput
+        source="title"
+        staticLabel={translate('novels.list.novelForm.titleLabel')}
+        placeholder={translate('novels.list.novelForm.newNovel', { context: 'action' })}
+        validate={isRequired}
+        autoFocus={isNewNovel}
+        helperText={false}
+        fullWidth
+      />
+      <LabeledTextInput
+        source="author"
+        staticLabel={translate('novels.list.novelForm.authorLabel', { context: 'novel' })}
+        infoPopover={<AboutPenNames />}
+        helperText={false}
+        fullWidth
+      />
+      <Divider />
+      <LanguageField />
+      <Divider />
+      <StructureField />
+    </Box>
+  );
+}
+
+const sectionHeading = { textTransform: 'uppercase', letterSpacing: '0.08em', fontWeight: 600 };
+
+function AboutPenNames() {
+  const translate = useTranslate();
+  return (
+    <>
+      <Typography variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
+        {translate('novels.list.novelForm.penName', { context: 'novel' })}
+      </Typography>
+      <Typography variant="body2">
+        {translate('novels.list.novelForm.penNameHelper', { context: 'novel' })}
+      </Typography>
+    </>
+  );
+}
+
+function LanguageField() {
+  const translate = useTranslate();
+  const [isManaging, setIsManaging] = useState(false);
+  const { choices, isPending } = useLanguageChoices();
+  const { setValue } = useFormContext();
+  const language: string | undefined = useWatch({ name: 'language' });
+  const firstChoice = choices[0]?.id;
+  useEffect(() => {
+    if (!language && firstChoice) {
+      setValue('language', firstChoice, { shouldDirty: true, shouldValidate: true });
+    }
+  }, [language, firstChoice, setValue]);
+
+  const isListed = !language || choices.some(({ id }) => id === language);
+  const manage = translate('novels.list.novelForm.manageLanguages', { context: 'action_command' });
+  return (
+    <Box>
+      <LabeledSelectInput
+        source="language"
+        staticLabel={translate('novels.list.novelForm.languageLabel')}
+        helperDescription={translate('novels.list.novelForm.languageHelper', { context: 'title' })}
+        choices={isListed ? choices : [{ id: language, name: language }, ...choices]}
+        translateChoice={false}
+        isPending={isPending}
+        validate={isRequired}
+        endIcon={<Translate fontSize="small" />}
+        endIconTooltip={manage}
+        onEndIconClick={() => setIsManaging(true)}
+      />
+      {!isPending && choices.length === 0 && (
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mt: 1 }}>
+          <Typography variant="body2" color="text.secondary">
+            {translate('novels.list.novelForm.noLanguages')}
+          </Typography>
+          <Button size="small" onClick={() => setIsManaging(true)}>
+            {manage}
+          </Button>
+        </Box>
+      )}
+      <LanguagesDialog open={isManaging} onClose={() => setIsManaging(false)} />
+    </Box>
+  );
+}

@@ -1,0 +1,26 @@
+import { useTranslate } from 'react-admin';
+import type { Language } from '#shared/records/languages';
+
+import { useWholeList } from '../shell/whole-list';
+import { findSpellcheckLocaleOption } from './spellcheck-settings';
+
+type Translate = ReturnType<typeof useTranslate>;
+
+/** In the writer's own order, which every choice of a language follows. */
+export const languageOrder = { sort: { field: 'position', order: 'ASC' } } as const;
+
+/** A language that the program knows is named as the interface names it. */
+export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'name'>>(
+  language: Choice,
+  translate: Translate,
+): Choice {
+  const known = findSpellcheckLocaleOption(language.id);
+  return known ? { ...language, name: translate(known.labelKey) } : language;
+}
+
+/** The languages in which a novel can be written. */
+export function useLanguageChoices() {
+  const translate = useTranslate();
+  const { data: languages = [], isPending } = useWholeList('languages', languageOrder);
+  return { choices: languages.map((language) => localizeLanguageChoice(language, translate)), isPending };
+}

@@ -1,0 +1,66 @@
+import Add from '@mui/icons-material/Add';
+import { Box, Button, Card, Typography } from '@mui/material';
+import { Loading, useLocaleState } from 'react-admin';
+import type { Language } from '#shared/records/languages';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { LanguageRow } from './LanguageRow';
+import { useLanguageTexts } from './texts';
+import { useLanguages } from './use-languages';
+
+/** The languages that novels are written in, in the order in which they are offered. */
+export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
+  const text = useLanguageTexts();
+  const [locale] = useLocaleState();
+  const { languages, isPending, error, newId, forgetNew, add, rename, remove, reorder } = useLanguages();
+  if (isPending) return <Loading />;
+  if (error) return <Typography color="error">{text('loadError')}</Typography>;
+
+  const sort = () => {
+    const { compare } = new Intl.Collator(locale);
+    reorder(languages.toSorted((one, other) => compare(one.name, other.name)));
+  };
+  return (
+    <Card component="section" variant="outlined" aria-label={text('title')} sx={{ p: 2 }}>
+      {showHeader && (
+        <>
+          <Typography variant="h6" component="h2">
+            {text('title', { context: 'settings_title' })}
+          </Typography>
+          <Typography variant="body2" color="text.secondary">
+            {text('hint', { context: 'settings_action_command' })}
+          </Typography>
+        </>
+      )}
+      <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mb: 2 }}>
+        <Button onClick={sort}>{text('sort', { context: 'action_command' })}</Button>
+        <Button variant="contained" startIcon={<Add />} onClick={add}>
+          {text('add', { context: 'action_command' })}
+        </Button>
+      </Box>
+      {languages.length === 0 ? (
+        <Typography color="text.secondary">{text('empty')}</Typography>
+      ) : (
+        <SortableList list={languages} setList={reorder} group="languages" handle="language-drag-handle">
+          {languages.map((language) => (
+            <LanguageRow
+              key={language.id}
+              language={language}
+              isNew={language.id === newId}
+              isDeleteDisabled={isUsed(language)}
+              deleteTooltip={
+                isUsed(language)
+                  ? text('deleteInUse', { count: language.novelCount })
+                  : text('remove', { context: 'action_command' })
+              }
+              onUpdate={rename}
+              onDelete={remove}
+              onNewRowFocused={forgetNew}
+            />
+          ))}
+        </SortableList>
+      )}
+    </Card>
+  );
+}
+
+const isUsed = ({ novelCount = 0 }: Language) => novelCount > 0;

@@ -1,0 +1,16 @@
+import iso from 'iso-639-1';
+
+export interface LanguageSuggestion {
+  id: string;
+  name: string;
+}
+
+/** Every language that has a code of two letters, named and sorted as the interface's language does it. */
+export function isoLanguageOptions(locale: string): LanguageSuggestion[] {
+  const names = new Intl.DisplayNames([locale], { type: 'language', fallback: 'none' });
+  const { compare } = new Intl.Collator(locale);
+  return iso
+    .getAllCodes()
+    .map((id) => ({ id, name: names.of(id) || iso.getName(id) || id }))
+    .sort((one, other) => compare(one.name, other.name));
+}

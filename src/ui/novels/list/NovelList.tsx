@@ -1,0 +1,26 @@
+import { useState } from 'react';
+import { ListBase, useTranslate } from 'react-admin';
+import { PageHeading } from '../PageHeading';
+import { NovelListEmptyState } from './NovelListEmptyState';
+import { NovelListToolbar, type NovelView } from './NovelListToolbar';
+import { NovelGridView, NovelListView } from './NovelViews';
+
+export const novelListDefaultSort = { field: 'updatedAt', order: 'DESC' } as const;
+
+/** The page on which the program opens: the writer's shelf. */
+export function NovelList() {
+  const translate = useTranslate();
+  const [view, setView] = useState<NovelView>('grid');
+  return (
+    <>
+      <PageHeading
+        title={translate('novels.list.title')}
+        description={translate('novels.list.description')}
+      />
+      <ListBase resource="novels" sort={novelListDefaultSort} empty={<NovelListEmptyState />}>
+        <NovelListToolbar view={view} onViewChange={setView} />
+        {view === 'grid' ? <NovelGridView /> : <NovelListView />}
+      </ListBase>
+    </>
+  );
+}

@@ -1,0 +1,85 @@
+import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
+import { FilterLiveForm, useListContext, useTranslate } from 'react-admin';
+import { LabeledField } from '../../shell/LabeledField';
+import { LabeledTextInput } from '../LabeledInputs';
+import { CreateNovelButton } from './CreateNovelButton';
+import { SampleNovelButton } from './SampleNovelButton';
+
+export type NovelView = 'grid' | 'list';
+
+export const novelSortOptions = [
+  { id: 'updatedAt', order: 'DESC' },
+  { id: 'title', order: 'ASC' },
+] as const;
+
+export function NovelListToolbar(props: { view: NovelView; onViewChange: (view: NovelView) => void }) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: 3, rowGap: 2, mb: 3 }}>
+      <Box sx={{ display: 'flex', gap: 1, mr: 'auto' }}>
+        <CreateNovelButton />
+        <SampleNovelButton />
+      </Box>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2 }}>
+        <FilterLiveForm>
+          <LabeledTextInput
+            source="q"
+            staticLabel={translate('novels.list.search', { context: 'title' })}
+            resettable
+            helperText={false}
+            sx={{ width: 190 }}
+          />
+        </FilterLiveForm>
+        <SortChoice />
+        <ViewChoice {...props} />
+      </Box>
+    </Box>
+  );
+}
+
+function SortChoice() {
+  const translate = useTranslate();
+  const { sort, setSort } = useListContext();
+  const label = translate('novels.list.toolbar.sortBy', { context: 'title' });
+  const current = novelSortOptions.find(({ id }) => id === sort.field) ?? novelSortOptions[0];
+  return (
+    <LabeledField source="sort" staticLabel={label}>
+      <FormControl margin="none" size="small" sx={{ minWidth: 110 }}>
+        <Select
+          value={current.id}
+          onChange={({ target }) => {
+            const { id, order } = novelSortOptions.find((option) => option.id === target.value)!;
+            setSort({ field: id, order });
+          }}
+          SelectDisplayProps={{ id: 'sort', 'aria-label': label }}
+        >
+          {novelSortOptions.map(({ id }) => (
+            <MenuItem key={id} value={id}>
+              {translate(`novels.list.toolbar.sortOptions.${id}`, { context: 'title_instrumental' })}
+            </MenuItem>
+          ))}
+        </Select>
+      </FormControl>
+    </LabeledField>
+  );
+}
+
+function ViewChoice({ view, onViewChange }: { view: NovelView; onViewChange: (view: NovelView) => void }) {
+  const translate = useTranslate();
+  return (
+    <LabeledField source="view" staticLabel={translate('novels.list.toolbar.viewAs', { context: 'title' })}>
+      <ButtonGroup aria-label={translate('novels.list.toolbar.viewAs')}>
+        {(['grid', 'list'] as const).map((name) => (
+          <Button
+            key={name}
+            variant={name === view ? 'contained' : 'outlined'}
+            aria-pressed={name === view}
+            onClick={() => onViewChange(name)}
+          >
+            {translate(`novels.list.toolbar.${name}`, { context: 'title' })}
+          </Button>
+        ))}
+      </ButtonGroup>
+    </LabeledField>
+  );
+}

@@ -1,0 +1,165 @@
+import { Box, Card, CardActionArea, CircularProgress, Typography } from '@mui/material';
+import type { ReactNode } from 'react';
+import {
+  RecordContextProvider,
+  useListContext,
+  useLocaleState,
+  useRecordContext,
+  useTranslate,
+} from 'react-admin';
+import { useNavigate } from 'react-router';
+import type { Novel } from '#shared/records/novels';
+import { coverOf } from '../covers';
+import { resolveNovelOpenPath } from '../open-path';
+
+export function NovelGridView() {
+  return (
+    <Novels
+      sx={{
+        display: 'grid',
+        gridTemplateColumns: 'repeat(auto-fill, 240px)',
+        justifyContent: 'space-between',
+        gap: 3,
+      }}
+    >
+      <NovelGridCard />
+    </Novels>
+  );
+}
+
+export function NovelListView() {
+  return (
+    <Novels sx={{ display: 'flex', flexDirection: 'column', gap: 1.5 }}>
+      <NovelListCard />
+    </Novels>
+  );
+}
+
+/** The novels of the list, each shown by the same card. */
+function Novels({ sx, children }: { sx: object; children: ReactNode }) {
+  const translate = useTranslate();
+  const { data: novels = [], isPending, error } = useListContext<Novel>();
+  if (isPending) {
+    return (
+      <Box sx={{ display: 'flex', justifyContent: 'center', py: 8 }}>
+        <CircularProgress />
+      </Box>
+    );
+  }
+  if (error) return <Typography color="error">{translate('novels.list.couldNotLoad')}</Typography>;
+  if (novels.length === 0) {
+    return (
+      <Typography color="text.secondary" sx={{ textAlign: 'center', py: 8 }}>
+        {translate('novels.list.noNovelsFound')}
+      </Typography>
+    );
+  }
+  return (
+    <Box sx={sx}>
+      {novels.map((novel) => (
+        <RecordContextProvider key={novel.id} value={novel}>
+          {children}
+        </RecordContextProvider>
+      ))}
+    </Box>
+  );
+}
+
+export function NovelGridCard() {
+  const novel = useRecordContext<Novel>();
+  const open = useOpenNovel();
+  if (!novel) return null;
+  return (
+    <Card elevation={0} sx={{ width: 240, backgroundColor: 'transparent', overflow: 'visible' }}>
+      <CardActionArea onClick={() => open(novel)} sx={gridAction}>
+        <Cover novel={novel} width={240} height={320} />
+        <Box sx={{ py: 1.5 }}>
+          <NovelTitle novel={novel} />
+          <LastChange novel={novel} />
+        </Box>
+      </CardActionArea>
+    </Card>
+  );
+}
+
+/** The book lifts a little under the pointer; the card around it stays unseen. */
+const gridAction = {
+  borderRadius: 1.5,
+  '& .MuiCardActionArea-focusHighlight': { display: 'none' },
+  '& img': { transition: 'transform 160ms ease, box-shadow 160ms ease' },
+  '&:hover img': { transform: 'translateY(-4px)', boxShadow: 8 },
+  '@media (prefers-reduced-motion: reduce)': { '& img': { transition: 'none' } },
+};
+
+export function NovelListCard() {
+  const novel = useRecordContext<Novel>();
+  const open = useOpenNovel();
+  if (!novel) return null;
+  return (
+    <Card variant="outlined">
+      <CardActionArea
+        onClick={() => open(novel)}
+        sx={{ display: 'flex', justifyContent: 'flex-start', gap: 2, p: 1.5 }}
+      >
+        <Cover novel={novel} width={60} height={80} />
+        <Box sx={{ minWidth: 0 }}>
+          <NovelTitle novel={novel} />
+          <LastChange novel={novel} />
+        </Box>
+      </CardActionArea>
+    </Card>
+  );
+}
+
+function Cover({ novel, width, height }: { novel: Novel; width: number; height: number }) {
+  return (
+    <Box
+      component="img"
+      src={coverOf(novel)}
+      alt=""
+      sx={{
+        display: 'block',
+        flexShrink: 0,
+        width,
+        height,
+        objectFit: 'cover',
+        borderRadius: 1,
+        boxShadow: 2,
+      }}
+    />
+  );
+}
+
+function NovelTitle({ novel }: { novel: Novel }) {
+  return (
+    <Typography sx={{ fontWeight: 700, lineHeight: 1.35, overflowWrap: 'anywhere' }}>
+      {novel.title}
+    </Typography>
+  );
+}
+
+function LastChange({ novel }: { novel: Novel }) {
+  const [locale] = useLocaleState();
+  return (
+    <Typography variant="body2" color="text.secondary">
+      {formatLastChange(novel.updatedAt, locale)}
+    </Typography>
+  );
+}
+
+/** The weekday and the hour, as the writer remembers them. */
+export function formatLastChange(updatedAt: string, locale: string): string {
+  try {
+    const format = new Intl.DateTimeFormat(locale, { weekday: 'long', hour: 'numeric', minute: 'numeric' });
+    return format.format(new Date(updatedAt));
+  } catch {
+    return '';
+  }
+}
+
+function useOpenNovel() {
+  const navigate = useNavigate();
+  return async ({ id, viewPosition }: Novel) => {
+    navigate(await resolveNovelOpenPath({ novelId: id, fallbackViewPosition: viewPosition }));
+  };
+}

@@ -1,0 +1,122 @@
+import { Box, type BoxProps, GlobalStyles } from '@mui/material';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
+import Sortable, { type Options } from 'sortablejs';
+import { carryByKeyboard, putAt } from './keyboard-carrying';
+
+/** An item that was put down: from where, and where it lies now. */
+export interface Drop {
+  from: HTMLElement;
+  to: HTMLElement;
+  oldIndex: number;
+  newIndex: number;
+  timeStamp: number;
+}
+
+interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scroll'> {
+  list: readonly Item[];
+  /** Shows the new order. Called only when it differs, and for both lists when an item goes from one to another. */
+  setList: (list: Item[]) => void;
+  /** Called before the new order is shown. */
+  onDrop?: (drop: Drop) => void;
+  onStart?: (event: Event) => void;
+  onEnd?: () => void;
+  /** The class of the part of an item by which it is moved; see `DragHandle`. */
+  handle: string;
+  /** Items go from one list to another of the same name. */
+  group: string;
+  /** One element for each item, and nothing else. */
+  children: ReactNode;
+}
+
+type BoxRest = Omit<BoxProps, keyof SortableListProps<unknown>>;
+
+/** What lies in each list of the page at this moment. */
+const contents = new WeakMap<Element, Pick<SortableListProps<unknown>, 'list' | 'setList' | 'onDrop'>>();
+
+/**
+ * A list whose items the writer moves: with the mouse, or with the keys of the item's handle. Space lifts the item and
+ * puts it down, the arrows carry it, Escape puts it back.
+ */
+export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
+  const { list, setList, onDrop, onStart, onEnd, handle, group, swapThreshold, scroll, children, ...box } =
+    props;
+  const place = useRef<HTMLDivElement>(null);
+  const listeners = useRef({ onStart, onEnd });
+  useLayoutEffect(() => {
+    contents.set(place.current!, { list, setList, onDrop } as never);
+    listeners.current = { onStart, onEnd };
+  });
+  useEffect(() => {
+    const element = place.current!;
+    const sortable = Sortable.create(element, {
+      ...look,
+      group,
+      handle: `.${handle}`,
+      ...(swapThreshold !== undefined && { swapThreshold }),
+      ...(scroll !== undefined && { scroll }),
+      onStart: ({ originalEvent }: { originalEvent?: Event }) =>
+        originalEvent && listeners.current.onStart?.(originalEvent),
+      onEnd({ item, from, to, oldIndex, newIndex, timeStamp }) {
+        listeners.current.onEnd?.();
+        if (oldIndex === undefined || newIndex === undefined) return;
+        putDown(item, { from, to, oldIndex, newIndex, timeStamp });
+      },
+    } as Options);
+    const letGo = carryByKeyboard({ list: element, sortable, handle, group, putDown });
+    return () => {
+      letGo();
+      sortable.destroy();
+    };
+  }, [handle, group, swapThreshold, scroll]);
+  return (
+    <>
+      {carriedStyles}
+      <Box ref={place} data-sortable-group={group} {...box}>
+        {children}
+      </Box>
+    </>
+  );
+}
+
+/** The page draws the card under the pointer itself, so that it looks the same everywhere and follows at once. */
+const look: Options = {
+  animation: 150,
+  forceFallback: true,
+  fallbackOnBody: true,
+  fallbackTolerance: 3,
+  dragClass: 'carried-item',
+  ghostClass: 'place-of-carried-item',
+};
+
+const carriedStyles = (
+  <GlobalStyles
+    styles={(theme) => ({
+      '.carried-item': {
+        opacity: '1 !important',
+        cursor: 'grabbing',
+        rotate: '1.2deg',
+        boxShadow: theme.shadows[12],
+        borderRadius: theme.shape.borderRadius,
+      },
+      '.place-of-carried-item': { opacity: 0.35 },
+      '.lifted-item': { boxShadow: theme.shadows[12], position: 'relative', zIndex: 1 },
+    })}
+  />
+);
+
+/** The element goes back to where the page drew it; the new order is then drawn before anybody sees the old one. */
+function putDown(item: HTMLElement, drop: Drop) {
+  const { from, to, oldIndex, newIndex } = drop;
+  putAt(item, from, oldIndex);
+  const source = contents.get(from);
+  const target = contents.get(to);
+  if (!source || !target || (from === to && oldIndex === newIndex)) return;
+  const carried = source.list[oldIndex];
+  const left = source.list.toSpliced(oldIndex, 1);
+  source.onDrop?.(drop);
+  flushSync(() => {
+    if (from !== to) source.setList(left);
+    target.setList((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
+  });
+}
