@@ -120,7 +120,7 @@ test('undoing a deletion brings the same prompt back, with the same parts', () =
 });
 
 test('a prompt’s whole life can be undone step by step, and made again', async () => {
-  const { undoHistory } = buildStory(handles, prompts);
+  const { undoHistory } = buildStory(handles);
   const rows = () => prompts.list().data.map(({ updatedAt: _, ...prompt }) => prompt);
   const later = <Result>(write: () => Result) => {
     vi.advanceTimersByTime(5000);

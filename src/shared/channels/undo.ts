@@ -6,7 +6,7 @@ import type {
 } from '../records/undo';
 import { area, askFor, askWith, type One } from './define';
 
-const orEmpty = (request: UndoRedoRequest = {}) => request;
+const orEmpty = <Request extends object>(request: Partial<Request> = {}) => request;
 
 export const undoHistory = area('undo-history', {
   list: askFor<UndoHistoryListParams, One<UndoHistoryEntry[]>>(),
@@ -16,5 +16,5 @@ export const undoHistory = area('undo-history', {
     [request?: SceneRevisionSyncRequest],
     Partial<SceneRevisionSyncRequest>,
     One<UndoHistoryEntry | null>
-  >((request = { sceneId: '', content: null }) => request, 'sync-scene-revision'),
+  >(orEmpty, 'sync-scene-revision'),
 });

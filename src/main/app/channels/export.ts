@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import * as channels from '#shared/channels/index';
 import { type ExportFormat, NovelExportRequest } from '#shared/records/export';
 import { logger } from '../../storage/logging';
@@ -46,12 +46,14 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
 
 /** An older file stays as it is until the new one is complete. */
 async function replaceFile(path: string, content: string | Buffer): Promise<void> {
-  const draft = `${path}.${randomUUID().slice(0, 8)}.part`;
+  const draft = join(dirname(path), `.${randomUUID()}.part`);
   try {
-    await writeFile(draft, content);
+    await writeFile(draft, content, { flush: true });
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
+    // The writer knows of one file only.
+    if (error instanceof Error) error.message = error.message.replace(draft, path);
     throw error;
   }
 }

@@ -9,16 +9,7 @@ export function registerLore(router: Router, services: Services): void {
   const { loreGroups, loreEntries, loreFields, loreFieldSelectOptions, loreMatches, notes } = services;
 
   const tell = (action: LoreChangedEvent['action']) => (entry: LoreEntry) => {
-    if (!entry) return;
-    const { id, novelId = null, seriesId = null } = entry;
-    if (novelId) refreshLoreWords(services, novelId);
-    services.broadcast(channels.loreEvents.onChange, {
-      novelId,
-      seriesId,
-      entity: 'lore_entry',
-      action,
-      ids: [id],
-    });
+    if (entry) tellOfLoreEntry(services, action, entry);
   };
 
   answerRecords(router, channels.loreGroups, loreGroups);
@@ -39,8 +30,16 @@ export function registerLore(router: Router, services: Services): void {
   answerRecords(router, channels.notes, notes);
 }
 
-/** A novel's lore names are never spelling mistakes: its checks follow every change of its entries. */
-export function refreshLoreWords({ spellcheck, rechecks }: Services, novelId: string): void {
-  spellcheck.invalidateLoreWordsCache(novelId);
-  rechecks.refreshNovelTextChecks(novelId);
+/** Every window hears of the entry. Its names are never spelling mistakes, so the novel's checks follow too. */
+export function tellOfLoreEntry(
+  { spellcheck, rechecks, broadcast }: Services,
+  action: LoreChangedEvent['action'],
+  { id, novelId = null, seriesId = null }: Pick<LoreEntry, 'id' | 'novelId' | 'seriesId'>,
+): void {
+  if (novelId) {
+    spellcheck.invalidateLoreWordsCache(novelId);
+    rechecks.refreshNovelTextChecks(novelId);
+  }
+  const change: LoreChangedEvent = { novelId, seriesId, entity: 'lore_entry', action, ids: [id] };
+  broadcast(channels.loreEvents.onChange, change);
 }

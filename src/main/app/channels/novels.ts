@@ -1,4 +1,5 @@
 import * as channels from '#shared/channels/index';
+import { same } from '../../story/patches';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
@@ -14,10 +15,12 @@ export function registerNovels(router: Router, services: Services): void {
   answerData(router, channels.novelViewPositions.get, (novelId) => novelViewPositions.getForNovel(novelId));
 
   answerData(router, channels.novelPreferences.get, (novelId) => novelPreferences.getForNovel(novelId));
-  answerData(router, channels.novelPreferences.save, async (input) => {
-    const preferences = await novelPreferences.upsert(input);
+  answerData(router, channels.novelPreferences.save, (input) => {
+    const before = novelPreferences.getForNovel(input.novelId);
+    const preferences = novelPreferences.upsert(input);
     // Only the check settings change what a check finds.
-    if (input.spellcheckSettings !== undefined) rechecks.refreshNovelTextChecks(preferences.novelId);
+    if (!same(before?.spellcheckSettings, preferences.spellcheckSettings))
+      rechecks.refreshNovelTextChecks(preferences.novelId);
     return preferences;
   });
 }

@@ -1,16 +1,21 @@
 import * as channels from '#shared/channels/index';
+import type { LoreEntry } from '#shared/records/lore';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import type { Router } from '../router';
 import type { Services } from '../services';
-import { refreshLoreWords } from './lore';
+import { tellOfLoreEntry } from './lore';
 import { answerData } from './records';
 
 export function registerUndo(router: Router, services: Services): void {
-  const { undoHistory, rechecks } = services;
+  const { undoHistory, loreEntries, rechecks } = services;
 
   const followed = (entry: UndoHistoryEntry | null) => {
-    if (entry?.actionType.startsWith('lore.entry.') && entry.novelId)
-      refreshLoreWords(services, entry.novelId);
+    if (entry?.actionType.startsWith('lore.entry.')) {
+      const { entityId: id, novelId, before, after } = entry;
+      const { seriesId } = { ...before, ...after } as Pick<LoreEntry, 'seriesId'>;
+      const action = loreEntries.getOne(id) ? 'updated' : 'deleted';
+      tellOfLoreEntry(services, action, { id, novelId, seriesId });
+    }
     if (entry?.actionType === 'scene.content.revision') rechecks.refreshSceneTextChecks(entry.entityId);
     return entry;
   };

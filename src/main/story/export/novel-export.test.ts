@@ -1,7 +1,7 @@
-import { inflateRawSync } from 'node:zlib';
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { DocumentNode } from '#shared/documents/index';
 import { NovelExportRequest } from '#shared/records/export';
+import { readEntry } from '../../../../test/support/archive';
 import { createTestDatabase } from '../../../../test/support/database';
 import type { Database } from '../../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../storage/schema';
@@ -107,7 +107,7 @@ describe('exporting a novel', () => {
 
   it('writes a Word document with the novel’s own look', async () => {
     const { content } = await prepare({ format: 'docx' });
-    const xml = entryOf(content as Buffer, 'word/document.xml');
+    const xml = readEntry(content as Buffer, 'word/document.xml');
     expect(xml).toContain('Tides &amp; &lt;Salt&gt; - ');
     expect(xml).toMatch(
       /<w:jc w:val="both"\/>.{0,200}<w:sz w:val="28"\/>.{0,60}First<\/w:t><\/w:r><w:r>.{0,200}<w:br\/><w:t xml:space="preserve">line/,
@@ -127,10 +127,3 @@ it.each([
 ])('names the file of %s', (heading, name) => {
   expect(buildFileName(heading)).toBe(name);
 });
-
-function entryOf(archive: Buffer, name: string): string {
-  const directory = archive.lastIndexOf(name) - 46;
-  const size = archive.readUInt32LE(directory + 20);
-  const start = archive.readUInt32LE(directory + 42) + 30 + name.length;
-  return inflateRawSync(archive.subarray(start, start + size)).toString();
-}
