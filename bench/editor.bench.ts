@@ -45,7 +45,10 @@ function openBoth(wordCount: number, entryCount: number) {
   const bare = document.createElement('div');
   bare.id = 'bare';
   bare.className = surface.className;
-  surface.closest('main')!.append(bare);
+  // On a card like the editor's own.
+  const card = surface.closest('section')!.cloneNode() as HTMLElement;
+  card.append(bare);
+  surface.closest('main')!.append(card);
   workbench.openBareEditor(scene, bare);
 }
 

@@ -111,7 +111,12 @@ export const MenuList = ({ items, selected, command }: MenuListProps) =>
       subheader={<ListSubheader sx={{ lineHeight: 2.2, background: 'none' }}>{group.title}</ListSubheader>}
     >
       {group.commands.map((item) => (
-        <ListItemButton key={item.name} selected={item === selected} onClick={() => command(item)}>
+        <ListItemButton
+          key={item.name}
+          selected={item === selected}
+          onClick={() => command(item)}
+          sx={{ '&.Mui-selected': { backgroundColor: 'action.selected' } }}
+        >
           <ListItemIcon sx={{ minWidth: 36 }}>
             <item.icon fontSize="small" />
           </ListItemIcon>

@@ -8,19 +8,23 @@ import {
   type LoreMentionMatcher,
   type NamedEntry,
 } from '#shared/lore-mentions';
-import { changedRanges, type DocumentRange } from './transactions';
+import { followNearText } from './near-text';
+import { changedRanges, type DocumentRange, markPassiveUiSync } from './transactions';
 
 interface LoreHighlightState {
-  entries: readonly NamedEntry[];
   matcher: LoreMentionMatcher;
+  /** The text that can be seen, and a little more. */
+  near: DocumentRange;
   decorations: DecorationSet;
 }
+
+type Message = { entries: readonly NamedEntry[] } | { near: DocumentRange };
 
 export const loreHighlightKey = new PluginKey<LoreHighlightState>('loreHighlight');
 
 /**
- * Highlights the names of lore entries. Entries that are known from the start are there when the text is first drawn;
- * later ones come as transaction metadata. From then on only the text around each change is searched again.
+ * Highlights the names of lore entries where the writer can see them. Entries that are known from the start come as an
+ * option, later ones as transaction metadata. From then on only the text around each change is searched again.
  */
 export const LoreHighlight = Extension.create<{ getEntries: () => readonly NamedEntry[] }>({
   name: 'loreHighlight',
@@ -37,17 +41,25 @@ const loreHighlighting = (getEntries: () => readonly NamedEntry[]) =>
   new Plugin<LoreHighlightState>({
     key: loreHighlightKey,
     state: {
-      init: (_, { doc }) => highlightAll(doc, getEntries()),
+      init: () => ({
+        matcher: matcherOf(getEntries()),
+        near: { from: 0, to: 0 },
+        decorations: DecorationSet.empty,
+      }),
       apply(transaction, previous) {
-        const pushed: { entries?: readonly NamedEntry[] } | undefined = transaction.getMeta(loreHighlightKey);
-        if (pushed?.entries) return highlightAll(transaction.doc, pushed.entries);
-        if (!transaction.docChanged) return previous;
-        return { ...previous, decorations: highlightChanges(transaction, previous) };
+        const message: Message | undefined = transaction.getMeta(loreHighlightKey);
+        if (message) return highlightNear(transaction.doc, previous, message);
+        return transaction.docChanged ? highlightChanges(transaction, previous) : previous;
       },
     },
     props: {
       decorations: (state) => loreHighlightKey.getState(state)?.decorations,
     },
+    view: (view) => ({
+      destroy: followNearText(view, (near) =>
+        view.dispatch(markPassiveUiSync(view.state.tr.setMeta(loreHighlightKey, { near }))),
+      ),
+    }),
   });
 
 /** All scenes of a manuscript are given the same list. */
@@ -59,13 +71,13 @@ function matcherOf(entries: readonly NamedEntry[]): LoreMentionMatcher {
   return matcher;
 }
 
-function highlightAll(doc: Node, entries: readonly NamedEntry[]): LoreHighlightState {
-  const matcher = matcherOf(entries);
-  const matches = findMatches(doc, matcher, { from: 0, to: doc.content.size });
-  return { entries, matcher, decorations: DecorationSet.create(doc, matches) };
+function highlightNear(doc: Node, previous: LoreHighlightState, message: Message): LoreHighlightState {
+  const matcher = 'entries' in message ? matcherOf(message.entries) : previous.matcher;
+  const near = 'near' in message ? message.near : previous.near;
+  return { matcher, near, decorations: DecorationSet.create(doc, findMatches(doc, matcher, near)) };
 }
 
-function highlightChanges(transaction: Transaction, { matcher, decorations }: LoreHighlightState) {
+function highlightChanges(transaction: Transaction, { matcher, near, decorations }: LoreHighlightState) {
   const { doc, mapping } = transaction;
   let current = decorations.map(mapping, doc);
   for (const range of changedRanges(transaction)) {
@@ -74,7 +86,8 @@ function highlightChanges(transaction: Transaction, { matcher, decorations }: Lo
     if (outdated.length) current = current.remove(outdated);
     if (found.length) current = current.add(doc, found);
   }
-  return current;
+  const stillNear = { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
+  return { matcher, near: stillNear, decorations: current };
 }
 
 /** The matches that overlap or touch the range. Every text node is searched by itself. */

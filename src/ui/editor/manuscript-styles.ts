@@ -52,6 +52,8 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
     paddingLeft: padding,
     paddingRight: padding,
     transition: 'padding 200ms ease, font-size 200ms ease, line-height 200ms ease',
+    // Painted each by itself, so that a key repaints one block.
+    '& > *': { position: 'relative' },
     p: {
       margin: 0,
       textIndent: read(MANUSCRIPT_TEXT_INDENTS, settings.textIndent, 0),
@@ -159,12 +161,14 @@ function findingStyles({ palette }: Theme): CSSObject {
     transition: 'text-decoration-thickness 120ms ease-in-out, text-shadow 120ms ease-in-out',
     '&:hover': { textShadow: `0 0 0.45em color-mix(in srgb, ${color} 35%, transparent)` },
   });
-  const hidden = { backgroundColor: 'transparent', boxShadow: 'none', padding: 0 };
+  const hidden = { backgroundColor: 'transparent', boxShadow: 'none', padding: 0, margin: 0 };
   return {
     '.lore-match': {
       backgroundColor: amber(0.2),
       borderRadius: 4,
       padding: '1px 3px',
+      // A name that is marked, or no longer, moves no text.
+      margin: '0 -3px',
       cursor: 'pointer',
       transition: 'background-color 0.2s',
       '&:hover': { backgroundColor: amber(0.4) },
@@ -173,7 +177,7 @@ function findingStyles({ palette }: Theme): CSSObject {
     '.search-match-active': active,
     '.search-match:has(+ .search-match)': { borderTopRightRadius: 0, borderBottomRightRadius: 0 },
     '.search-match + .search-match': { borderTopLeftRadius: 0, borderBottomLeftRadius: 0, marginLeft: -1 },
-    '.lore-match.search-match': { ...found, ...active, padding: 0 },
+    '.lore-match.search-match': { ...found, ...active, padding: 0, margin: 0 },
     '.search-match .lore-match, .lore-match:has(.search-match)': { ...hidden, '&:hover': hidden },
     '.spellcheck-misspelled': underline(palette.error.main),
     '.grammar-check-finding': underline(palette.info.main),

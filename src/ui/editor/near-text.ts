@@ -1,0 +1,85 @@
+import type { EditorView } from '@tiptap/pm/view';
+import type { DocumentRange } from './transactions';
+
+/**
+ * Tells an editor which of its text is on the screen or within a screen's height of it. What only colours the text
+ * needs no more: every mark that is drawn costs a little at every key, and a manuscript has a hundred scenes.
+ */
+interface Follower {
+  view: EditorView;
+  isOnScreen: boolean;
+  known: DocumentRange | null;
+  tell: (range: DocumentRange) => void;
+}
+
+const followers = new Map<Element, Follower>();
+let observer: IntersectionObserver | undefined;
+let isRefreshing = false;
+
+function refreshSoon() {
+  if (isRefreshing) return;
+  isRefreshing = true;
+  requestAnimationFrame(() => {
+    isRefreshing = false;
+    for (const follower of followers.values()) if (follower.isOnScreen) refresh(follower);
+  });
+}
+
+function observe(entries: IntersectionObserverEntry[]) {
+  for (const { target, isIntersecting } of entries) {
+    const follower = followers.get(target);
+    if (!follower) continue;
+    follower.isOnScreen = isIntersecting;
+    if (isIntersecting) refresh(follower);
+  }
+}
+
+/** Returns what ends it. */
+export function followNearText(view: EditorView, tell: Follower['tell']): () => void {
+  if (!observer) {
+    observer = new IntersectionObserver(observe);
+    for (const cause of ['scroll', 'resize']) {
+      window.addEventListener(cause, refreshSoon, { capture: true, passive: true });
+    }
+  }
+  followers.set(view.dom, { view, isOnScreen: false, known: null, tell });
+  observer.observe(view.dom);
+  return () => {
+    observer?.unobserve(view.dom);
+    followers.delete(view.dom);
+  };
+}
+
+/** Tells a wider range than is needed at once, so that a little scrolling changes nothing. */
+function refresh(follower: Follower) {
+  const { view, known } = follower;
+  if (!view.dom.offsetHeight) return;
+  const needed = blocksWithin(view, window.innerHeight / 4);
+  if (known && needed.from >= known.from && needed.to <= known.to) return;
+  follower.known = blocksWithin(view, window.innerHeight);
+  follower.tell(follower.known);
+}
+
+function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {
+  const { children } = dom;
+  const first = firstBlock(children, (block) => block.bottom >= -margin);
+  const after = firstBlock(children, (block) => block.top > window.innerHeight + margin);
+  const range = { from: 0, to: 0 };
+  doc.forEach((block, position, index) => {
+    if (index === first) range.from = position;
+    if (index < after) range.to = position + block.nodeSize;
+  });
+  return range;
+}
+
+/** Blocks stand below one another, so halving finds the first for which it holds. */
+function firstBlock(blocks: HTMLCollection, holds: (block: DOMRect) => boolean): number {
+  let low = 0;
+  let high = blocks.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (holds(blocks[middle]!.getBoundingClientRect())) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
