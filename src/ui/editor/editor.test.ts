@@ -607,6 +607,15 @@ describe('lore names', () => {
     expect(await highlighted()).toEqual([]);
   });
 
+  test('are marked where the writer is in a long scene', async () => {
+    await open({ value: doc(...Array.from({ length: 200 }, () => paragraph('Ann'))), loreEntries });
+    expect((await highlighted()).length).toBeLessThan(150);
+    for (const end of ['first', 'last']) {
+      await page.$eval(`.ProseMirror > p:${end}-child`, (element) => element.scrollIntoView());
+      await page.waitForSelector(`.ProseMirror > p:${end}-child .lore-match`);
+    }
+  });
+
   test('open and close the card of their entry', async () => {
     await open({ value: doc(paragraph('Ann and Ann')), loreEntries });
     const card = () => page.$('[data-testid="lore-match-popover"]');
