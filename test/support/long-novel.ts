@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import type { Connection } from '../../src/main/storage/database';
+import { join, resolve } from 'node:path';
+import { type Connection, openDatabase } from '../../src/main/storage/database';
+import { applyMigrations } from '../../src/main/storage/migrations';
 import {
   actsTable,
   chaptersTable,
@@ -13,6 +14,7 @@ import type { DocumentNode, EditorDocument } from '../../src/shared/documents/in
 /** The novel that everything is measured with: 300,000 words in 150 scenes, and 300 lore entries. */
 export const longNovel = {
   id: 'long-novel',
+  title: 'The Long Weir',
   acts: 3,
   chaptersPerAct: 10,
   scenesPerChapter: 5,
@@ -55,10 +57,18 @@ export function writeLongScene(number: number): EditorDocument {
 const at = '2026-01-01T00:00:00.000Z';
 const times = { createdAt: at, updatedAt: at };
 
+/** Makes the database of a program that has the novel and has never searched it. */
+export function storeLongNovel(dataDir: string): void {
+  const { db, sqlite } = openDatabase(join(dataDir, 'app.db'));
+  applyMigrations(sqlite, resolve(import.meta.dirname, '../../resources/migrations'));
+  sqlite.transaction(() => insertLongNovel(db))();
+  sqlite.close();
+}
+
 /** Its rows have plain ids: `act-1`, `chapter-1` …, `scene-1` …, `lore-1` …, each counted through the novel. */
 export function insertLongNovel(connection: Connection): void {
   const novelId = longNovel.id;
-  const row = { id: novelId, title: 'The Long Weir', tense: 'past', language: 'en', ...times };
+  const row = { id: novelId, title: longNovel.title, tense: 'past', language: 'en', ...times };
   connection.insert(novelsTable).values(row).run();
   count(longNovel.loreEntries, (entry) => {
     const lore = { id: `lore-${entry}`, name: nameOf(entry - 1), type: 'character', novelId, ...times };

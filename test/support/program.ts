@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
-import type { DesktopWindow } from '#host';
+import type { Browser, Page } from 'puppeteer-core';
+import type { Desktop, DesktopWindow } from '#host';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
 import { inspect } from './inspect';
 
@@ -30,18 +30,22 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     restore();
     if (!dataDir) rmSync(folder, { recursive: true, force: true });
   };
-  const program = await start({ dataFolder: folder, pageFolder }).catch((error) => {
+  let browser: Browser | undefined;
+  const watch = async (desktop: Desktop) => {
+    browser = await inspect(desktop);
+  };
+  const program = await start({ dataFolder: folder, pageFolder, watch }).catch((error) => {
     cleanUp();
     throw error;
   });
-  if (!program) {
+  if (!program || !browser || program.isQuitting) {
     cleanUp();
-    throw new Error('The data folder has an owner already.');
+    throw new Error(program ? 'The program has quit.' : 'The data folder has an owner already.');
   }
-  const browser = await inspect(program.desktop);
+  const guest = browser;
   const pageOf = async ({ address }: DesktopWindow) => {
     const { search } = new URL(address);
-    const target = await browser.waitForTarget(
+    const target = await guest.waitForTarget(
       (candidate) => candidate.type() === 'page' && candidate.url().includes(search),
     );
     return (await target.page())!;
@@ -50,7 +54,7 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
 
   return {
     program,
-    browser,
+    browser: guest,
     /** The main window's page. */
     page,
     dataDir: folder,

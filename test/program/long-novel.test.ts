@@ -1,0 +1,84 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import type { Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { NovelSearchResult } from '#shared/records/search';
+import { Program } from '../../src/main/app/program';
+import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
+import { readEntry } from '../support/archive';
+import { inspect } from '../support/inspect';
+import { longNovel, storeLongNovel } from '../support/long-novel';
+import { startProgram } from '../support/program';
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-long-'));
+let running: Awaited<ReturnType<typeof startProgram>> | undefined;
+beforeAll(() => storeLongNovel(dataDir));
+afterEach(() => vi.restoreAllMocks());
+afterAll(async () => {
+  await running?.stop();
+  rmSync(dataDir, { recursive: true });
+});
+
+/** A start that cannot make the search index, with the page that says so. */
+async function startInVain() {
+  vi.spyOn(NovelSearchIndexService.prototype, 'rebuildAllDocuments').mockRejectedValueOnce(
+    new Error('The disk is full.'),
+  );
+  const opening = vi.spyOn(Program.prototype, 'openMainWindowOnce');
+  const starting = startProgram({ scripted: false, dataDir });
+  await vi.waitFor(() => expect(opening).toHaveResolved(), { timeout: 20_000 });
+  const program = opening.mock.contexts[0] as Program;
+  const browser = await inspect(program.desktop);
+  const window = await browser.waitForTarget((target) => target.type() === 'page');
+  const page = (await window.page())!;
+  await see(page, 'The disk is full.');
+  return { starting, program, page };
+}
+
+const see = (page: Page, text: string) =>
+  page.waitForFunction((sought) => document.body.textContent.includes(sought), { polling: 'mutation' }, text);
+
+const press = (page: Page, button: string) =>
+  page.locator(`::-p-aria([name="${button}"][role="button"])`).click();
+
+test('a program that cannot make its search index can be quit from its window', async () => {
+  const { starting, program, page } = await startInVain();
+  const hasQuit = expect(starting).rejects.toThrow('The program has quit.');
+  await press(page, 'Quit');
+  await program.ended;
+  await hasQuit;
+});
+
+test('or tries again, shows how far it is, and starts', async () => {
+  const { starting, page } = await startInVain();
+  const progress = see(page, `Indexing ${longNovel.title}`);
+  await press(page, 'Retry');
+  await progress;
+  running = await starting;
+  const search = { novelId: longNovel.id, query: 'said nothing' };
+  const { data } = (await running.call('novelSearch.search', search)) as { data: NovelSearchResult };
+  expect(data.documents).toHaveLength(150);
+});
+
+test.each(['markdown', 'html', 'docx'])(
+  '300,000 words leave as %s while others are served',
+  async (format) => {
+    const filePath = join(dataDir, `novel.${format}`);
+    vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);
+    const exportNovel = async () => {
+      const delay = monitorEventLoopDelay({ resolution: 1 });
+      delay.enable();
+      const reply = await running!.call('novelExport.exportNovel', { novelId: longNovel.id, format });
+      delay.disable();
+      expect(reply).toEqual({ success: true, filePath });
+      return delay.max / 1e6;
+    };
+    // The machine has other work too: what counts is the quietest of a few tries.
+    expect(Math.min(await exportNovel(), await exportNovel(), await exportNovel())).toBeLessThan(50);
+    const file = readFileSync(filePath);
+    const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
+    expect(text.split(/\s+/).length).toBeGreaterThan(299_000);
+  },
+);
