@@ -16,21 +16,18 @@ import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
+import type { RewriteTarget } from '../shell/window-events';
 import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
 import { useEditorRerender } from './transactions';
 
-export interface RewriteTargetOfEditor {
-  type: string;
-  id: string;
-}
-
 export interface SelectionBubbleMenuProps {
   editor: Editor;
   sceneId?: string | null;
-  target?: RewriteTargetOfEditor;
+  /** What the text belongs to, when it is no scene. */
+  target?: RewriteTarget;
   /** Undo and redo of a scene go the way of the shortcuts, which keep its stored history in step. */
   historyMode?: 'scene' | 'local';
   showSectionButton?: boolean;
@@ -47,7 +44,7 @@ export function SelectionBubbleMenu({
   useEditorRerender(editor);
   const translate = useTranslate();
   const { doc, selection } = editor.state;
-  const words = countWords(doc.textBetween(selection.from, selection.to), 'en');
+  const words = countWords(doc.textBetween(selection.from, selection.to, '\n'), 'en');
   const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: 'undo' | 'redo') => {
     editor.view.focus();

@@ -360,6 +360,8 @@ describe('sections', () => {
   test('are wrapped around a selection, and dissolved again', async () => {
     await open({ value: doc(paragraph('one two'), paragraph('three four')), sceneId: 'scene' });
     await press('Control+a');
+    await settle();
+    expect(await page.$eval('[role="toolbar"]', (toolbar) => toolbar.textContent)).toContain('4 words');
     await page.click('[aria-label="Wrap in a section"]');
     await settle();
     expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs)).toMatchObject({
