@@ -59,6 +59,8 @@ export interface ProgramOptions {
   pageFolder?: string;
   /** Signals of the system that ask the program to quit. */
   quitOn?: NodeJS.Signals[];
+  /** Sees the browser before the first page loads, for tests and measurements. */
+  watch?: (desktop: Desktop) => Promise<unknown>;
 }
 
 /**
@@ -88,6 +90,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     refuseOtherFiles(join(dataFolder, 'app.db'));
     const program = new Program({ ...options, dataFolder, endings });
     ownership.onKnock(() => program.windows.comeForward());
+    await options.watch?.(program.desktop);
     await program.start();
     return program;
   } catch (error) {
