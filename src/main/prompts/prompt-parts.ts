@@ -18,8 +18,7 @@ import {
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
 import { listPage, readRow } from '../story/listing';
-import type { Grouped } from '../story/patches';
-import { given } from './given';
+import { type Grouped, given } from '../story/patches';
 import type { PromptsModel, PromptWriteOptions } from './prompts';
 import { withKey } from './stored-prompts';
 

@@ -5,11 +5,11 @@ import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { type ListRules, listPage } from '../story/listing';
+import { given } from '../story/patches';
 import { mergingWithin, recordChange } from '../story/recording';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../story/undo-log';
 import { componentTemplate, findComponent, findMissingComponents } from './components';
 import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
-import { given } from './given';
 import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
 
 const log = logger.child('PROMPTS_MODEL');

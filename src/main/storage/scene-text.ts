@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { hashText } from './hashes';
 
 /** The words of the manuscript. Beats are the writer's instructions and no part of it. */
 export function manuscriptText(content: EditorDocument | null | undefined): string {
@@ -13,9 +13,7 @@ export function contentHash(content: EditorDocument | null | undefined): string 
 
 /** The hash of a document from the JSON text that the database holds of it. */
 export function storedContentHash(json: string | Buffer | null): string {
-  return createHash('sha256')
-    .update(json ?? 'null')
-    .digest('hex');
+  return hashText(json ?? 'null');
 }
 
 /** What a revision keeps of a scene's document. */

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, sql } from 'drizzle-orm';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import {
@@ -19,13 +20,11 @@ import {
   notesTable,
   scenesTable,
 } from '../storage/schema';
+import { writeInSlices } from '../turns';
 import { SourceMatches } from './lore-matches';
 import { visibleScene } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
-
-/** The longest stretch of a novel's scan before other requests get their turn, in milliseconds. */
-const SLICE = 15;
 
 /** What a novel's texts are searched for, and the state of the codex from which it was taken. */
 interface KnownNames {
@@ -118,20 +117,12 @@ export class LoreMentionService {
     const { state } = this.namesOf(this.db, novelId);
     if (this.searchedFor.get(novelId) === state) return;
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
-    const texts = this.textsOf(novelId);
-    while (texts.length > 0) {
-      this.db.transaction((tx) => {
-        const end = performance.now() + SLICE;
-        do texts.pop()!(tx);
-        while (texts.length > 0 && performance.now() < end);
-      });
-      await nextTurn();
-    }
+    await writeInSlices(this.db, this.textsOf(novelId), (sync) => sync());
     this.searchedFor.set(novelId, state);
     log.info(`Finished rescanning novel ${novelId}.`);
   }
 
-  private textsOf(novelId: string): ((connection: Connection) => void)[] {
+  private textsOf(novelId: string): (() => void)[] {
     const scenes = this.db
       .select({ id: scenesTable.id })
       .from(scenesTable)
@@ -142,21 +133,9 @@ export class LoreMentionService {
     const idsOf = (table: typeof loreEntriesTable | typeof notesTable) =>
       this.db.select({ id: table.id }).from(table).where(eq(table.novelId, novelId)).all();
     return [
-      ...scenes.map(
-        ({ id }) =>
-          (tx: Connection) =>
-            this.syncForScene(tx, id),
-      ),
-      ...idsOf(loreEntriesTable).map(
-        ({ id }) =>
-          (tx: Connection) =>
-            this.syncForLoreEntry(tx, id),
-      ),
-      ...idsOf(notesTable).map(
-        ({ id }) =>
-          (tx: Connection) =>
-            this.syncForNote(tx, id),
-      ),
+      ...scenes.map((scene) => () => this.syncForScene(this.db, scene.id)),
+      ...idsOf(loreEntriesTable).map((entry) => () => this.syncForLoreEntry(this.db, entry.id)),
+      ...idsOf(notesTable).map((note) => () => this.syncForNote(this.db, note.id)),
     ];
   }
 
@@ -202,10 +181,6 @@ function prepareSceneTexts(db: Database) {
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .where(and(eq(scenesTable.id, sql.placeholder('sceneId')), visibleScene))
     .prepare();
-}
-
-function nextTurn(): Promise<void> {
-  return new Promise((resolve) => setImmediate(resolve));
 }
 
 /**

@@ -16,3 +16,9 @@ export function changes(fields: object, stored: object): boolean {
 export function same(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 }
+
+/** The fields that a patch carries, or nothing when it carries none. */
+export function given<Fields extends object>(fields: Fields): Fields | undefined {
+  const entries = Object.entries(fields).filter(([, value]) => value !== undefined);
+  return entries.length > 0 ? (Object.fromEntries(entries) as Fields) : undefined;
+}

@@ -2,16 +2,9 @@ import { and, eq } from 'drizzle-orm';
 import type { EntityState, MutationOptions } from '#shared/records/common';
 import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
 import type { Connection, Database } from '../storage/database';
-import {
-  actsTable,
-  chaptersTable,
-  labelsTable,
-  loreEntriesTable,
-  scenesLabelsTable,
-  scenesTable,
-  scenesToLoreEntries,
-} from '../storage/schema';
+import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
 import { recordChange } from './recording';
+import { novelIdOfScene } from './structure';
 import type { UndoHistoryModel } from './undo-log';
 
 type Stored<Link> = Link & { id: string };
@@ -159,14 +152,3 @@ const loreLinks: LinkKind<SceneLoreLink> = {
     remove: 'Invalid composite ID for scene-to-lore-entry deletion.',
   },
 };
-
-function novelIdOfScene(connection: Connection, sceneId: string): string | null {
-  const act = connection
-    .select({ novelId: actsTable.novelId })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(eq(scenesTable.id, sceneId))
-    .get();
-  return act?.novelId ?? null;
-}

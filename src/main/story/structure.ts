@@ -46,6 +46,17 @@ export function novelIdOfChapter(connection: Connection, chapterId: string): str
   return act?.novelId ?? null;
 }
 
+export function novelIdOfScene(connection: Connection, sceneId: string): string | null {
+  const act = connection
+    .select({ novelId: actsTable.novelId })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(eq(scenesTable.id, sceneId))
+    .get();
+  return act?.novelId ?? null;
+}
+
 /**
  * The act to which a chapter returns: its own, or the novel's first one when a change of structure mode has
  * retired its own.

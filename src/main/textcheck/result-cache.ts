@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { eq, inArray } from 'drizzle-orm';
 import type { GrammarFinding, SpellcheckSettings, WordSuggestion } from '#shared/records/textcheck';
 import type { RuleConfig } from '#shared/textcheck/rule-config';
 import type { Database } from '../storage/database';
+import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
 
 /** A change of it makes every stored result stale. */
@@ -13,8 +13,6 @@ export interface TextCheckCacheKeys {
   contentHash: string;
   configHash: string;
 }
-
-export const hashText = (text: string) => createHash('sha256').update(text).digest('hex');
 
 interface CheckedScene extends TextCheckCacheKeys {
   sceneId: string;

@@ -16,9 +16,12 @@ import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
 import { mergeAdditionalWords } from '#shared/textcheck/words';
 import type { Database } from '../storage/database';
+import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import { visibleScene } from '../story/structure';
+import { inTurns } from '../turns';
 import {
   type CheckedText,
   checksGrammar,
@@ -30,9 +33,8 @@ import { normalizeGrammarFindings, normalizeWordSuggestions } from './findings';
 import { LoreWordsResolver } from './lore-words';
 import { buildNgramStatus } from './ngram-status';
 import { isTextCheckRunCancelledError } from './protocol';
-import { CHECK_LEVEL, hashText, type TextCheckCacheKeys, TextCheckCacheManager } from './result-cache';
+import { CHECK_LEVEL, type TextCheckCacheKeys, TextCheckCacheManager } from './result-cache';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
-import { inTurns } from './turns';
 
 const log = logger.child('SPELLCHECK_SERVICE');
 
@@ -339,13 +341,12 @@ export class SpellcheckService {
   }
 
   private activeScenesQuery(condition: ReturnType<typeof eq>) {
-    const isActive = [scenesTable, chaptersTable, actsTable].map(({ state }) => eq(state, 'active'));
     return this.db
       .select({ id: scenesTable.id, content: scenesTable.content, novelId: actsTable.novelId })
       .from(scenesTable)
       .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
       .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(condition, ...isActive));
+      .where(and(condition, visibleScene));
   }
 
   private withoutIgnored(

@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { docToPlainText } from '#shared/documents/index';
 import type { ExportFormat } from '#shared/records/export';
 import type { StructureMode } from '#shared/records/novels';
@@ -6,8 +6,9 @@ import type { NovelFormatSettings } from '#shared/records/preferences';
 import { positionToNumber } from '#shared/scene-labels';
 import type { Database } from '../../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../storage/schema';
+import { inSlices } from '../../turns';
 import type { NovelPreferencesModel } from '../preferences';
-import { inSlices } from '../slices';
+import { storyOrder, visibleScene } from '../structure';
 import type { ExportBlock, ExportOptions } from './blocks';
 import { renderDocx } from './docx';
 import { renderHtml, renderMarkdown } from './text-formats';
@@ -92,17 +93,11 @@ export class NovelExportService {
       .where(
         and(
           eq(actsTable.novelId, novelId),
-          ...[actsTable, chaptersTable, scenesTable].map((table) => eq(table.state, 'active')),
+          visibleScene,
           sceneIds?.length ? inArray(scenesTable.id, sceneIds) : undefined,
         ),
       )
-      .orderBy(
-        asc(actsTable.position),
-        asc(chaptersTable.position),
-        asc(scenesTable.position),
-        asc(scenesTable.createdAt),
-        asc(scenesTable.id),
-      )
+      .orderBy(...storyOrder)
       .all();
   }
 

@@ -3,6 +3,7 @@ import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { EntitySearchDocumentKind, EntitySearchScope } from '#shared/records/search';
 import { collapseWhitespace } from '#shared/text-occurrences';
 import type { Connection } from '../../storage/database';
+import { hashText } from '../../storage/hashes';
 import {
   chatConversationsTable,
   chatMessagesTable,
@@ -12,7 +13,6 @@ import {
   loreFieldsTable,
   notesTable,
 } from '../../storage/schema';
-import { hashText } from './index-state';
 
 /** One searchable piece of a record, under a key that stays the same for as long as the piece exists. */
 export type EntityDocument = Omit<typeof entitySearchDocumentsTable.$inferSelect, 'id' | 'updatedAt'>;

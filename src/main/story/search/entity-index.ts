@@ -10,8 +10,9 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
+import { writeInSlices } from '../../turns';
 import { type EntityDocument, readDocuments } from './entity-documents';
-import { SearchIndexState, writeInSlices } from './index-state';
+import { SearchIndexState } from './index-state';
 
 /** So many records are read together. */
 const PORTION = 10;
@@ -73,8 +74,8 @@ export class EntitySearchIndexService {
     await this.state.during(async () => {
       const now = new Date().toISOString();
       for (const kind of Object.keys(recordTables) as EntitySearchDocumentKind[]) {
-        await writeInSlices(this.db, portions(this.knownIds(kind)), (tx, ids) =>
-          this.syncPortion(tx, kind, ids, now),
+        await writeInSlices(this.db, portions(this.knownIds(kind)), (ids) =>
+          this.syncPortion(this.db, kind, ids, now),
         );
       }
     });

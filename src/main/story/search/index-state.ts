@@ -1,6 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { SearchIndexMetaStatus } from '#shared/records/search';
-import type { Connection, Database } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import type { entitySearchIndexMetaTable, novelSearchIndexMetaTable } from '../../storage/schema';
 
 /** Raise it when documents are made differently: every index is then rebuilt at the next start. */
@@ -39,29 +38,5 @@ export class SearchIndexState {
       .values({ id: 1, ...state })
       .onConflictDoUpdate({ target: this.table.id, set: state })
       .run();
-  }
-}
-
-export function hashText(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
-}
-
-/** The longest stretch of a rebuild before other requests get their turn, in milliseconds. */
-const SLICE = 10;
-
-/** One transaction for each slice: every commit costs the full-text table a piece of its own. */
-export async function writeInSlices<Item>(
-  db: Database,
-  items: Item[],
-  write: (connection: Connection, item: Item) => void,
-): Promise<void> {
-  const left = items.values();
-  let next = left.next();
-  while (!next.done) {
-    db.transaction((tx) => {
-      const end = performance.now() + SLICE;
-      for (; !next.done && performance.now() < end; next = left.next()) write(tx, next.value);
-    });
-    await new Promise((resolve) => setImmediate(resolve));
   }
 }

@@ -9,6 +9,7 @@ import {
 } from '#shared/records/search';
 import { collapseWhitespace, findTextOccurrences } from '#shared/text-occurrences';
 import type { Connection, Database } from '../../storage/database';
+import { hashText } from '../../storage/hashes';
 import { manuscriptText } from '../../storage/scene-text';
 import {
   actsTable,
@@ -18,8 +19,9 @@ import {
   novelsTable,
   scenesTable,
 } from '../../storage/schema';
+import { writeInSlices } from '../../turns';
 import { storyOrder, visibleScene } from '../structure';
-import { hashText, SearchIndexState, writeInSlices } from './index-state';
+import { SearchIndexState } from './index-state';
 
 const DEFAULT_SCOPES: NovelSearchScope[] = ['manuscript', 'beat', 'subtitle'];
 
@@ -139,7 +141,7 @@ export class NovelSearchIndexService {
         onProgress({ ...progress });
         const now = new Date().toISOString();
         const ownScenes = scenes.filter((scene) => scene.novelId === id);
-        await writeInSlices(this.db, ownScenes, (_, scene) => this.syncScene(scene.id, now));
+        await writeInSlices(this.db, ownScenes, (scene) => this.syncScene(scene.id, now));
         progress.processedNovels += 1;
         progress.processedScenes += ownScenes.length;
         onProgress({ ...progress });

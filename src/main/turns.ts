@@ -1,0 +1,54 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Database } from './storage/database';
+
+// The program has one main loop. Work that takes long goes in pieces, and other requests get their turn in between.
+
+/** The longest piece, in milliseconds. */
+const SLICE = 10;
+
+type Slice = () => void;
+
+/** Works through the items. `around` stands around each slice of the work. */
+export async function inSlices<Item>(
+  items: Iterable<Item>,
+  work: (item: Item) => void,
+  around = (slice: Slice) => slice(),
+): Promise<void> {
+  const left = items[Symbol.iterator]();
+  let next = left.next();
+  while (!next.done) {
+    around(() => {
+      const end = performance.now() + SLICE;
+      for (; !next.done && performance.now() < end; next = left.next()) work(next.value);
+    });
+    await nextTurn();
+  }
+}
+
+/** One transaction for each slice: a commit costs more than most of what it holds. */
+export function writeInSlices<Item>(
+  db: Database,
+  items: Iterable<Item>,
+  write: (item: Item) => void,
+): Promise<void> {
+  return inSlices(items, write, (slice) => db.transaction(slice));
+}
+
+const AT_ONCE = 8;
+
+/** For work that waits for something itself: a few at a time. The results keep the order of the items. */
+export async function inTurns<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results = new Array<Result>(items.length);
+  const waiting = items.entries();
+  const workThrough = async () => {
+    for (const [index, item] of waiting) {
+      results[index] = await work(item);
+      await nextTurn();
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, workThrough));
+  return results;
+}
