@@ -1,4 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
+import { sceneSummaryLook } from './scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 88px)';
 const anchors = '[data-scene-id], .act, .chapter, .ProseMirror > *';
@@ -90,34 +91,6 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   },
   '.outline-panel p': { m: 0, mb: 1 },
   '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400 },
-  '.scene-summary': {
-    lineHeight: 1.45,
-    '& .ProseMirror, & .summary-text': {
-      whiteSpace: 'pre-wrap',
-      overflowWrap: 'anywhere',
-      maxHeight: '11.6em',
-      overflowY: 'auto',
-      outline: 'none',
-      cursor: 'text',
-    },
-    '& .ProseMirror p': { m: 0 },
-    '& .summary-placeholder': { color: palette.text.disabled },
-    '& p.is-empty::before': {
-      content: 'attr(data-placeholder)',
-      float: 'left',
-      height: 0,
-      pointerEvents: 'none',
-      color: palette.text.disabled,
-    },
-  },
-  '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
-  '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
-  '.scene-menus .MuiButton-root': {
-    height: 28,
-    minWidth: 0,
-    px: 0.75,
-    fontSize: '0.75rem',
-    color: 'text.secondary',
-  },
+  ...sceneSummaryLook(palette),
   '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
 });

@@ -4,7 +4,7 @@ import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { deletingScenes } from './deleted-scenes';
-import type { StructureAct } from './novel-structure';
+import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { chapterMove, createRepeatGuard, type DropEvent, readDrop, sceneMove } from './structure-drops';
 
 interface Surroundings {
@@ -95,6 +95,11 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
 
       handleActDrop: (acts: readonly Pick<StructureAct, 'id'>[], novelId: string) =>
         arrange('act', () => bridge.acts.reorder({ novelId, actOrder: idsOf(acts) })),
+      /** Saves the order of all chapters of a novel that shows no acts, and of all scenes where there are only scenes. */
+      handleChapterOrder: (chapters: readonly Pick<StructureChapter, 'id'>[], actId: string) =>
+        arrange('chapter', () => bridge.chapters.reorder({ actId, chapterOrder: idsOf(chapters) })),
+      handleSceneOrder: (scenes: readonly Pick<StructureScene, 'id'>[], chapterId: string) =>
+        arrange('scene', () => bridge.scenes.reorder({ chapterId, sceneOrder: idsOf(scenes) })),
       async handleChapterDrop(event: DropEvent) {
         const lists = actsRef.current.map((act) => ({ id: act.id, itemIds: idsOf(act.chapters) }));
         const drop = readDrop(event, lists, 'data-act-id');

@@ -47,6 +47,10 @@ export const screens: Screen[] = [
     path: '/novels/:novelId/manuscript/:view/*',
     screen: part(() => import('../manuscript/ManuscriptScreen'), 'ManuscriptScreen'),
   },
+  {
+    path: '/novels/:novelId/storyboard',
+    screen: part(() => import('../novels/storyboard/StoryboardScreen'), 'StoryboardScreen'),
+  },
 ];
 
 export const hasScreen = (path: string) =>

@@ -2,6 +2,7 @@ import { Box, type BoxProps, GlobalStyles } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import Sortable, { type Options } from 'sortablejs';
+import { setCarrying } from './carrying';
 import { carryByKeyboard, putAt } from './keyboard-carrying';
 
 /** An item that was put down: from where, and where it lies now. */
@@ -32,7 +33,10 @@ interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scrol
 type BoxRest = Omit<BoxProps, keyof SortableListProps<unknown>>;
 
 /** What lies in each list of the page at this moment. */
-const contents = new WeakMap<Element, Pick<SortableListProps<unknown>, 'list' | 'setList' | 'onDrop'>>();
+const contents = new WeakMap<
+  Element,
+  Pick<SortableListProps<unknown>, 'list' | 'setList' | 'onDrop' | 'handle'>
+>();
 
 /**
  * A list whose items the writer moves: with the mouse, or with the keys of the item's handle. Space lifts the item and
@@ -44,7 +48,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
   const place = useRef<HTMLDivElement>(null);
   const listeners = useRef({ onStart, onEnd });
   useLayoutEffect(() => {
-    contents.set(place.current!, { list, setList, onDrop } as never);
+    contents.set(place.current!, { list, setList, onDrop, handle } as never);
     listeners.current = { onStart, onEnd };
   });
   useEffect(() => {
@@ -55,18 +59,22 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
       handle: `.${handle}`,
       ...(swapThreshold !== undefined && { swapThreshold }),
       ...(scroll !== undefined && { scroll }),
-      onStart: ({ originalEvent }: { originalEvent?: Event }) =>
-        originalEvent && listeners.current.onStart?.(originalEvent),
+      onStart({ originalEvent }: { originalEvent?: Event }) {
+        setCarrying(true);
+        if (originalEvent) listeners.current.onStart?.(originalEvent);
+      },
       onEnd({ item, from, to, oldIndex, newIndex, timeStamp }) {
         listeners.current.onEnd?.();
-        if (oldIndex === undefined || newIndex === undefined) return;
-        putDown(item, { from, to, oldIndex, newIndex, timeStamp });
+        if (oldIndex !== undefined && newIndex !== undefined)
+          putDown(item, { from, to, oldIndex, newIndex, timeStamp });
+        setCarrying(false);
       },
     } as Options);
     const letGo = carryByKeyboard({ list: element, sortable, handle, group, putDown });
     return () => {
       letGo();
       sortable.destroy();
+      setCarrying(false);
     };
   }, [handle, group, swapThreshold, scroll]);
   return (
@@ -83,8 +91,9 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
 const look: Options = {
   animation: 150,
   forceFallback: true,
-  fallbackOnBody: true,
   fallbackTolerance: 3,
+  // A card finds room in another list wherever the pointer enters it.
+  invertedSwapThreshold: 1,
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
@@ -119,4 +128,6 @@ function putDown(item: HTMLElement, drop: Drop) {
     if (from !== to) source.setList(left);
     target.setList((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
   });
+  // The next key is for the item just moved, an undo first of all.
+  to.children[newIndex]?.querySelector<HTMLElement>(`.${source.handle}`)?.focus({ preventScroll: true });
 }

@@ -1,4 +1,5 @@
 import type Sortable from 'sortablejs';
+import { setCarrying } from './carrying';
 import type { Drop } from './SortableList';
 
 interface Table {
@@ -27,7 +28,7 @@ export function carryByKeyboard(table: Table): () => void {
 const isLiftKey = ({ key, repeat }: KeyboardEvent) => !repeat && (key === ' ' || key === 'Enter');
 
 /** From the moment an item is lifted until it is put down or put back. */
-function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, handle, group, putDown }: Table) {
+function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group, putDown }: Table) {
   const oldIndex = indexOf(item);
   let isMoving = false;
   const mark = (isLifted: boolean) => {
@@ -36,11 +37,11 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, handle
   };
   /** The neighbours glide aside, and the next key reaches the handle again. */
   const move = (change: () => void) => {
-    const { captureAnimationState, animateAll } = sortable as Sortable & Animation;
+    const animated = sortable as Sortable & Animation;
     isMoving = true;
-    captureAnimationState();
+    animated.captureAnimationState();
     change();
-    animateAll();
+    animated.animateAll();
     pressed.focus({ preventScroll: true });
     isMoving = false;
     item.scrollIntoView({ block: 'nearest' });
@@ -53,13 +54,13 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, handle
   const putBack = () => {
     end();
     move(() => putAt(item, list, oldIndex));
+    setCarrying(false);
   };
   const drop = (timeStamp: number) => {
     end();
     const to = item.parentElement!;
-    const newIndex = indexOf(item);
-    putDown(item, { from: list, to, oldIndex, newIndex, timeStamp });
-    to.children[newIndex]?.querySelector<HTMLElement>(`.${handle}`)?.focus();
+    putDown(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
+    setCarrying(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isLiftKey(event)) drop(event.timeStamp);
@@ -78,6 +79,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, handle
   item.addEventListener('keydown', onKeyDown);
   item.addEventListener('focusout', onFocusOut);
   mark(true);
+  setCarrying(true);
 }
 
 /** Members of a sortable list that its types leave out. */

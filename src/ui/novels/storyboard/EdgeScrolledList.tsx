@@ -1,0 +1,39 @@
+import { Box } from '@mui/material';
+import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { useEdgeScrolling } from './edge-scrolling';
+
+interface EdgeScrolledListProps<Card> {
+  className: string;
+  list: readonly Card[];
+  setList: (list: Card[]) => void;
+  group: string;
+  handle: string;
+  children: ReactNode;
+}
+
+/** One list of cards as long as the novel: the page scrolls to where a card is carried, and shows that it does. */
+export function EdgeScrolledList<Card>({ className, children, ...list }: EdgeScrolledListProps<Card>) {
+  const translate = useTranslate();
+  const { isDragging, isAtEdge, onStart, onEnd } = useEdgeScrolling();
+  const strip = (edge: 'top' | 'bottom') =>
+    isDragging && <Box className={`edge-strip ${edge}`} sx={{ opacity: isAtEdge ? 1 : 0.35 }} />;
+  return (
+    <Box sx={{ position: 'relative' }}>
+      {strip('top')}
+      <SortableList
+        className={`flat-cards ${className}`}
+        aria-label={translate('novels.storyboard.actsStoryboard')}
+        swapThreshold={0.3}
+        scroll={false}
+        onStart={onStart}
+        onEnd={onEnd}
+        {...list}
+      >
+        {children}
+      </SortableList>
+      {strip('bottom')}
+    </Box>
+  );
+}

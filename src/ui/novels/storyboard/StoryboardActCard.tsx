@@ -1,0 +1,63 @@
+import { memo } from 'react';
+import { useTranslate } from 'react-admin';
+import { positionToNumber } from '#shared/scene-labels';
+import type { StructureAct } from '../../manuscript/novel-structure';
+import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { AddCardButton } from './AddCardButton';
+import { CardTitle } from './CardTitle';
+import { EditLink } from './EditLink';
+import { StoryboardChapterCard } from './StoryboardChapterCard';
+import { useStoryboardContext } from './storyboard-context';
+
+export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act: StructureAct }) {
+  const translate = useTranslate();
+  const text = (key: string, options?: object) => translate(`novels.storyboard.actCard.${key}`, options);
+  const actions = useStoryboardContext();
+  const label = `Act ${positionToNumber(act.position)}`;
+  const name = act.title || label;
+  return (
+    <section className="act-card" data-act-id={act.id} aria-label={`Act card for ${name}`}>
+      <header>
+        <DragHandle className="act-drag-handle" label={`Drag to reorder Act: ${name}`} />
+        <CardTitle kind="act" heading={act} label={label} name={name} />
+        <span className="card-count">{text('chapters', { count: act.chapters.length })}</span>
+        <AddCardButton
+          variant="outlined"
+          size="small"
+          aria-label={text('newChapterAriaLabel', { context: 'action_command', actTitle: name })}
+          onClick={() => actions.onAddChapter(act.id)}
+        >
+          {text('newChapter', { context: 'action_command' })}
+        </AddCardButton>
+        <EditLink
+          to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
+          tooltip={text('editAct', { context: 'action_command' })}
+          label={`Edit Act: ${name}`}
+        />
+        <StructureActionsMenu
+          renderAs="icon"
+          ariaLabelPrefix={`Act: ${name}`}
+          onCopy={() => actions.onCopyAct(act)}
+          onDelete={() => actions.onDeleteAct(act.id)}
+        />
+      </header>
+      <SortableList
+        className="act-chapters"
+        data-act-id={act.id}
+        aria-label={`Chapter list for Act: ${name}`}
+        list={act.chapters}
+        setList={(chapters) => actions.onChapterOrderChange(act.id, chapters)}
+        onDrop={actions.onChapterMoveEnd}
+        group="chapters"
+        handle="chapter-drag-handle"
+        swapThreshold={0.25}
+      >
+        {act.chapters.map((chapter) => (
+          <StoryboardChapterCard key={chapter.id} chapter={chapter} />
+        ))}
+      </SortableList>
+    </section>
+  );
+});

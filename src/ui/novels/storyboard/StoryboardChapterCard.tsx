@@ -1,0 +1,82 @@
+import { memo } from 'react';
+import { useTranslate } from 'react-admin';
+import { positionToNumber } from '#shared/scene-labels';
+import type { StructureChapter } from '../../manuscript/novel-structure';
+import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { AddCardButton } from './AddCardButton';
+import { CardTitle } from './CardTitle';
+import { EditLink } from './EditLink';
+import { StoryboardSceneCard } from './StoryboardSceneCard';
+import { useStoryboardContext } from './storyboard-context';
+
+/** Inside an act; in a row of its own; or in a cell of a grid. */
+export type ChapterCardLayout = 'nested' | 'standalone' | 'masonry';
+
+interface StoryboardChapterCardProps {
+  chapter: StructureChapter;
+  layout?: ChapterCardLayout;
+}
+
+export const StoryboardChapterCard = memo(function StoryboardChapterCard({
+  chapter,
+  layout = 'nested',
+}: StoryboardChapterCardProps) {
+  const translate = useTranslate();
+  const text = (key: string, options?: object) => translate(`novels.storyboard.chapterCard.${key}`, options);
+  const actions = useStoryboardContext();
+  const { id, scenes } = chapter;
+  const label = `Chapter ${positionToNumber(chapter.position)}`;
+  const name = chapter.title || label;
+  return (
+    <section
+      className={`chapter-card ${layout}`}
+      data-chapter-id={id}
+      aria-label={`Chapter card for ${name}`}
+    >
+      <header>
+        <DragHandle className="chapter-drag-handle" label={`Drag to reorder Chapter: ${name}`} />
+        <div className="card-heading">
+          <CardTitle kind="chapter" heading={chapter} label={label} name={name} />
+        </div>
+        <span className="card-count">{`${scenes.length} ${scenes.length === 1 ? 'scene' : 'scenes'}`}</span>
+        <EditLink
+          to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
+          tooltip={text('editChapter', { context: 'action_command' })}
+          label={`Edit Chapter: ${name}`}
+        />
+        <StructureActionsMenu
+          renderAs="icon"
+          ariaLabelPrefix={`Chapter: ${name}`}
+          onCopy={() => actions.onCopyChapter(chapter)}
+          onDelete={() => actions.onDeleteChapter(id)}
+        />
+      </header>
+      <SortableList
+        className="chapter-scenes"
+        data-chapter-id={id}
+        aria-label={`Scene list for Chapter: ${name}`}
+        list={scenes}
+        setList={(next) => actions.onSceneListUpdate(id, next)}
+        onDrop={actions.onSceneDrop}
+        group="scenes"
+        handle="scene-drag-handle"
+        swapThreshold={0.3}
+      >
+        {scenes.map((scene, index) => (
+          <StoryboardSceneCard key={scene.id} scene={scene} sceneNumber={index + 1} />
+        ))}
+      </SortableList>
+      <AddCardButton
+        className="add-scene"
+        size="small"
+        color="inherit"
+        aria-label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: name })}
+        onClick={() => actions.onAddScene(id)}
+      >
+        {text('newScene')}
+      </AddCardButton>
+    </section>
+  );
+});

@@ -1,0 +1,99 @@
+import { memo, useRef } from 'react';
+import { useTranslate } from 'react-admin';
+import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
+import { useAwake } from '../../manuscript/nearest-first';
+import type { StructureScene } from '../../manuscript/novel-structure';
+import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
+import { SceneLabelMenu } from '../../manuscript/SceneLabels';
+import { SceneLoreMenu } from '../../manuscript/SceneLore';
+import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
+import { useWordsOf } from '../../manuscript/use-scene-texts';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { EditLink } from './EditLink';
+import { useStoryboardContext } from './storyboard-context';
+
+interface StoryboardSceneCardProps {
+  scene: StructureScene;
+  /** Its place in its list, from 1. */
+  sceneNumber: number;
+  layout?: StoryboardLayout;
+}
+
+/** A table holds hundreds of these: out of sight a card shows only its text until its turn has come. */
+export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: StoryboardSceneCardProps) {
+  const { scene, sceneNumber, layout = 'list' } = props;
+  const card = useRef<HTMLElement>(null);
+  const isAwake = useAwake(card);
+  const label = `Scene ${sceneNumber}`;
+  return (
+    <article
+      ref={card}
+      className={`scene-card ${layout}`}
+      data-scene-id={scene.id}
+      aria-label={`Scene card for ${label}`}
+    >
+      {isAwake ? (
+        <Content scene={scene} label={label} />
+      ) : (
+        <>
+          <header>{label}</header>
+          <div className="scene-summary">{scene.summary}</div>
+          <div className="scene-menus" />
+        </>
+      )}
+    </article>
+  );
+});
+
+function Content({ scene, label }: { scene: StructureScene; label: string }) {
+  const translate = useTranslate();
+  const { novelId, onCopyScene, onDeleteScene, onLabelChange } = useStoryboardContext();
+  return (
+    <>
+      <header>
+        <DragHandle className="scene-drag-handle" label={`Drag to reorder ${label}`} />
+        <h4>{label}</h4>
+        <Words sceneId={scene.id} />
+        <EditLink
+          to={`/novels/${novelId}/manuscript/all/${scene.id}`}
+          tooltip={translate('novels.storyboard.sceneCard.editScene', { context: 'action_command' })}
+          label={`Edit ${label}`}
+        />
+        <StructureActionsMenu
+          renderAs="icon"
+          ariaLabelPrefix={label}
+          onCopy={() => onCopyScene(scene)}
+          onDelete={() => onDeleteScene(scene.id)}
+        />
+      </header>
+      <SceneCardSummary
+        scene={scene}
+        novelId={novelId}
+        onLabelChange={onLabelChange}
+        onLoreChange={onLabelChange}
+        labelMenu={
+          <SceneLabelMenu
+            sceneId={scene.id}
+            assignedLabels={scene.labels}
+            onLabelChange={onLabelChange}
+            novelId={novelId}
+          />
+        }
+        loreMenu={
+          <SceneLoreMenu
+            sceneId={scene.id}
+            assignedEntryIds={new Set(scene.manuallyAddedLoreEntryIds)}
+            onEntryChange={onLabelChange}
+            novelId={novelId}
+          />
+        }
+      />
+    </>
+  );
+}
+
+function Words({ sceneId }: { sceneId: string }) {
+  const translate = useTranslate();
+  const count = useWordsOf([sceneId]);
+  return <span className="card-count">{translate('novels.storyboard.sceneCard.words', { count })}</span>;
+}

@@ -1,0 +1,147 @@
+import { Box } from '@mui/material';
+import { useContext, useLayoutEffect } from 'react';
+import { useTranslate } from 'react-admin';
+import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
+import { NearestFirstContext } from '../../manuscript/nearest-first';
+import { chaptersOf, type NovelStructure, scenesOf } from '../../manuscript/novel-structure';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { AddCardButton } from './AddCardButton';
+import { EdgeScrolledList } from './EdgeScrolledList';
+import { StoryboardActCard } from './StoryboardActCard';
+import { StoryboardChapterCard } from './StoryboardChapterCard';
+import { StoryboardSceneCard } from './StoryboardSceneCard';
+import { IsCreatingContext, StoryboardProvider } from './storyboard-context';
+import { storyboardSx } from './storyboard-look';
+import { type Table, useTable } from './use-table';
+
+interface StoryboardTableProps {
+  novel: NovelStructure;
+  sceneLayout: StoryboardLayout;
+  chapterLayout: StoryboardLayout;
+}
+
+/** The largest cards are the largest parts that the novel's structure mode shows. */
+export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
+  const table = useTable(novel);
+  const queue = useContext(NearestFirstContext);
+  // Cards in view show all they have before the page is drawn.
+  useLayoutEffect(queue.runInView);
+  return (
+    <StoryboardProvider value={table.cardActions}>
+      <IsCreatingContext value={table.isCreating}>
+        <Box sx={storyboardSx}>
+          {novel.structureMode === 'scenes_only' ? (
+            <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
+          ) : novel.structureMode === 'chapters_scenes' ? (
+            <ChapterCards table={table} layout={chapterLayout} novelTitle={novel.title} />
+          ) : (
+            <ActCards table={table} />
+          )}
+        </Box>
+      </IsCreatingContext>
+    </StoryboardProvider>
+  );
+}
+
+function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
+  const translate = useTranslate();
+  return (
+    <>
+      <SortableList
+        aria-label={translate('novels.storyboard.actsStoryboard')}
+        list={acts}
+        setList={orderActs}
+        group="acts"
+        handle="act-drag-handle"
+        swapThreshold={0.3}
+      >
+        {acts.map((act) => (
+          <StoryboardActCard key={act.id} act={act} />
+        ))}
+      </SortableList>
+      <AddButton
+        text={translate('novels.storyboard.newAct')}
+        label={translate('novels.storyboard.addNewActAriaLabel', { context: 'action_command' })}
+        onClick={addAct}
+      />
+    </>
+  );
+}
+
+interface FlatProps {
+  table: Table;
+  layout: StoryboardLayout;
+  novelTitle: string;
+}
+
+function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, novelTitle }: FlatProps) {
+  const translate = useTranslate();
+  const chapters = chaptersOf({ acts });
+  const firstAct = acts[0];
+  const text = (key: string, options?: object) => translate(`novels.storyboard.actCard.${key}`, options);
+  return (
+    <>
+      <EdgeScrolledList
+        className={layout}
+        list={chapters}
+        setList={orderChapters}
+        group="chapters"
+        handle="chapter-drag-handle"
+      >
+        {chapters.map((chapter) => (
+          <StoryboardChapterCard
+            key={chapter.id}
+            chapter={chapter}
+            layout={layout === 'list' ? 'standalone' : 'masonry'}
+          />
+        ))}
+      </EdgeScrolledList>
+      {firstAct && (
+        <AddButton
+          text={text('newChapter')}
+          label={text('newChapterAriaLabel', { context: 'action_command', actTitle: novelTitle })}
+          onClick={() => cardActions.onAddChapter(firstAct.id)}
+        />
+      )}
+    </>
+  );
+}
+
+function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTitle }: FlatProps) {
+  const translate = useTranslate();
+  const scenes = scenesOf({ acts });
+  const firstChapter = acts[0]?.chapters[0];
+  const text = (key: string, options?: object) => translate(`novels.storyboard.chapterCard.${key}`, options);
+  return (
+    <>
+      <EdgeScrolledList
+        className={layout}
+        list={scenes}
+        setList={orderScenes}
+        group="scenes"
+        handle="scene-drag-handle"
+      >
+        {scenes.map((scene, index) => (
+          <StoryboardSceneCard key={scene.id} scene={scene} sceneNumber={index + 1} layout={layout} />
+        ))}
+      </EdgeScrolledList>
+      {firstChapter && (
+        <AddButton
+          text={text('newScene')}
+          label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: novelTitle })}
+          onClick={() => cardActions.onAddScene(firstChapter.id)}
+        />
+      )}
+    </>
+  );
+}
+
+function AddButton({ text, label, onClick }: { text: string; label: string; onClick: () => void }) {
+  return (
+    <Box sx={{ display: 'flex', justifyContent: 'center', mt: 3 }}>
+      <AddCardButton variant="outlined" aria-label={label} onClick={onClick}>
+        {text}
+      </AddCardButton>
+    </Box>
+  );
+}

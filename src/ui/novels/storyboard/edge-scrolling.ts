@@ -1,0 +1,46 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+
+const edge = 200;
+const fullStep = 24;
+
+/** How far a page scrolls with every picture while a card is held near its top or bottom. */
+export function edgeStep(y: number, top: number, bottom: number): number {
+  if (y < top + edge) return -Math.ceil((fullStep * (top + edge - y)) / edge);
+  if (y > bottom - edge) return Math.ceil((fullStep * (y - (bottom - edge))) / edge);
+  return 0;
+}
+
+/** Scrolls the page while a card is dragged near an edge of the window. */
+export function useEdgeScrolling() {
+  const [isDragging, setDragging] = useState(false);
+  const [isAtEdge, setAtEdge] = useState(false);
+  const pointer = useRef(0);
+  useEffect(() => {
+    if (!isDragging) return;
+    const page = document.scrollingElement!;
+    const follow = (event: PointerEvent) => {
+      pointer.current = event.clientY;
+    };
+    const scroll = () => {
+      const step = edgeStep(pointer.current, 0, window.innerHeight);
+      setAtEdge(step !== 0);
+      if (step !== 0) page.scrollTop += step;
+      frame = requestAnimationFrame(scroll);
+    };
+    let frame = requestAnimationFrame(scroll);
+    window.addEventListener('pointermove', follow, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener('pointermove', follow, true);
+      setAtEdge(false);
+    };
+  }, [isDragging]);
+
+  const onStart = useCallback((event: Event) => {
+    const { clientY } = 'touches' in event ? (event as TouchEvent).touches[0]! : (event as PointerEvent);
+    pointer.current = clientY;
+    setDragging(true);
+  }, []);
+  const onEnd = useCallback(() => setDragging(false), []);
+  return { isDragging, isAtEdge, onStart, onEnd };
+}

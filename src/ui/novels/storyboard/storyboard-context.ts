@@ -1,0 +1,34 @@
+import { createContext, useContext } from 'react';
+import type { StructureAct, StructureChapter, StructureScene } from '../../manuscript/novel-structure';
+import type { Drop } from '../../shell/sorting/SortableList';
+
+/** What the cards can do. It stays the same while the novel does: a table holds hundreds of cards. */
+export interface StoryboardActions {
+  novelId: string;
+  onChapterOrderChange: (actId: string, chapters: StructureChapter[]) => void;
+  onChapterMoveEnd: (drop: Drop) => void;
+  onSceneListUpdate: (chapterId: string, scenes: StructureScene[]) => void;
+  onSceneDrop: (drop: Drop) => void;
+  onCopyScene: (scene: StructureScene) => void;
+  onCopyChapter: (chapter: StructureChapter) => void;
+  onCopyAct: (act: StructureAct) => void;
+  onDeleteScene: (sceneId: string) => void;
+  onDeleteChapter: (chapterId: string) => void;
+  onDeleteAct: (actId: string) => void;
+  onAddScene: (chapterId: string) => void;
+  onAddChapter: (actId: string) => void;
+  /** After labels or lore links of a scene have changed. */
+  onLabelChange: () => void;
+}
+
+const StoryboardContext = createContext<StoryboardActions | null>(null);
+export const StoryboardProvider = StoryboardContext.Provider;
+
+/** Whether a new card is on its way; only the buttons that add one look at it. */
+export const IsCreatingContext = createContext(false);
+
+export function useStoryboardContext(): StoryboardActions {
+  const actions = useContext(StoryboardContext);
+  if (!actions) throw new Error('useStoryboardContext must be used within a StoryboardProvider');
+  return actions;
+}

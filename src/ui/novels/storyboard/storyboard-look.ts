@@ -1,0 +1,110 @@
+import type { SxProps, Theme } from '@mui/material';
+import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
+
+const belowBars = 'var(--tamber-context-layout-offset, 128px)';
+
+/** One sheet for all cards: a novel has hundreds of them. */
+export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
+  const isDark = palette.mode === 'dark';
+  const shade = isDark ? 'rgba(255, 255, 255, 0.16)' : 'rgba(0, 0, 0, 0.14)';
+  return {
+    pt: 3,
+    pb: 12,
+
+    header: { display: 'flex', alignItems: 'center', gap: 0.5 },
+    '.card-title': {
+      flex: '1 1 0',
+      minWidth: 0,
+      width: '100%',
+      border: 'none',
+      p: 0,
+      color: 'text.primary',
+      background: 'none',
+      fontFamily: typography.fontFamily,
+      textOverflow: 'ellipsis',
+      '&::placeholder': { color: palette.text.primary, opacity: 1 },
+    },
+    '.card-number, .card-count': { color: 'text.secondary', fontSize: '0.75rem', whiteSpace: 'nowrap' },
+    '.card-count': { px: 0.5, fontVariantNumeric: 'tabular-nums' },
+    '.place-of-carried-item': { outline: `2px dashed ${palette.divider}`, outlineOffset: -2 },
+
+    '.act-card': { mb: 4, backgroundColor: 'background.default', borderRadius: 3 },
+    '.act-card > header': {
+      position: 'sticky',
+      top: belowBars,
+      zIndex: 2,
+      py: 1,
+      gap: 1,
+      backgroundColor: 'background.default',
+      borderBottom: `1px solid ${palette.divider}`,
+    },
+    '.act-card > header .card-number': { fontSize: '1.1rem' },
+    '.act-card > header .card-title': { fontSize: '1.25rem', fontWeight: 600 },
+    '.act-card > header .MuiButton-root': { height: 32, whiteSpace: 'nowrap' },
+    '.act-chapters': {
+      display: 'flex',
+      flexWrap: 'wrap',
+      alignItems: 'flex-start',
+      gap: 2,
+      minHeight: 80,
+      pl: 3,
+      pt: 2,
+    },
+
+    '.chapter-card': {
+      display: 'flex',
+      flexDirection: 'column',
+      minWidth: 0,
+      p: 1,
+      borderRadius: 3,
+      border: `1px solid ${palette.divider}`,
+      backgroundColor: isDark ? '#1f1f1f' : '#efefef',
+    },
+    '.chapter-card.nested': { width: 350, maxWidth: '100%' },
+    '.chapter-card.standalone': { width: '100%', maxWidth: 920, mx: 'auto' },
+    '.card-heading': { display: 'flex', flexDirection: 'column', flex: '1 1 0', minWidth: 0 },
+    '.card-heading .card-number': { fontSize: '0.68rem', lineHeight: 1.2 },
+    '.card-heading .card-title': { flex: 'none', fontSize: '0.95rem', fontWeight: 600, lineHeight: 1.4 },
+    '.chapter-card > header': { minHeight: 40 },
+    '.chapter-scenes': { display: 'flex', flexDirection: 'column', gap: 1, minHeight: 50, py: 1 },
+    '.add-scene': { alignSelf: 'flex-start', height: 32, color: 'text.secondary' },
+
+    '.scene-card': {
+      p: 1.25,
+      pt: 0.5,
+      borderRadius: 2,
+      border: `1px solid ${palette.divider}`,
+      backgroundColor: 'background.paper',
+      fontSize: '0.85rem',
+    },
+    '.scene-card h4': { flexGrow: 1, m: 0, fontSize: '0.85rem', fontWeight: 600 },
+    '.scene-card > header': { minHeight: 32, ml: -0.75, mr: -0.5 },
+    '.scene-card > .scene-menus': { minHeight: 28 },
+
+    ...sceneSummaryLook(palette),
+
+    '.flat-cards': { display: 'flex', flexDirection: 'column', gap: 2 },
+    '.flat-cards.masonry': {
+      display: 'grid',
+      gridTemplateColumns: 'repeat(auto-fill, minmax(min(280px, 100%), 1fr))',
+      alignItems: 'start',
+    },
+    '.edge-strip': {
+      position: 'sticky',
+      zIndex: 3,
+      height: 80,
+      pointerEvents: 'none',
+      transition: 'opacity 120ms',
+    },
+    '.edge-strip.top': {
+      top: belowBars,
+      mb: '-80px',
+      background: `linear-gradient(${shade}, transparent)`,
+    },
+    '.edge-strip.bottom': {
+      bottom: 0,
+      mt: '-80px',
+      background: `linear-gradient(transparent, ${shade})`,
+    },
+  };
+};
