@@ -62,6 +62,12 @@ test('or tries again, shows how far it is, and starts', async () => {
   expect(data.documents).toHaveLength(150);
 });
 
+test('a writer’s program has no entry for the drivers of scripted runs', async () => {
+  expect(await running!.page.evaluate(() => ['novels', 'e2e'].filter((name) => name in window))).toEqual([
+    'novels',
+  ]);
+});
+
 test.each(['markdown', 'html', 'docx'])(
   '300,000 words leave as %s while others are served',
   async (format) => {

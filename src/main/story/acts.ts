@@ -5,7 +5,7 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { actsTable, chaptersTable, novelsTable } from '../storage/schema';
 import { type ListRules, listPage, readRow } from './listing';
-import { LoreMentionService } from './lore-mentions';
+import type { LoreMentionService } from './lore-mentions';
 import {
   actLevel,
   arrange,
@@ -48,7 +48,7 @@ export class ActsModel {
     private readonly db: Database,
     private readonly undoHistory?: UndoHistoryModel,
     searchIndex?: NovelSearchIndexService,
-    mentions = new LoreMentionService(db),
+    mentions?: LoreMentionService,
   ) {
     this.visibility = new SceneVisibility(mentions, searchIndex);
   }

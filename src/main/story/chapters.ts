@@ -6,7 +6,7 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
 import { type ListRules, listPage, readRow } from './listing';
-import { LoreMentionService } from './lore-mentions';
+import type { LoreMentionService } from './lore-mentions';
 import {
   arrange,
   chapterLevel,
@@ -45,7 +45,7 @@ export class ChaptersModel {
     private readonly db: Database,
     private readonly undoHistory?: UndoHistoryModel,
     searchIndex?: NovelSearchIndexService,
-    mentions = new LoreMentionService(db),
+    mentions?: LoreMentionService,
   ) {
     this.visibility = new SceneVisibility(mentions, searchIndex);
   }

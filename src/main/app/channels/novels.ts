@@ -5,9 +5,13 @@ import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
 export function registerNovels(router: Router, services: Services): void {
-  const { novels, series, sampleNovel, novelViewPositions, novelPreferences, rechecks } = services;
+  const { novels, series, sampleNovel, novelViewPositions, novelPreferences, spellcheck, rechecks } =
+    services;
 
-  answerRecords(router, channels.novels, novels);
+  answerRecords(router, channels.novels, novels, {
+    // The sample novel can come back under the same id.
+    deleted: (_, id) => spellcheck.invalidateLoreWordsCache(id),
+  });
   answerRecords(router, channels.series, series);
   answerData(router, channels.sampleNovel.importOrOpen, (request) => sampleNovel.importOrOpen(request));
 
