@@ -79,13 +79,12 @@ export function AddSceneButton({ chapterId, disabled, onAddScene }: AddSceneButt
 }
 
 interface AddActButtonProps {
-  novelId: string;
   viewMode: string;
   disabled: boolean;
-  onAddAct: (novelId: string) => void;
+  onAddAct: () => void;
 }
 
-export function AddActButton({ novelId, viewMode, disabled, onAddAct }: AddActButtonProps) {
+export function AddActButton({ viewMode, disabled, onAddAct }: AddActButtonProps) {
   const translate = useTranslate();
   if (viewMode !== 'all') return null;
   return (
@@ -93,7 +92,7 @@ export function AddActButton({ novelId, viewMode, disabled, onAddAct }: AddActBu
       <AddButton
         text={translate('novels.manuscript.newActButton.newAct')}
         disabled={disabled}
-        onClick={() => onAddAct(novelId)}
+        onClick={onAddAct}
       />
     </Box>
   );

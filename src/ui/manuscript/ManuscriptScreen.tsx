@@ -28,6 +28,7 @@ import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
 import { SceneBlock } from './SceneBlock';
 import { SceneDivider } from './SceneDivider';
+import { SceneStretch, stretchesOf } from './SceneStretch';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
 import { useStructureActions } from './structure-actions';
 import { useSceneTexts } from './use-scene-texts';
@@ -102,6 +103,11 @@ const keyOf = ({ acts }: NovelStructure) =>
     })
     .join(';');
 
+interface PlacedScene {
+  scene: StructureScene;
+  chapter: StructureChapter;
+}
+
 const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) {
   const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = structure;
   const { refetch } = useNovelEditor();
@@ -111,6 +117,18 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
   actsRef.current = acts;
   const actions = useStructureActions({ refetch, actsRef });
   const isBusy = actions.isCreating || actions.isDeleting;
+  const addScene = async (chapterId: string) => {
+    const scene = await actions.handleAddScene(chapterId);
+    if (scene) enterWhenThere(`#scene-${scene.id} .ProseMirror`);
+  };
+  const addChapter = async (actId: string) => {
+    const chapter = await actions.handleAddChapter(actId);
+    if (chapter) enterWhenThere(`#chapter-${chapter.id} textarea`);
+  };
+  const addAct = async () => {
+    const act = await actions.handleAddAct(novelId);
+    if (act) enterWhenThere(`#act-${act.id} textarea`);
+  };
   const orderOf = useMemo(
     () => new Map(scenesOf(structure).map(({ id }, index) => [id, index])),
     [structure],
@@ -120,32 +138,41 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
   const firstPosition = acts[0]?.position ?? 1;
   const withActs = structureMode === 'acts_chapters_scenes';
 
-  const scenes = (list: { scene: StructureScene; chapter: StructureChapter }[]) =>
-    list.map(({ scene, chapter }, index) => (
-      <Fragment key={scene.id}>
-        {index > 0 && <Row main={<SceneDivider />} outline={isOutlineSidebarOpen && <span />} />}
-        <SceneBlock
-          scene={scene}
-          chapter={chapter}
-          actPosition={withActs ? (positionOf.get(chapter.id) ?? firstPosition) : firstPosition}
-          orderIndex={orderOf.get(scene.id)!}
-          novelId={novelId}
-          structureMode={structureMode}
-          onDeleteScene={actions.handleDeleteScene}
-        />
-      </Fragment>
+  const scenes = (list: PlacedScene[], heading?: ReactNode) =>
+    stretchesOf(list).map(({ key, items }, stretchIndex) => (
+      <SceneStretch key={key} sceneIds={items.map(({ scene }) => scene.id)}>
+        {stretchIndex === 0 && heading}
+        {items.map(({ scene, chapter }, index) => (
+          <Fragment key={scene.id}>
+            {stretchIndex + index > 0 && (
+              <Row main={<SceneDivider />} outline={isOutlineSidebarOpen && <span />} />
+            )}
+            <SceneBlock
+              scene={scene}
+              chapter={chapter}
+              actPosition={withActs ? (positionOf.get(chapter.id) ?? firstPosition) : firstPosition}
+              orderIndex={orderOf.get(scene.id)!}
+              novelId={novelId}
+              structureMode={structureMode}
+              onDeleteScene={actions.handleDeleteScene}
+            />
+          </Fragment>
+        ))}
+      </SceneStretch>
     ));
   const chapterBlock = (chapter: StructureChapter) => (
     <section key={chapter.id} id={`chapter-${chapter.id}`} className="chapter">
-      <Row
-        main={<HeadingTitle kind="chapter" heading={chapter} />}
-        outline={
-          isOutlineSidebarOpen && (
-            <ChapterOutlineCard chapter={chapter} onDelete={actions.handleDeleteChapter} />
-          )
-        }
-      />
-      {scenes(chapter.scenes.map((scene) => ({ scene, chapter })))}
+      {scenes(
+        chapter.scenes.map((scene) => ({ scene, chapter })),
+        <Row
+          main={<HeadingTitle kind="chapter" heading={chapter} />}
+          outline={
+            isOutlineSidebarOpen && (
+              <ChapterOutlineCard chapter={chapter} onDelete={actions.handleDeleteChapter} />
+            )
+          }
+        />,
+      )}
     </section>
   );
   const addButtons = (act: StructureAct) => (
@@ -154,8 +181,8 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
       viewMode={view}
       structureMode={structureMode}
       isBusy={isBusy}
-      onAddScene={actions.handleAddScene}
-      onAddChapter={actions.handleAddChapter}
+      onAddScene={addScene}
+      onAddChapter={addChapter}
     />
   );
 
@@ -175,9 +202,7 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
             {addButtons(act)}
           </section>
         ))}
-      {withActs && (
-        <AddActButton novelId={novelId} viewMode={view} disabled={isBusy} onAddAct={actions.handleAddAct} />
-      )}
+      {withActs && <AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />}
       {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}
       {structureMode === 'chapters_scenes' && acts[0] && addButtons(acts[0])}
       {structureMode === 'scenes_only' &&
@@ -185,11 +210,23 @@ const Parts = memo(function Parts({ structure }: { structure: NovelStructure }) 
           chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter: chapters[0]! }))),
         )}
       {structureMode === 'scenes_only' && chapters[0] && (
-        <AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={actions.handleAddScene} />
+        <AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={addScene} />
       )}
     </Box>
   );
 });
+
+/** The writer goes on in what they have just added. */
+function enterWhenThere(selector: string, attempts = 120) {
+  const field = document.querySelector<HTMLElement>(selector);
+  if (!field) {
+    if (attempts > 0) requestAnimationFrame(() => enterWhenThere(selector, attempts - 1));
+    return;
+  }
+  field.focus();
+  if (field instanceof HTMLTextAreaElement) field.select();
+  field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+}
 
 const Row = ({ main, outline }: { main: ReactNode; outline: ReactNode }) => (
   <div className="row">

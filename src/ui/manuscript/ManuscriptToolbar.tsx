@@ -99,12 +99,18 @@ function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
       style.setProperty('--tamber-context-layout-offset', `${appBarHeight + barHeight}px`);
     };
     publish();
+    // What is scrolled to the top comes to stand below the bars.
+    style.setProperty('scroll-padding-top', 'var(--tamber-context-layout-offset)');
     const observer = new ResizeObserver(publish);
     for (const element of [appBar, bar.current]) if (element) observer.observe(element);
     return () => {
       observer.disconnect();
-      style.removeProperty('--tamber-context-bar-height');
-      style.removeProperty('--tamber-context-layout-offset');
+      for (const name of [
+        '--tamber-context-bar-height',
+        '--tamber-context-layout-offset',
+        'scroll-padding-top',
+      ])
+        style.removeProperty(name);
     };
   }, [bar]);
 }
@@ -141,24 +147,26 @@ function LayoutChoice(layout: NonNullable<ManuscriptToolbarProps['storyboardLayo
 }
 
 /** Its place stays free until the novel has been counted. */
-function WordCount() {
+const WordCount = () => (
+  <Typography
+    variant="body2"
+    data-testid="context-bar-word-count"
+    sx={{
+      minWidth: 96,
+      textAlign: 'right',
+      whiteSpace: 'nowrap',
+      color: 'text.secondary',
+      fontVariantNumeric: 'tabular-nums',
+    }}
+  >
+    <Words />
+  </Typography>
+);
+
+function Words() {
   const translate = useTranslate();
   const count = useWordCount();
-  return (
-    <Typography
-      variant="body2"
-      data-testid="context-bar-word-count"
-      sx={{
-        minWidth: 96,
-        textAlign: 'right',
-        whiteSpace: 'nowrap',
-        color: 'text.secondary',
-        fontVariantNumeric: 'tabular-nums',
-      }}
-    >
-      {count !== null && translate('editor.novelEditor.appBar.wordCount', { count })}
-    </Typography>
-  );
+  return count !== null && translate('editor.novelEditor.appBar.wordCount', { count });
 }
 
 function FormatButton() {

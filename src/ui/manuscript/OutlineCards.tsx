@@ -35,16 +35,26 @@ export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProp
   const text = (key: string, options?: object) =>
     translate(`novels.manuscript.chapterOutlineSidebar.${key}`, options);
   const { handleCopyChapterText } = useCopyStructureText();
-  const wordCount = useWordsOf(chapter.scenes.map(({ id }) => id));
   const chapterTitle = chapter.title || text('untitledChapter');
   return (
     <aside className="outline-panel" aria-label={text('ariaLabel', { chapterTitle })}>
-      <p className="outline-words">{text('words', { wordCount })}</p>
+      <ChapterWords chapter={chapter} />
       <StructureActionsMenu
         ariaLabelPrefix={text('ariaLabelPrefix', { chapterTitle })}
         onCopy={() => handleCopyChapterText(chapter)}
         onDelete={() => onDelete(chapter.id)}
       />
     </aside>
+  );
+}
+
+/** By itself, since it changes while the writer types. */
+function ChapterWords({ chapter }: { chapter: StructureChapter }) {
+  const translate = useTranslate();
+  const wordCount = useWordsOf(chapter.scenes.map(({ id }) => id));
+  return (
+    <p className="outline-words">
+      {translate('novels.manuscript.chapterOutlineSidebar.words', { wordCount })}
+    </p>
   );
 }

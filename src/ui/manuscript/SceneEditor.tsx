@@ -7,10 +7,12 @@ import { useOptionalNovelSearch, useSearchHighlights, useSearchSurface } from '.
 import { useInTurn } from './nearest-first';
 import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
+import { readSelectionOnlyInFocus } from './quiet-selection';
 import { SceneSubtitle } from './SceneSubtitle';
 import { useSceneSurroundings } from './SceneSurroundings';
 import { useSceneSaving } from './scene-saving';
 import type { SceneContent } from './scene-texts';
+import { headerBottom } from './view-position';
 
 interface SceneEditorProps {
   scene: StructureScene;
@@ -59,6 +61,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
           onFocus={(focused) => {
             search?.commitPeekNavigation();
             saving.enter();
+            keepCaretInSight(focused);
             undoActions?.setActiveEditor(focused);
             trackEditorCaret(scene.id, focused);
           }}
@@ -77,9 +80,30 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
   );
 });
 
+const clearOfBars = 40;
+const clearOfBottom = 80;
+
+/**
+ * The caret stays clear of the bars and of the window's last line. Only the window scrolls here, so that there is no
+ * need to measure everything around the text at every key.
+ */
+function keepCaretInSight({ view }: Editor) {
+  const top = headerBottom() + clearOfBars;
+  view.setProps({
+    handleScrollToSelection() {
+      const caret = view.coordsAtPos(view.state.selection.head);
+      const bottom = window.innerHeight - clearOfBottom;
+      if (caret.top < top) window.scrollBy(0, caret.top - top);
+      else if (caret.bottom > bottom) window.scrollBy(0, caret.bottom - bottom);
+      return true;
+    },
+  });
+}
+
 function useCaret(sceneId: string, editor: Editor | null) {
   useEffect(() => {
     if (!editor) return;
+    readSelectionOnlyInFocus(editor);
     const track = () => trackEditorCaret(sceneId, editor);
     editor.on('selectionUpdate', track);
     return () => {

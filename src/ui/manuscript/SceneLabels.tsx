@@ -97,7 +97,7 @@ function LabelsMenu({
     }
   };
   const free = (labels ?? []).filter(({ id }) => !assignedLabels.some((assigned) => assigned.id === id));
-  const labelSettings = '/novels/:novelId/settings';
+  const labelSettings = '/novels/:novelId/settings/labels';
   return (
     <Menu open anchorEl={anchor} onClose={onClose}>
       {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}

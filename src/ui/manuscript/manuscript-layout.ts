@@ -2,13 +2,11 @@ import type { SxProps, Theme } from '@mui/material';
 import { sceneSummaryLook } from './scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 88px)';
-const anchors = '[data-scene-id], .act, .chapter, .ProseMirror > *';
 
 /** One sheet for the whole page: a novel has too many parts for styles of their own. */
 export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   pt: 3,
   pb: '50vh',
-  [anchors]: { scrollMarginTop: belowBars },
 
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
@@ -16,7 +14,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.main-column > *': { maxWidth: 880, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 0 },
 
-  '.scene': { contentVisibility: 'auto' },
+  '.stretch, .scene': { contentVisibility: 'auto' },
   '.scene-text': {
     py: 4,
     minHeight: 120,

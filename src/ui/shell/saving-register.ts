@@ -25,6 +25,7 @@ export class SavingRegister {
 
   readonly reportStatus = (key: string, status: ReportedStatus, failure?: string) => {
     if (failure) this.lastFailure = failure;
+    if (this.statuses.get(key) === status) return;
     if (status === 'idle' || status === 'saved') this.statuses.delete(key);
     else this.statuses.set(key, status);
     this.update();

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
@@ -34,6 +35,7 @@ export interface UndoRedoState {
 const shownEntries = 40;
 const aiEntryTries = 20;
 const aiEntryPause = 125;
+const depthOf = { undo: undoDepth, redo: redoDepth };
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
@@ -130,7 +132,8 @@ export class UndoRedo {
   }
 
   private editorCan(direction: Direction): boolean {
-    return Boolean(this.editor && !this.editor.isDestroyed && this.editor.can()[direction]());
+    if (!this.editor || this.editor.isDestroyed) return false;
+    return depthOf[direction](this.editor.state) > 0;
   }
 
   private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {

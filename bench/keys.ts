@@ -1,0 +1,39 @@
+import type { CDPSession, KeyInput, Page } from 'puppeteer-core';
+
+const keys = 60;
+
+export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+
+const settle = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
+
+async function busyTime(session: CDPSession): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+}
+
+/**
+ * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
+ * everything that the key has set off is done. The caret stands where the keys shall go.
+ */
+export async function costOfKey(page: Page): Promise<number> {
+  const session = await page.createCDPSession();
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const measure = async (times: number, act: (time: number) => unknown) => {
+    const costs: number[] = [];
+    let before = await busyTime(session);
+    for (let time = 0; time < times; time += 1) {
+      await act(time);
+      await settle(page);
+      const after = await busyTime(session);
+      costs.push(after - before);
+      before = after;
+    }
+    return costs;
+  };
+  const idle = await measure(5, () => {});
+  const typing = await measure(keys, (time) => page.keyboard.press('the rain fell '[time % 14] as KeyInput));
+  await session.detach();
+  // The first keys pay for warming up.
+  return median(typing.slice(10)) - median(idle);
+}

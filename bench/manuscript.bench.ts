@@ -1,0 +1,188 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { build } from 'vite';
+import { openDatabase } from '../src/main/storage/database';
+import { applyMigrations } from '../src/main/storage/migrations';
+import { insertLongNovel, longNovel, writeLongScene } from '../test/support/long-novel';
+import { startProgram } from '../test/support/program';
+import { costOfKey, median } from './keys';
+
+export interface ManuscriptMeasures {
+  /** From the wish to open the novel until its first scene shows a key that was typed. */
+  openMilliseconds: number;
+  /** The same text as a static page, until it is drawn. */
+  staticMilliseconds: number;
+  /** Until every scene of the novel is a live editor. */
+  allLiveMilliseconds: number;
+  keyMilliseconds: number;
+  /** The same key in a bare editor that holds the one scene alone. */
+  bareKeyMilliseconds: number;
+  /** The longest time between two frames while the writer scrolls through the novel. */
+  longestFrameMilliseconds: number;
+  heapMegabytes: number;
+}
+
+const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
+const rounds = 5;
+
+/** The novel of 300,000 words in the running program, each road beside its floor in the same kind of browser. */
+export async function measureManuscript(): Promise<ManuscriptMeasures> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongNovel(dataDir);
+  const program = await startProgram({ scripted: false, dataDir, pageFolder: process.env.PAGE_FOLDER });
+  try {
+    const { page } = program;
+    await page.setViewport({ width: 1300, height: 900 });
+    await page.waitForFunction(() => location.hash.startsWith('#/novels'));
+    const opened = [];
+    const drawn = [];
+    for (let round = 0; round < rounds; round += 1) {
+      opened.push(await page.evaluate(openNovel, longNovel.id, scenes));
+      await leaveNovel(page);
+      drawn.push(await page.evaluate(drawStatically, longNovel.id));
+    }
+    await page.evaluate(openNovel, longNovel.id, scenes);
+    const longestFrameMilliseconds = await page.evaluate(scrollThrough);
+    await page.focus('.scene-text .ProseMirror');
+    const keyMilliseconds = await costOfKey(page);
+    const heapMegabytes = (await page.metrics()).JSHeapUsedSize! / 1e6;
+    const look = await page.evaluate(readLook);
+    await leaveNovel(page);
+    return {
+      openMilliseconds: median(opened.map(({ firstKey }) => firstKey)),
+      staticMilliseconds: median(drawn),
+      allLiveMilliseconds: median(opened.map(({ allLive }) => allLive)),
+      keyMilliseconds,
+      bareKeyMilliseconds: await measureBareKey(page, look),
+      longestFrameMilliseconds,
+      heapMegabytes,
+    };
+  } finally {
+    await program.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}
+
+function storeLongNovel(dataDir: string) {
+  const { db, sqlite } = openDatabase(join(dataDir, 'app.db'));
+  applyMigrations(sqlite, resolve(import.meta.dirname, '../resources/migrations'));
+  sqlite.transaction(() => insertLongNovel(db))();
+  sqlite.close();
+}
+
+async function leaveNovel(page: Page) {
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.waitForFunction(() => !document.querySelector('[data-scene-id]'));
+}
+
+/** Runs in the page. */
+async function openNovel(novelId: string, sceneCount: number) {
+  const start = performance.now();
+  const drawn = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  const live = (count: number) =>
+    new Promise<void>((done) => {
+      const look = () => {
+        if (document.querySelectorAll('.scene-text .ProseMirror').length < count) return;
+        changes.disconnect();
+        done();
+      };
+      const changes = new MutationObserver(look);
+      changes.observe(document.body, { childList: true, subtree: true });
+      look();
+    });
+  location.hash = `#/novels/${novelId}/manuscript/all`;
+  await live(1);
+  document.querySelector<HTMLElement>('.scene-text .ProseMirror')!.focus();
+  document.execCommand('insertText', false, 'x');
+  await drawn();
+  const firstKey = performance.now() - start;
+  await live(sceneCount);
+  return { firstKey, allLive: performance.now() - start };
+}
+
+/** Runs in the page. */
+async function drawStatically(novelId: string): Promise<number> {
+  interface Outline {
+    data: { chapters: { scenes: { id: string }[] }[] }[];
+  }
+  interface Texts {
+    data: { content: { content: { content?: { text: string }[] }[] } }[];
+  }
+  const bridge = globalThis as unknown as {
+    acts: { getOutline: (id: string) => Promise<Outline> };
+    scenes: { getTexts: (ids: string[]) => Promise<Texts> };
+  };
+  const { data } = await bridge.acts.getOutline(novelId);
+  const ids = data.flatMap(({ chapters }) =>
+    chapters.flatMap((chapter) => chapter.scenes.map(({ id }) => id)),
+  );
+  const texts = await bridge.scenes.getTexts(ids);
+  const paragraphs = texts.data.flatMap(({ content }) =>
+    content.content.map((block) => block.content?.[0]?.text),
+  );
+  const style = 'body { font: 17px/1.6 serif; max-width: 750px; margin: auto }';
+  const frame = document.createElement('iframe');
+  frame.style.cssText =
+    'position: fixed; inset: 0; width: 100%; height: 100%; background: white; z-index: 9999';
+  frame.srcdoc = `<!doctype html><style>${style}</style>${paragraphs.map((text) => `<p>${text}</p>`).join('')}`;
+  const start = performance.now();
+  document.body.append(frame);
+  await new Promise((done) => {
+    frame.onload = done;
+  });
+  await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  const time = performance.now() - start;
+  frame.remove();
+  return time;
+}
+
+/** Runs in the page. */
+async function scrollThrough(): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  for (let frame = 0; frame < 240; frame += 1) {
+    window.scrollBy(0, 150);
+    await new Promise(requestAnimationFrame);
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  return longest;
+}
+
+type BareEditor = typeof import('../test/editor/bare-editor');
+
+/** In the same window, with the novel closed. */
+async function measureBareKey(page: Page, look: string): Promise<number> {
+  const entry = join(import.meta.dirname, '../test/editor/bare-editor.ts');
+  const lib = { entry, formats: ['iife' as const], name: 'bareEditor', fileName: 'bare' };
+  const [bundle] = (await build({ configFile: false, logLevel: 'warn', build: { lib, write: false } })) as {
+    output: { code: string }[];
+  }[];
+  await page.evaluate(`${bundle!.output[0]!.code}; globalThis.bareEditor = bareEditor`);
+  await page.evaluate(
+    (scene, css) => {
+      const { openBareEditor } = (globalThis as unknown as { bareEditor: BareEditor }).bareEditor;
+      const card = document.createElement('div');
+      card.style.cssText = 'position: absolute; inset: 130px 0 auto; background: white; z-index: 9999';
+      document.body.append(card);
+      openBareEditor(scene, card).dom.style.cssText = css;
+    },
+    writeLongScene(1),
+    look,
+  );
+  await page.focus('.ProseMirror');
+  return costOfKey(page);
+}
+
+/** Runs in the page. */
+function readLook(): string {
+  const { font, lineHeight, paddingLeft, width } = getComputedStyle(
+    document.querySelector('.scene-text .ProseMirror')!,
+  );
+  return `font: ${font}; line-height: ${lineHeight}; padding: 0 ${paddingLeft}; width: ${width}; box-sizing: border-box; white-space: pre-wrap`;
+}

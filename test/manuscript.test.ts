@@ -1,0 +1,226 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterEach, expect, test, vi } from 'vitest';
+import { scenes } from '#shared/channels/index';
+import type { EditorDocument } from '#shared/documents/index';
+import type { Act, Scene } from '#shared/records/structure';
+import { startProgram } from './support/program';
+
+const endings: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of endings.splice(0).reverse()) await end();
+});
+
+type Program = Awaited<ReturnType<typeof startProgram>>;
+
+async function start(dataDir?: string) {
+  const program = await startProgram({ scripted: false, dataDir, pageFolder: process.env.PAGE_FOLDER });
+  endings.push(program.stop);
+  await program.page.setViewport({ width: 1300, height: 800 });
+  await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
+  return program;
+}
+
+const paragraphs = (...texts: string[]): EditorDocument => ({
+  type: 'doc',
+  content: texts.map((text, index) => ({
+    type: 'paragraph',
+    attrs: { id: `${text.slice(0, 12)}-${index}` },
+    content: [{ type: 'text', text }],
+  })),
+});
+
+/** A novel whose scenes hold these texts, all in one chapter. */
+async function writeNovel({ call }: Program, ...texts: EditorDocument[]) {
+  const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
+  const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
+  const chapter = acts[0]!.chapters![0]!;
+  const ids = [chapter.scenes![0]!.id];
+  while (ids.length < texts.length) {
+    const { data: scene } = (await call('scenes.create', { chapterId: chapter.id })) as { data: Scene };
+    ids.push(scene.id);
+  }
+  for (const [index, content] of texts.entries()) await call('scenes.update', ids[index], { content });
+  return { novelId: novel.id, sceneIds: ids };
+}
+
+const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+
+async function open(page: Page, address: string, sceneId: string) {
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await page.waitForSelector(textIn(sceneId));
+}
+
+async function putCaretAfter(page: Page, sceneId: string, words: string) {
+  await page.focus(textIn(sceneId));
+  await page.evaluate(
+    (selector, sought) => {
+      const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const at = texts.currentNode.textContent!.indexOf(sought);
+        if (at >= 0) return getSelection()!.collapse(texts.currentNode, at + sought.length);
+      }
+      throw new Error(`"${sought}" is not there`);
+    },
+    textIn(sceneId),
+    words,
+  );
+}
+
+const shown = (page: Page, sceneId: string) =>
+  page.$eval(textIn(sceneId), (text) => (text as HTMLElement).innerText.trim());
+
+async function stored({ call }: Program, sceneId: string): Promise<string> {
+  const { data } = (await call('scenes.getOne', sceneId)) as { data: Scene };
+  return JSON.stringify(data.content);
+}
+
+const press = async (page: Page, letter: 'z' | 'f') => {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(letter);
+  await page.keyboard.up('Control');
+};
+
+test('a sentence that is typed while the window closes is there after the next start', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
+  const first = await start(dataDir);
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs('The river rose.'));
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(first.page, address, sceneIds[0]!);
+  await putCaretAfter(first.page, sceneIds[0]!, 'rose.');
+  await first.page.keyboard.type(' Nobody slept that nig');
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await start(dataDir);
+  await open(second.page, address, sceneIds[0]!);
+  expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that nig');
+});
+
+test('a text that cannot be saved stays on the page, the writer is told, and the next try saves it', async () => {
+  const program = await start();
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.update.channel) throw new Error('The disk is full');
+    return answer(channel, ...rest);
+  });
+  await putCaretAfter(page, one, 'One.');
+  await page.keyboard.type(' More.');
+  await page.waitForFunction(() => document.body.innerText.includes('The disk is full'));
+  expect(await shown(page, one)).toBe('One. More.');
+
+  line.mockRestore();
+  await page.focus(textIn(two));
+  await vi.waitFor(async () => expect(await stored(program, one)).toContain('One. More.'), 5000);
+});
+
+test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
+  const program = await start();
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));
+  const [mine, other] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, other);
+  await putCaretAfter(page, mine, 'Mine.');
+  await page.keyboard.type(' All');
+  await call('scenes.update', mine, { content: paragraphs('Theirs.') });
+  await call('scenes.update', other, { content: paragraphs('New.') });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await page.waitForFunction(
+    (selector) => document.querySelector(selector)!.textContent === 'New.',
+    {},
+    textIn(other),
+  );
+  await page.keyboard.type(' mine.');
+  expect(await shown(page, mine)).toBe('Mine. All mine.');
+  await vi.waitFor(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'), 5000);
+});
+
+test('undo takes back the typing first, then what was done to the story, also while the text has the focus', async () => {
+  const program = await start();
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' High tide.');
+  await press(page, 'z');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide.'));
+
+  // A version of the text that is older than this page.
+  await page.keyboard.type(' Neap tide.');
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  const canUndo = () => page.$eval('[aria-label="Undo"]', (button) => !(button as HTMLButtonElement).disabled);
+  await vi.waitFor(async () => expect(await canUndo()).toBe(true), 5000);
+});
+
+test('the next start shows the line that stood at the top', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
+  const first = await start(dataDir);
+  const lines = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...lines), paragraphs(...lines));
+  const last = sceneIds[1]!;
+  const topLine = (page: Page) =>
+    page.evaluate((selector) => {
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+      const visible = [...document.querySelector(selector)!.children].find(
+        (line) => line.getBoundingClientRect().bottom > bar.bottom,
+      )!;
+      return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
+    }, textIn(last));
+  await open(first.page, `#/novels/${novelId}/manuscript/all`, last);
+  await first.page.evaluate((selector) => {
+    document.querySelector(selector)!.children[20]!.scrollIntoView({ block: 'start' });
+  }, textIn(last));
+  const before = await topLine(first.page);
+  expect(before.text).toBe(lines[20]);
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await start(dataDir);
+  await open(second.page, `#/novels/${novelId}/manuscript`, last);
+  await vi.waitFor(async () => expect(await topLine(second.page)).toEqual(before));
+});
+
+test('find goes through the novel as it stands, and back to where the writer was', async () => {
+  const program = await start();
+  const { page } = program;
+  const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('The keeper waits.', ...filler),
+    paragraphs(...filler, 'Another keeper.'),
+  );
+  const [first, second] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, second);
+  await putCaretAfter(page, first, 'The');
+  await page.keyboard.type(' other keeper and the');
+  await press(page, 'f');
+  await page.keyboard.type('KEEPER');
+  const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
+  await vi.waitFor(async () => expect(await results()).toBe('1 of 3 matches'));
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  expect(await results()).toBe('3 of 3 matches');
+  const active = () =>
+    page.$eval('.search-match-active', (match) => {
+      const { top } = match.getBoundingClientRect();
+      return top > 100 && top < innerHeight && match.closest('[data-scene-id]')!.getAttribute('data-scene-id');
+    });
+  await vi.waitFor(async () => expect(await active()).toBe(second));
+  await page.keyboard.press('Escape');
+  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
+  await page.keyboard.type('!');
+  expect(await shown(page, first)).toContain('The other keeper and the!');
+});
