@@ -1,11 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
-import { openDatabase } from '../src/main/storage/database';
-import { applyMigrations } from '../src/main/storage/migrations';
-import { insertLongNovel, longNovel, writeLongScene } from '../test/support/long-novel';
+import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import { costOfKey, median } from './keys';
 
@@ -63,13 +61,6 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
     await program.stop();
     rmSync(dataDir, { recursive: true, force: true });
   }
-}
-
-function storeLongNovel(dataDir: string) {
-  const { db, sqlite } = openDatabase(join(dataDir, 'app.db'));
-  applyMigrations(sqlite, resolve(import.meta.dirname, '../resources/migrations'));
-  sqlite.transaction(() => insertLongNovel(db))();
-  sqlite.close();
 }
 
 async function leaveNovel(page: Page) {
