@@ -1,8 +1,8 @@
-import { Alert, Box, CircularProgress, Typography } from '@mui/material';
+import { Alert, Box, CircularProgress } from '@mui/material';
 import { Fragment, memo, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
+import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
 import { Nested } from '../shell/Nested';
 import { useUIState } from '../shell/UIStateProvider';
@@ -36,14 +36,11 @@ import { useViewPositionTracking } from './view-position';
 
 /** The writing screen: a whole novel in one scroll. */
 export function ManuscriptScreen() {
-  const translate = useTranslate();
   const { novelStructure, isLoading, error } = useNovelEditor();
   const isOutlineKnown = useOutlinePreference(novelStructure?.id);
-  const text = (key: string, options?: object) => translate(`novels.manuscript.novelEdit.${key}`, options);
   if (isLoading || (novelStructure && !isOutlineKnown)) return <Waiting />;
-  if (error)
-    return <Alert severity="error">{text('failedToLoadStructure', { message: messageOf(error) })}</Alert>;
-  if (!novelStructure) return <Typography color="text.secondary">{text('notFound')}</Typography>;
+  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
+  if (!novelStructure) return <NovelNotFound />;
   return <Manuscript key={novelStructure.id} structure={novelStructure} />;
 }
 

@@ -51,10 +51,23 @@ export const screens: Screen[] = [
     path: '/novels/:novelId/storyboard',
     screen: part(() => import('../novels/storyboard/StoryboardScreen'), 'StoryboardScreen'),
   },
+  {
+    path: '/novels/:novelId/settings',
+    screen: part(() => import('../novels/settings/NovelSettingsLayout'), 'NovelSettingsLayout'),
+    tabs: [
+      {
+        path: 'meta',
+        screen: part(() => import('../novels/settings/NovelMetaSettings'), 'NovelMetaSettings'),
+      },
+    ],
+  },
 ];
 
 export const hasScreen = (path: string) =>
-  path === '/novels' || screens.some((screen) => screen.path === path);
+  path === '/novels' ||
+  screens.some(
+    (screen) => screen.path === path || screen.tabs?.some((tab) => `${screen.path}/${tab.path}` === path),
+  );
 
 /** The whole page of the window that floats over the manuscript. */
 export const floatersOverlay: ComponentType | null = null;

@@ -1,0 +1,90 @@
+import { Fade, Typography, type TypographyProps } from '@mui/material';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { type FieldValues, useFormContext } from 'react-hook-form';
+import { useAutosaver } from '../../shell/autosave';
+import { messageOf } from '../../shell/errors';
+
+interface AutoSaveProps {
+  /** Names the form among all that is saved on the page. */
+  statusKey: string;
+  /** Stores the fields that were changed. */
+  save: (changes: FieldValues) => Promise<unknown>;
+  /** Milliseconds without a change after which the form is saved. */
+  debounce?: number;
+  /** Milliseconds for which the writer is told that all is saved; false: for good. */
+  confirmationDuration?: number | false;
+  typographyProps?: TypographyProps;
+}
+
+type Phase = 'idle' | 'saving' | 'saved';
+
+/** Inside a form: saves it while the writer works on it, and says so. */
+export function AutoSave({ confirmationDuration = 3000, typographyProps, ...saving }: AutoSaveProps) {
+  const translate = useTranslate();
+  const { phase, failure, settle } = useFormSaving(saving);
+  useEffect(() => {
+    if (phase !== 'saved' || confirmationDuration === false) return;
+    const timer = setTimeout(settle, confirmationDuration);
+    return () => clearTimeout(timer);
+  }, [phase, settle, confirmationDuration]);
+
+  const text = (key: string, options?: object) => translate(`raFormLayout.autosave.${key}`, options);
+  if (failure) {
+    return (
+      <Typography role="status" variant="body2" color="error" {...typographyProps}>
+        {text('error', { error: failure })}
+      </Typography>
+    );
+  }
+  return (
+    <Fade in={phase !== 'idle'}>
+      <Typography role="status" variant="body2" color="text.secondary" {...typographyProps}>
+        {text(phase === 'saving' ? 'saving' : 'last_saved_at')}
+      </Typography>
+    </Fade>
+  );
+}
+
+const noChanges: FieldValues = {};
+
+function useFormSaving({ statusKey, save, debounce = 3000 }: AutoSaveProps) {
+  const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
+  const { watch, getValues, trigger, resetField, formState } = useFormContext();
+  const dirtyFields = useRef(formState.dirtyFields);
+  dirtyFields.current = formState.dirtyFields;
+
+  const store = async (changes: FieldValues) => {
+    const names = Object.keys(changes);
+    // A field that is not right says so itself.
+    if (!(await trigger(names))) throw new Error('The form is not valid.');
+    setState({ phase: 'saving' });
+    try {
+      await save(changes);
+    } catch (error) {
+      setState({ phase: 'idle', failure: messageOf(error) });
+      throw error;
+    }
+    for (const name of names)
+      if (getValues(name) === changes[name]) resetField(name, { defaultValue: changes[name] });
+    setState({ phase: 'saved' });
+  };
+  const { changeLater } = useAutosaver({
+    statusKey,
+    stored: noChanges,
+    delay: debounce,
+    isSame: (changes) => Object.keys(changes).length === 0,
+    save: store,
+  });
+  useEffect(() => {
+    const changes = () =>
+      Object.fromEntries(Object.keys(dirtyFields.current).map((name) => [name, getValues(name)]));
+    const { unsubscribe } = watch((_, { name }) => {
+      if (name) changeLater(changes);
+    });
+    return unsubscribe;
+  }, [watch, getValues, changeLater]);
+
+  const [settle] = useState(() => () => setState({ phase: 'idle' }));
+  return { phase, failure, settle };
+}

@@ -1,0 +1,117 @@
+import {
+  Box,
+  Button,
+  CircularProgress,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogContentText,
+  DialogTitle,
+  Typography,
+} from '@mui/material';
+import { alpha } from '@mui/material/styles';
+import { useState } from 'react';
+import { useNotify, useRecordContext, useTranslate } from 'react-admin';
+import { useFormContext } from 'react-hook-form';
+import { useNavigate } from 'react-router';
+import type { Novel } from '#shared/records/novels';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+
+/** Inside the novel's form. */
+export function DeleteNovelSection() {
+  const text = useDeletionTexts();
+  const novel = useRecordContext<Novel>();
+  const [isAsking, setAsking] = useState(false);
+  if (!novel) return null;
+  const title = novel.title.trim() || text('untitledNovel');
+  return (
+    <Box
+      component="section"
+      sx={(theme) => ({
+        mt: 4,
+        p: 2.5,
+        borderRadius: 2,
+        border: `1px solid ${alpha(theme.palette.error.main, 0.4)}`,
+        backgroundColor: alpha(theme.palette.error.main, 0.06),
+      })}
+    >
+      <Typography variant="subtitle1" component="h2" color="error" sx={{ fontWeight: 600 }}>
+        {text('title', { context: 'action_behavior' })}
+      </Typography>
+      <Typography variant="body2" sx={{ mt: 0.5, mb: 2 }}>
+        {text('body', { title })}
+      </Typography>
+      <Button variant="contained" color="error" onClick={() => setAsking(true)}>
+        {text('cta', { context: 'action_command' })}
+      </Button>
+      {isAsking && <DeleteDialog novelId={novel.id} title={title} onClose={() => setAsking(false)} />}
+    </Box>
+  );
+}
+
+function DeleteDialog(props: { novelId: string; title: string; onClose: () => void }) {
+  const { novelId, title, onClose } = props;
+  const text = useDeletionTexts();
+  const { isDeleting, deleteNovel } = useDeletion(novelId);
+  return (
+    <Dialog
+      open
+      onClose={isDeleting ? undefined : onClose}
+      maxWidth="sm"
+      fullWidth
+      aria-labelledby="delete-novel-title"
+    >
+      <DialogTitle id="delete-novel-title">{text('dialogTitle', { context: 'action_command' })}</DialogTitle>
+      <DialogContent>
+        <DialogContentText>{text('dialogBody', { title })}</DialogContentText>
+      </DialogContent>
+      <DialogActions>
+        <Button onClick={onClose} disabled={isDeleting}>
+          {text('cancel', { context: 'action_command' })}
+        </Button>
+        <Button
+          variant="contained"
+          color="error"
+          disabled={isDeleting}
+          startIcon={isDeleting && <CircularProgress size={16} color="inherit" />}
+          onClick={deleteNovel}
+        >
+          {text('cta', { context: 'action_command' })}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+function useDeletion(novelId: string) {
+  const text = useDeletionTexts();
+  const notify = useNotify();
+  const navigate = useNavigate();
+  const { ensureSaved, resetStatuses } = useSavingRegister();
+  const { reset } = useFormContext();
+  const [isDeleting, setDeleting] = useState(false);
+  const deleteNovel = async () => {
+    setDeleting(true);
+    try {
+      // Whatever else is being written reaches its place before that goes away.
+      await ensureSaved().catch(() => undefined);
+      await bridge.novels.delete(novelId);
+      // What could not be saved has nowhere to go any more.
+      reset();
+      resetStatuses();
+      notify(text('success'), { type: 'info', autoHideDuration: 2000 });
+      navigate('/novels', { replace: true });
+    } catch (error) {
+      notify(`${text('error')}: ${messageOf(error)}`, { type: 'warning' });
+      setDeleting(false);
+    }
+  };
+  return { isDeleting, deleteNovel };
+}
+
+function useDeletionTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`novels.settings.deleteSection.${name}`, options);
+}

@@ -1,0 +1,46 @@
+import InfoOutlined from '@mui/icons-material/InfoOutlined';
+import { Box, Tab, Tabs, Typography } from '@mui/material';
+import { useLayoutEffect } from 'react';
+import { Loading, useTranslate } from 'react-admin';
+import { Link, Outlet, useMatch } from 'react-router';
+import { useNovelStructure } from '../../manuscript/NovelEditorProvider';
+import { CenteredNotice, NovelNotFound } from '../Notices';
+
+const views = [{ path: 'meta', label: 'novels.settings.metaTab', icon: InfoOutlined }];
+
+/** The settings of one novel, a tab for each kind. */
+export function NovelSettingsLayout() {
+  const translate = useTranslate();
+  const { novelStructure: novel, isLoading, error } = useNovelStructure();
+  const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
+  useLayoutEffect(() => {
+    window.scrollTo(0, 0);
+  }, []);
+  if (isLoading) return <Loading />;
+  if (error) {
+    return (
+      <CenteredNotice>
+        <Typography color="error">{translate('novels.settings.couldNotLoad')}</Typography>
+      </CenteredNotice>
+    );
+  }
+  if (!novel) return <NovelNotFound />;
+  return (
+    <Box sx={{ maxWidth: 980, mx: 'auto', pt: 'calc(var(--tamber-appbar-height, 70px) + 16px)', pb: 6 }}>
+      <Tabs value={views.some(({ path }) => path === view) ? view : 'meta'} sx={{ mb: 3 }}>
+        {views.map(({ path, label, icon: Icon }) => (
+          <Tab
+            key={path}
+            value={path}
+            label={translate(label)}
+            icon={<Icon fontSize="small" />}
+            iconPosition="start"
+            component={Link}
+            to={`/novels/${novel.id}/settings/${path}`}
+          />
+        ))}
+      </Tabs>
+      <Outlet />
+    </Box>
+  );
+}
