@@ -4,7 +4,7 @@ export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibili
 
 /** Both are null when no entry has a name to look for. */
 export interface LoreMentionMatcher {
-  /** Its first group is the name; the character before it, if any, belongs to the match. */
+  /** Matches the names where they stand as whole words. */
   regex: RegExp | null;
   /** Lower-cased names and aliases to entry ids. */
   nameToIdMap: Map<string, string> | null;
@@ -33,7 +33,8 @@ export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMen
   }
   if (!names.length) return { regex: null, nameToIdMap: null };
   const pattern = oneOf(names.map((name) => [...name]));
-  return { regex: new RegExp(`(?:^|[^\\p{L}-])(${pattern})(?![\\p{L}-])`, 'giu'), nameToIdMap };
+  // What stands before a name is looked at last: most places in a text begin no name, and are left at once.
+  return { regex: new RegExp(`(${pattern})(?![\\p{L}-])(?<![\\p{L}-]\\1)`, 'giu'), nameToIdMap };
 }
 
 const literal = (characters: string[]) => characters.join('').replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
@@ -69,12 +70,11 @@ const rest = (names: string[][]) => oneOf(names.map((name) => name.slice(1)));
 export function findMentions(text: string, { regex, nameToIdMap }: LoreMentionMatcher): LoreMention[] {
   if (!text || !regex || !nameToIdMap) return [];
   const mentions: LoreMention[] = [];
-  for (const match of text.matchAll(regex)) {
-    const matchedText = match[1]!;
+  for (const { 0: matchedText, index: startIndex } of text.matchAll(regex)) {
     const loreEntryId = nameToIdMap.get(matchedText.toLowerCase());
-    if (!loreEntryId) continue;
-    const endIndex = match.index + match[0].length;
-    mentions.push({ loreEntryId, startIndex: endIndex - matchedText.length, endIndex, matchedText });
+    // Between two names there is at least one character.
+    if (!loreEntryId || (startIndex && startIndex === mentions.at(-1)?.endIndex)) continue;
+    mentions.push({ loreEntryId, startIndex, endIndex: startIndex + matchedText.length, matchedText });
   }
   return mentions;
 }
