@@ -50,7 +50,7 @@ export class ActsModel {
     searchIndex?: NovelSearchIndexService,
     mentions?: LoreMentionService,
   ) {
-    this.visibility = new SceneVisibility(mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, mentions, searchIndex);
   }
 
   /** Each act comes with its chapters and scenes, and the scenes with their labels and lore entries. */

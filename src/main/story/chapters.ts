@@ -47,7 +47,7 @@ export class ChaptersModel {
     searchIndex?: NovelSearchIndexService,
     mentions?: LoreMentionService,
   ) {
-    this.visibility = new SceneVisibility(mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, mentions, searchIndex);
   }
 
   list(params: ListParams<{ actId?: string }> = {}): ListResult<Chapter> {

@@ -39,66 +39,106 @@ interface MentionSource {
   sceneId?: string | null;
 }
 
-type Match = Pick<StoredLoreMatch, 'loreEntryId' | 'startIndex' | 'endIndex' | 'matchedText'> & {
-  isManual?: boolean;
-};
+interface Named {
+  loreEntryId: string;
+  matchedText: string;
+  isManual?: boolean | null;
+}
+
+interface Match extends Named {
+  startIndex: number;
+  endIndex: number;
+}
+
+interface StoredPlace extends Named {
+  row: number;
+  startIndex: number;
+}
 
 /**
  * The mentions of one text at a time. Every pause in the writing replaces them, and mostly all that has changed
  * are the places of those behind the last keystroke: one statement moves them, and no index is touched.
  */
 export class SourceMatches {
-  private readonly stored;
+  private readonly statements;
 
   constructor(db: Database) {
-    const { id, loreEntryId, matchedText, isManual, startIndex, sourceId, sourceType } = matchesTable;
-    this.stored = db
-      .select({ id, loreEntryId, matchedText, isManual, startIndex })
-      .from(matchesTable)
-      .where(and(eq(sourceId, sql.placeholder('sourceId')), eq(sourceType, sql.placeholder('sourceType'))))
-      .orderBy(asc(startIndex))
-      .prepare();
+    this.statements = prepareStatements(db);
   }
 
   replace(connection: Connection, source: MentionSource, found: Match[]): void {
-    const left = new Map<string, { id: string; startIndex: number }[]>();
-    for (const match of this.stored.all({ ...source })) {
-      const alike = left.get(keyOf(match));
-      if (alike) alike.push(match);
-      else left.set(keyOf(match), [match]);
-    }
-    const moved: unknown[] = [];
-    const added: StoredLoreMatch[] = [];
-    for (const match of found) {
-      const old = left.get(keyOf(match))?.shift();
-      if (!old)
-        added.push({ sceneId: null, isManual: false, ...source, ...match, id: generateUniqueString() });
-      else if (old.startIndex !== match.startIndex) moved.push([old.id, match.startIndex, match.endIndex]);
-    }
-    const gone = [...left.values()].flat().map(({ id }) => id);
-    if (gone.length) connection.delete(matchesTable).where(inArray(matchesTable.id, gone)).run();
-    if (moved.length) connection.run(moveAll(moved));
-    if (added.length) connection.run(insertAll(added));
+    const stored = this.read(source);
+    const most = Math.min(stored.length, found.length);
+    let before = 0;
+    while (before < most && isSame(stored[before]!, found[before]!)) before += 1;
+    let after = 0;
+    while (after < most - before && isSame(stored.at(-1 - after)!, found.at(-1 - after)!)) after += 1;
+
+    const outer = <Item>(list: Item[]) => [...list.slice(0, before), ...list.slice(list.length - after)];
+    const inner = <Item>(list: Item[]) => list.slice(before, list.length - after);
+    const now = outer(found);
+    const moved = outer(stored).flatMap(({ row, startIndex }, index) => {
+      const match = now[index]!;
+      return match.startIndex === startIndex ? [] : [[row, match.startIndex, match.endIndex]];
+    });
+    const gone = inner(stored).map(({ row }) => row);
+    const added = inner(found).map((match) => ({
+      id: generateUniqueString(),
+      sceneId: null,
+      isManual: false,
+      ...source,
+      ...match,
+    }));
+    if (moved.length) this.statements.move.run({ moved: JSON.stringify(moved) });
+    if (gone.length) connection.delete(matchesTable).where(inArray(rowid, gone)).run();
+    if (added.length) this.statements.add.run({ added: JSON.stringify(added) });
+  }
+
+  private read(source: MentionSource): StoredPlace[] {
+    const rows = this.statements.stored.values({ ...source }) as [number, string, string, number, number][];
+    return rows.map(([row, loreEntryId, matchedText, isManual, startIndex]) => ({
+      row,
+      loreEntryId,
+      matchedText,
+      isManual: isManual === 1,
+      startIndex,
+    }));
   }
 }
 
-const keyOf = ({
-  loreEntryId,
-  matchedText,
-  isManual,
-}: Omit<Match, 'startIndex' | 'endIndex' | 'isManual'> & { isManual?: boolean | null }) =>
-  `${loreEntryId} ${isManual ? 1 : 0} ${matchedText}`;
+const isSame = (one: Named, other: Named) =>
+  one.loreEntryId === other.loreEntryId &&
+  one.matchedText === other.matchedText &&
+  Boolean(one.isManual) === Boolean(other.isManual);
 
-// A text can hold more mentions than a statement takes values, so one value carries them all.
+const rowid = sql`${matchesTable}.rowid`;
 
-const moveAll = (moved: unknown[]) => sql`
-  update ${matchesTable} set start_index = place.value ->> 1, end_index = place.value ->> 2
-  from json_each(${JSON.stringify(moved)}) place where ${matchesTable.id} = place.value ->> 0`;
-
-const insertAll = (rows: StoredLoreMatch[]) => sql`
-  insert into ${matchesTable}
-    (id, scene_id, lore_entry_id, source_type, source_id, start_index, end_index, matched_text, is_manual)
-  select value ->> 'id', value ->> 'sceneId', value ->> 'loreEntryId', value ->> 'sourceType',
-    value ->> 'sourceId', value ->> 'startIndex', value ->> 'endIndex', value ->> 'matchedText',
-    value ->> 'isManual'
-  from json_each(${JSON.stringify(rows)})`;
+/**
+ * Built once, because building a statement takes longer than running it. A text can hold more mentions than a
+ * statement takes values, so one value carries them all.
+ */
+function prepareStatements(db: Database) {
+  const { loreEntryId, matchedText, isManual, startIndex, sourceId, sourceType } = matchesTable;
+  return {
+    stored: db
+      .select({ row: rowid, loreEntryId, matchedText, isManual, startIndex })
+      .from(matchesTable)
+      .where(and(eq(sourceId, sql.placeholder('sourceId')), eq(sourceType, sql.placeholder('sourceType'))))
+      .orderBy(asc(startIndex))
+      .prepare(),
+    move: db
+      .update(matchesTable)
+      .set({ startIndex: sql`place.value ->> 1`, endIndex: sql`place.value ->> 2` })
+      .from(sql`json_each(${sql.placeholder('moved')}) place`)
+      .where(sql`${rowid} = place.value ->> 0`)
+      .prepare(),
+    add: db
+      .insert(matchesTable)
+      .select(sql`
+        select value ->> 'id', value ->> 'sceneId', value ->> 'loreEntryId', value ->> 'sourceType',
+          value ->> 'sourceId', value ->> 'startIndex', value ->> 'endIndex', value ->> 'matchedText',
+          value ->> 'isManual'
+        from json_each(${sql.placeholder('added')})`)
+      .prepare(),
+  };
+}

@@ -22,6 +22,7 @@ import {
 } from '../storage/schema';
 import { writeInSlices } from '../turns';
 import { SourceMatches } from './lore-matches';
+import { sceneTextReader } from './scene-texts';
 import { visibleScene } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
@@ -42,12 +43,14 @@ export class LoreMentionService {
   private lastScan: Promise<void> = Promise.resolve();
 
   private readonly matches: SourceMatches;
-  private readonly sceneTexts;
+  private readonly readScene;
+  private readonly namesState;
 
   constructor(private readonly db: Database) {
     this.matches = new SourceMatches(db);
-    this.sceneTexts = prepareSceneTexts(db);
+    this.readScene = sceneTextReader(db);
     watchNames(db);
+    this.namesState = db.select({ state: sql<number>`state` }).from(sql`temp.lore_names`).prepare();
   }
 
   sync(connection: Connection, input: LoreMentionSyncInput, leftOutEntryId?: string): void {
@@ -55,14 +58,13 @@ export class LoreMentionService {
     this.matches.replace(connection, source, this.find(connection, novelId, text ?? '', leftOutEntryId));
   }
 
-  syncForScene(connection: Connection, sceneId: string): void {
+  /** Whoever has read the scene's texts already hands them over. */
+  syncForScene(connection: Connection, sceneId: string, texts = this.readScene(sceneId)): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
-    const scene = this.sceneTexts.get({ sceneId });
-    if (!scene) return;
-    const source = { sourceId: sceneId, sceneId, novelId: scene.novelId };
-    const text = docToPlainText(scene.content, { excludeNodeTypes: ['beat'] });
-    this.sync(connection, { ...source, sourceType: 'manuscript', text });
-    this.sync(connection, { ...source, sourceType: 'summary', text: scene.summary });
+    if (!texts) return;
+    const source = { sourceId: sceneId, sceneId, novelId: texts.novelId };
+    this.sync(connection, { ...source, sourceType: 'manuscript', text: texts.manuscript });
+    this.sync(connection, { ...source, sourceType: 'summary', text: texts.summary });
   }
 
   /** An entry never mentions itself. */
@@ -151,7 +153,7 @@ export class LoreMentionService {
   }
 
   private namesOf(connection: Connection, novelId: string): KnownNames {
-    const state = connection.get<{ state: number }>(sql`select state from temp.lore_names`).state;
+    const { state } = this.namesState.get()!;
     const known = this.known.get(novelId);
     if (known?.state === state) return known;
     const entries = connection
@@ -170,17 +172,6 @@ export class LoreMentionService {
     this.known.set(novelId, names);
     return names;
   }
-}
-
-/** The statement is run at every pause in the writing, within whatever transaction is open. */
-function prepareSceneTexts(db: Database) {
-  return db
-    .select({ content: scenesTable.content, summary: scenesTable.summary, novelId: actsTable.novelId })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(eq(scenesTable.id, sql.placeholder('sceneId')), visibleScene))
-    .prepare();
 }
 
 /**

@@ -1,6 +1,6 @@
 import { and, eq, inArray, notInArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import type { Connection } from '../storage/database';
+import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesTable,
   loreMatchesTable,
@@ -10,14 +10,20 @@ import {
   scenesToLoreEntries,
 } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
+import { sceneTextReader } from './scene-texts';
 import type { NovelSearchIndexService } from './search/novel-index';
 
 /** What goes out of sight together with scenes, and returns with them: links, mentions and what search finds. */
 export class SceneVisibility {
+  private readonly readTexts;
+
   constructor(
+    db: Database,
     private readonly mentions?: LoreMentionService,
     private readonly searchIndex?: NovelSearchIndexService,
-  ) {}
+  ) {
+    this.readTexts = sceneTextReader(db);
+  }
 
   hide(connection: Connection, sceneIds: string[], state: EntityState, now: string): void {
     if (sceneIds.length === 0) return;
@@ -57,7 +63,13 @@ export class SceneVisibility {
     for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
       connection.update(links).set({ state: 'active' }).where(inArray(links.sceneId, sceneIds)).run();
     }
-    for (const sceneId of sceneIds) this.mentions?.syncForScene(connection, sceneId);
-    this.searchIndex?.syncSceneDocumentsBatch(connection, sceneIds);
+    for (const sceneId of sceneIds) this.followTexts(connection, sceneId);
+  }
+
+  /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */
+  followTexts(connection: Connection, sceneId: string, written?: unknown): void {
+    const texts = this.readTexts(sceneId, written);
+    this.mentions?.syncForScene(connection, sceneId, texts);
+    this.searchIndex?.syncSceneDocuments(connection, sceneId, texts);
   }
 }

@@ -46,11 +46,11 @@ export class ScenesModel {
 
   constructor(
     private readonly db: Database,
-    private readonly mentions?: LoreMentionService,
+    mentions?: LoreMentionService,
     private readonly undoHistory?: UndoHistoryModel,
-    private readonly searchIndex?: NovelSearchIndexService,
+    searchIndex?: NovelSearchIndexService,
   ) {
-    this.visibility = new SceneVisibility(mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, mentions, searchIndex);
     this.saving = prepareSaving(db);
   }
 
@@ -164,7 +164,7 @@ export class ScenesModel {
         actionType: 'scene.create',
         after: { state: 'active' },
       });
-      this.follow(tx, scene.id);
+      this.visibility.followTexts(tx, scene.id);
       return Scene.parse(scene);
     });
   }
@@ -178,15 +178,16 @@ export class ScenesModel {
       const before = this.saving.read.get({ id });
       if (!before) throw new Error('Scene to update not found');
       if (content !== undefined) this.saving.writeText.run({ id, content, updatedAt });
-      if (!isTextOnly) {
-        tx.update(scenesTable)
-          .set({ ...edits, updatedAt })
-          .where(eq(scenesTable.id, id))
-          .run();
-      }
-      const scene = this.saving.read.get({ id })!;
+      const scene = isTextOnly
+        ? { ...before, updatedAt }
+        : tx
+            .update(scenesTable)
+            .set({ ...edits, updatedAt })
+            .where(eq(scenesTable.id, id))
+            .returning(columnsBesideContent)
+            .get();
       this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
-      this.follow(tx, id);
+      this.visibility.followTexts(tx, id, content);
       return Scene.parse({ ...scene, content: content === undefined ? this.find(tx, id)?.content : content });
     });
   }
@@ -295,11 +296,6 @@ export class ScenesModel {
 
   private find(connection: Connection, id: string): SceneRow | undefined {
     return connection.select().from(scenesTable).where(eq(scenesTable.id, id)).get();
-  }
-
-  private follow(connection: Connection, sceneId: string): void {
-    this.mentions?.syncForScene(connection, sceneId);
-    this.searchIndex?.syncSceneDocuments(connection, sceneId);
   }
 
   /** The nearest fitting scene before or after a scene that the writer sees. */

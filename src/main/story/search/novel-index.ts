@@ -1,6 +1,5 @@
 import { and, asc, eq, inArray, sql } from 'drizzle-orm';
 import type { SQLiteSelect } from 'drizzle-orm/sqlite-core';
-import { docToPlainText, findNodes, parseEditorDocument } from '#shared/documents/index';
 import {
   NovelSearchRequest,
   type NovelSearchResult,
@@ -10,7 +9,6 @@ import {
 import { collapseWhitespace, findTextOccurrences } from '#shared/text-occurrences';
 import type { Connection, Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
-import { manuscriptText } from '../../storage/scene-text';
 import {
   actsTable,
   chaptersTable,
@@ -20,6 +18,7 @@ import {
   scenesTable,
 } from '../../storage/schema';
 import { writeInSlices } from '../../turns';
+import { sceneTextReader } from '../scene-texts';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';
 
@@ -30,13 +29,15 @@ const isIndexed = and(visibleScene, eq(novelsTable.state, 'active'))!;
 /** Keeps the plain texts of every visible scene and finds words in them. */
 export class NovelSearchIndexService {
   private readonly state: SearchIndexState;
-  private readonly statements: ReturnType<typeof prepareStatements>;
+  private readonly readScene;
+  private readonly documents;
   /** The texts of the last search by their hashes: a writer who looks for something searches with every few keys. */
   private texts = new Map<string, string>();
 
   constructor(private readonly db: Database) {
     this.state = new SearchIndexState(db, novelSearchIndexMetaTable);
-    this.statements = prepareStatements(db);
+    this.readScene = sceneTextReader(db);
+    this.documents = prepareDocuments(db);
   }
 
   isStartupRebuildRequired(): boolean {
@@ -83,30 +84,34 @@ export class NovelSearchIndexService {
     return this.texts;
   }
 
-  syncSceneDocuments(connection: Connection, sceneId: string): void {
-    this.syncSceneDocumentsBatch(connection, [sceneId]);
-  }
-
-  /** Brings the documents in step with the scenes as they are now; what has not changed is not written. */
-  syncSceneDocumentsBatch(connection: Connection, sceneIds: string[]): void {
-    const now = new Date().toISOString();
-    connection.transaction(() => {
-      for (const sceneId of new Set(sceneIds)) this.syncScene(sceneId, now);
-    });
-  }
-
-  private syncScene(sceneId: string, updatedAt: string): void {
-    const { readScene, writeDocument, removeDocument } = this.statements;
-    const scene = readScene.get({ sceneId });
-    const texts = scene && textsOf(scene);
-    for (const scope of NovelSearchScope.options) {
-      const text = collapseWhitespace(texts?.[scope]);
-      if (!scene || !text) removeDocument.run({ sceneId, scope });
-      else {
-        const { novelId } = scene;
-        writeDocument.run({ novelId, sceneId, scope, text, contentHash: hashText(text), updatedAt });
-      }
+  /**
+   * Brings the documents in step with the scene as it is now; what has not changed is not written. Whoever has read
+   * the scene's texts already hands them over.
+   */
+  syncSceneDocuments(
+    connection: Connection,
+    sceneId: string,
+    texts = this.readScene(sceneId),
+    updatedAt = new Date().toISOString(),
+  ): void {
+    const { stored, add, change } = this.documents;
+    const left = new Map(stored.all({ sceneId }).map((document) => [document.scope, document]));
+    for (const scope of texts?.isInActiveNovel ? NovelSearchScope.options : []) {
+      const text = collapseWhitespace(texts![scope]);
+      if (!text) continue;
+      const document = { novelId: texts!.novelId, text, contentHash: hashText(text), updatedAt };
+      const old = left.get(scope);
+      left.delete(scope);
+      if (!old) add.run({ ...document, sceneId, scope });
+      else if (old.contentHash !== document.contentHash || old.novelId !== document.novelId)
+        change.run({ ...document, id: old.id });
     }
+    const gone = [...left.values()].map(({ id }) => id);
+    if (gone.length) connection.delete(documentsTable).where(inArray(documentsTable.id, gone)).run();
+  }
+
+  syncSceneDocumentsBatch(connection: Connection, sceneIds: string[]): void {
+    for (const sceneId of new Set(sceneIds)) this.syncSceneDocuments(connection, sceneId);
   }
 
   removeSceneDocuments(connection: Connection, sceneIds: string[]): void {
@@ -141,7 +146,9 @@ export class NovelSearchIndexService {
         onProgress({ ...progress });
         const now = new Date().toISOString();
         const ownScenes = scenes.filter((scene) => scene.novelId === id);
-        await writeInSlices(this.db, ownScenes, (scene) => this.syncScene(scene.id, now));
+        await writeInSlices(this.db, ownScenes, (scene) =>
+          this.syncSceneDocuments(this.db, scene.id, undefined, now),
+        );
         progress.processedNovels += 1;
         progress.processedScenes += ownScenes.length;
         onProgress({ ...progress });
@@ -150,45 +157,30 @@ export class NovelSearchIndexService {
   }
 }
 
-/**
- * What the save of a scene runs, built once because building a statement takes longer than running it. The process
- * has one connection, so they take part in whatever transaction is open.
- */
-function prepareStatements(db: Database) {
-  const { content, summary, subtitle } = scenesTable;
-  const { sceneId, scope, contentHash, novelId } = documentsTable;
+/** Built once, because building a statement takes longer than running it. */
+function prepareDocuments(db: Database) {
+  const { id, sceneId, scope, contentHash, novelId } = documentsTable;
   const value = (name: string) => sql.placeholder(name);
-  const written = (column: string) => sql.raw(`excluded.${column}`);
+  const written = {
+    novelId: value('novelId'),
+    text: value('text'),
+    contentHash: value('contentHash'),
+    updatedAt: value('updatedAt'),
+  };
   return {
-    readScene: inNovels(
-      db.select({ novelId: novelsTable.id, content, summary, subtitle }).from(scenesTable).$dynamic(),
-    )
-      .where(and(eq(scenesTable.id, value('sceneId')), isIndexed))
+    stored: db
+      .select({ id, scope, contentHash, novelId })
+      .from(documentsTable)
+      .where(eq(sceneId, value('sceneId')))
       .prepare(),
-    writeDocument: db
+    add: db
       .insert(documentsTable)
-      .values({
-        novelId: value('novelId'),
-        sceneId: value('sceneId'),
-        scope: value('scope'),
-        text: value('text'),
-        contentHash: value('contentHash'),
-        updatedAt: value('updatedAt'),
-      })
-      .onConflictDoUpdate({
-        target: [sceneId, scope],
-        set: {
-          novelId: written('novel_id'),
-          text: written('text'),
-          contentHash: written('content_hash'),
-          updatedAt: written('updated_at'),
-        },
-        setWhere: sql`${contentHash} <> excluded.content_hash or ${novelId} <> excluded.novel_id`,
-      })
+      .values({ ...written, sceneId: value('sceneId'), scope: value('scope') })
       .prepare(),
-    removeDocument: db
-      .delete(documentsTable)
-      .where(and(eq(sceneId, value('sceneId')), eq(scope, value('scope'))))
+    change: db
+      .update(documentsTable)
+      .set(written as never)
+      .where(eq(id, value('id')))
       .prepare(),
   };
 }
@@ -199,16 +191,4 @@ function inNovels<Query extends SQLiteSelect>(scenes: Query) {
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .innerJoin(novelsTable, eq(novelsTable.id, actsTable.novelId));
-}
-
-type SceneTexts = Pick<typeof scenesTable.$inferSelect, 'content' | 'summary' | 'subtitle'>;
-
-function textsOf({ content, summary, subtitle }: SceneTexts): Record<NovelSearchScope, string | null> {
-  const beats = findNodes(parseEditorDocument(content) ?? { type: 'doc' }, 'beat');
-  return {
-    manuscript: manuscriptText(content),
-    summary,
-    beat: beats.map((beat) => docToPlainText({ type: 'doc', content: [beat] })).join('\n\n'),
-    subtitle,
-  };
 }
