@@ -163,7 +163,7 @@ export class ActsModel {
     this.requirePlace(act);
     const now = new Date().toISOString();
     return this.db.transaction((tx) => {
-      reinsert(tx, actLevel, act, act.novelId, now);
+      reinsert(tx, actLevel, [act], act.novelId, now);
       const sceneIds = reinsertHidden(tx, chapterLevel, id, 'act_deleted', now).flatMap((chapterId) =>
         reinsertHidden(tx, sceneLevel, chapterId, 'act_deleted', now),
       );

@@ -153,7 +153,7 @@ export class ChaptersModel {
     }
     const now = new Date().toISOString();
     return this.db.transaction((tx) => {
-      reinsert(tx, chapterLevel, chapter, actId, now);
+      reinsert(tx, chapterLevel, [chapter], actId, now);
       this.visibility.show(tx, reinsertHidden(tx, sceneLevel, id, 'chapter_deleted', now));
       return Chapter.parse(this.find(tx, id));
     });

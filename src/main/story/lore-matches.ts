@@ -82,16 +82,17 @@ export class SourceMatches {
       return match.startIndex === startIndex ? [] : [[row, match.startIndex, match.endIndex]];
     });
     const gone = inner(stored).map(({ row }) => row);
-    const added = inner(found).map((match) => ({
-      id: generateUniqueString(),
-      sceneId: null,
-      isManual: false,
-      ...source,
-      ...match,
-    }));
+    const added = inner(found).map(({ loreEntryId, startIndex, endIndex, matchedText, isManual = false }) => [
+      generateUniqueString(),
+      loreEntryId,
+      startIndex,
+      endIndex,
+      matchedText,
+      isManual,
+    ]);
     if (moved.length) this.statements.move.run({ moved: JSON.stringify(moved) });
     if (gone.length) connection.delete(matchesTable).where(inArray(rowid, gone)).run();
-    if (added.length) this.statements.add.run({ added: JSON.stringify(added) });
+    if (added.length) this.statements.add.run({ sceneId: null, ...source, added: JSON.stringify(added) });
   }
 
   private read(source: MentionSource): StoredPlace[] {
@@ -135,9 +136,8 @@ function prepareStatements(db: Database) {
     add: db
       .insert(matchesTable)
       .select(sql`
-        select value ->> 'id', value ->> 'sceneId', value ->> 'loreEntryId', value ->> 'sourceType',
-          value ->> 'sourceId', value ->> 'startIndex', value ->> 'endIndex', value ->> 'matchedText',
-          value ->> 'isManual'
+        select value ->> 0, ${sql.placeholder('sceneId')}, value ->> 1, ${sql.placeholder('sourceType')},
+          ${sql.placeholder('sourceId')}, value ->> 2, value ->> 3, value ->> 4, value ->> 5
         from json_each(${sql.placeholder('added')})`)
       .prepare(),
   };

@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, gte, max, type SQL, sql } from 'drizzle-orm';
+import { and, asc, eq, gt, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import type { EntityState } from '#shared/records/common';
 import type { Connection } from '../storage/database';
@@ -37,28 +37,41 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
 
 /** After the row at the position has been hidden. */
 export function closeGap(connection: Connection, level: Level, parentId: string, position: number): void {
-  shift(connection, level, -1, and(visibleUnder(level, parentId), gt(level.table.position, position)));
-}
-
-/** Makes a hidden row visible again, as near to its old place as the parent's present rows allow. */
-export function reinsert(
-  connection: Connection,
-  level: Level,
-  row: { id: string; position: number },
-  parentId: string,
-  now: string,
-): void {
-  const end = nextPosition(connection, level, parentId);
-  const position = Math.min(end, Math.max(1, row.position));
-  shift(connection, level, 1, and(visibleUnder(level, parentId), gte(level.table.position, position)));
+  const { table } = level;
   connection
-    .update(level.table)
-    .set({ state: 'active', position, updatedAt: now, [level.parentField]: parentId })
-    .where(eq(level.table.id, row.id))
+    .update(table)
+    .set({ position: sql`${table.position} - 1` })
+    .where(and(visibleUnder(level, parentId), gt(table.position, position)))
     .run();
 }
 
-/** Brings back the rows that were hidden with their parent, one after the other. Answers their ids. */
+/** Makes hidden rows visible again, one after the other, as near to their old places as the present rows allow. */
+export function reinsert(
+  connection: Connection,
+  level: Level,
+  rows: { id: string; position: number }[],
+  parentId: string,
+  now: string,
+): void {
+  const { table, parentField } = level;
+  const standing = connection
+    .select({ id: table.id, position: table.position })
+    .from(table)
+    .where(visibleUnder(level, parentId))
+    .all();
+  const positions = new Map(standing.map((row) => [row.id, row.position]));
+  for (const row of rows) {
+    const end = Math.max(0, ...positions.values()) + 1;
+    const target = Math.min(end, Math.max(1, row.position));
+    for (const [id, position] of positions) if (position >= target) positions.set(id, position + 1);
+    positions.set(row.id, target);
+  }
+  const placesOf = (rows: { id: string }[]) => rows.map(({ id }): Place => [id, positions.get(id)!]);
+  place(connection, level, placesOf(standing));
+  place(connection, level, placesOf(rows), { state: 'active', updatedAt: now, [parentField]: parentId });
+}
+
+/** Brings back the rows that were hidden with their parent. Answers their ids. */
 export function reinsertHidden(
   connection: Connection,
   level: Level,
@@ -73,7 +86,7 @@ export function reinsertHidden(
     .where(and(eq(level.parent, parentId), eq(table.state, state)))
     .orderBy(...siblingOrder(level))
     .all();
-  for (const row of rows) reinsert(connection, level, row, parentId, now);
+  reinsert(connection, level, rows, parentId, now);
   return rows.map((row) => row.id);
 }
 
@@ -92,13 +105,8 @@ export function arrange(
 ): string[][] | null {
   const before = arrangements.map(({ parentId }) => currentOrder(connection, level, parentId));
   for (const { parentId, order } of arrangements) {
-    order.forEach((id, index) => {
-      connection
-        .update(level.table)
-        .set({ position: index + 1, [level.parentField]: parentId })
-        .where(and(eq(level.table.id, id), movable))
-        .run();
-    });
+    const places = order.map((id, index): Place => [id, index + 1]);
+    place(connection, level, places, { [level.parentField]: parentId }, movable);
   }
   const changed = arrangements.some(({ order }, index) => order.join() !== before[index]!.join());
   return changed ? before : null;
@@ -123,10 +131,29 @@ export function siblingOrder({ table }: Level): SQL[] {
   return [asc(table.position), asc(table.createdAt), asc(table.id)];
 }
 
-function shift(connection: Connection, { table }: Level, by: number, which: SQL | undefined): void {
+/** A row's id and its position. */
+type Place = [string, number];
+
+/** Writes the rows that this changes, all at once: a scene's row holds its text, which is written with it. */
+function place(
+  connection: Connection,
+  { table }: Level,
+  places: Place[],
+  besides: Record<string, string> = {},
+  movable?: SQL,
+): void {
+  const columns = table as unknown as Record<string, SQLiteColumn>;
+  const others = Object.entries(besides).map(([field, value]) => ne(columns[field]!, value));
   connection
     .update(table)
-    .set({ position: sql`${table.position} + ${by}` })
-    .where(which)
+    .set({ position: sql`place.value ->> 1`, ...besides })
+    .from(sql`json_each(${JSON.stringify([...new Map(places)])}) place`)
+    .where(
+      and(
+        sql`${table.id} = place.value ->> 0`,
+        or(sql`${table.position} <> place.value ->> 1`, ...others),
+        movable,
+      ),
+    )
     .run();
 }

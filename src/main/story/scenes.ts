@@ -249,7 +249,7 @@ export class ScenesModel {
       throw new Error('Scene chapter not found for restore');
     }
     return this.db.transaction((tx) => {
-      reinsert(tx, sceneLevel, scene, chapterId, new Date().toISOString());
+      reinsert(tx, sceneLevel, [scene], chapterId, new Date().toISOString());
       this.visibility.show(tx, [id]);
       return Scene.parse(this.find(tx, id));
     });
