@@ -6,7 +6,7 @@ import {
   NovelSearchScope,
   type SearchIndexProgress,
 } from '#shared/records/search';
-import { collapseWhitespace, findTextOccurrences } from '#shared/text-occurrences';
+import { collapseWhitespace, searchText } from '#shared/text-occurrences';
 import type { Connection, Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
@@ -31,8 +31,8 @@ export class NovelSearchIndexService {
   private readonly state: SearchIndexState;
   private readonly readScene;
   private readonly documents;
-  /** The texts of the last search by their hashes: a writer who looks for something searches with every few keys. */
-  private texts = new Map<string, string>();
+  /** The texts of the last search, ready for the next one: who looks for something searches with every few keys. */
+  private texts = new Map<string, ReturnType<typeof searchText>>();
 
   constructor(private readonly db: Database) {
     this.state = new SearchIndexState(db, novelSearchIndexMetaTable);
@@ -45,23 +45,14 @@ export class NovelSearchIndexService {
   }
 
   searchNovel(request: NovelSearchRequest): NovelSearchResult {
-    const { novelId, query, scopes = DEFAULT_SCOPES, ...options } = NovelSearchRequest.parse(request);
+    const { novelId, query, caseSensitive, wholeWord, ...rest } = NovelSearchRequest.parse(request);
+    const { scopes = DEFAULT_SCOPES } = rest;
     const result: NovelSearchResult = { totalMatches: 0, documents: [] };
     if (!query.trim() || !scopes.length) return result;
-    const { id, scope, contentHash } = documentsTable;
-    const documents = inNovels(
-      this.db
-        .select({ id, sceneId: scenesTable.id, scope, contentHash })
-        .from(scenesTable)
-        .innerJoin(documentsTable, eq(documentsTable.sceneId, scenesTable.id))
-        .$dynamic(),
-    )
-      .where(and(eq(documentsTable.novelId, novelId), inArray(scope, scopes), isIndexed))
-      .orderBy(...storyOrder, asc(id))
-      .all();
-    const texts = this.readTexts(documents);
+    const documents = this.documents.ofNovel.all({ novelId }).filter(({ scope }) => scopes.includes(scope));
+    const texts = this.readTexts(documents, caseSensitive);
     for (const { sceneId, scope, contentHash } of documents) {
-      const matchCount = findTextOccurrences(texts.get(contentHash)!, { query, ...options }).length;
+      const matchCount = texts.get(keyOf(contentHash, caseSensitive))!(query, wholeWord).length;
       if (!matchCount) continue;
       result.totalMatches += matchCount;
       result.documents.push({ sceneId, scope, matchCount });
@@ -70,17 +61,19 @@ export class NovelSearchIndexService {
   }
 
   /** Reads from the database only what the search before did not read. */
-  private readTexts(documents: { id: number; contentHash: string }[]): Map<string, string> {
-    const unread = documents.filter(({ contentHash }) => !this.texts.has(contentHash)).map(({ id }) => id);
+  private readTexts(documents: { id: number; contentHash: string }[], caseSensitive: boolean) {
+    const keys = documents.map(({ contentHash }) => keyOf(contentHash, caseSensitive));
+    const unread = documents.filter((_, index) => !this.texts.has(keys[index]!)).map(({ id }) => id);
     const { id, contentHash, text } = documentsTable;
     const read = this.db.select({ contentHash, text }).from(documentsTable).where(inArray(id, unread)).all();
     const known = new Map([
       ...this.texts,
-      ...read.map((document) => [document.contentHash, document.text] as const),
+      ...read.map(
+        ({ contentHash, text }) =>
+          [keyOf(contentHash, caseSensitive), searchText(text, caseSensitive)] as const,
+      ),
     ]);
-    this.texts = new Map(
-      documents.map((document) => [document.contentHash, known.get(document.contentHash)!]),
-    );
+    this.texts = new Map(keys.map((key) => [key, known.get(key)!]));
     return this.texts;
   }
 
@@ -157,6 +150,8 @@ export class NovelSearchIndexService {
   }
 }
 
+const keyOf = (contentHash: string, caseSensitive: boolean) => `${contentHash} ${caseSensitive}`;
+
 /** Built once, because building a statement takes longer than running it. */
 function prepareDocuments(db: Database) {
   const { id, sceneId, scope, contentHash, novelId } = documentsTable;
@@ -168,6 +163,16 @@ function prepareDocuments(db: Database) {
     updatedAt: value('updatedAt'),
   };
   return {
+    ofNovel: inNovels(
+      db
+        .select({ id, sceneId, scope, contentHash })
+        .from(scenesTable)
+        .innerJoin(documentsTable, eq(sceneId, scenesTable.id))
+        .$dynamic(),
+    )
+      .where(and(eq(novelId, value('novelId')), isIndexed))
+      .orderBy(...storyOrder, asc(id))
+      .prepare(),
     stored: db
       .select({ id, scope, contentHash, novelId })
       .from(documentsTable)
