@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, sql } from 'drizzle-orm';
+import { and, asc, eq, gte, inArray, sql } from 'drizzle-orm';
 import type { ListResult } from '#shared/records/common';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import { LoreMatchSyncRequest } from '#shared/records/lore-matches';
@@ -39,25 +39,19 @@ interface MentionSource {
   sceneId?: string | null;
 }
 
-interface Named {
+interface Match {
   loreEntryId: string;
   matchedText: string;
+  startIndex: number;
+  endIndex: number;
   isManual?: boolean | null;
 }
 
-interface Match extends Named {
-  startIndex: number;
-  endIndex: number;
-}
-
-interface StoredPlace extends Named {
-  row: number;
-  startIndex: number;
-}
+type StoredPlace = Omit<Match, 'endIndex'> & { row: number };
 
 /**
  * The mentions of one text at a time. Every pause in the writing replaces them, and mostly all that has changed
- * are the places of those behind the last keystroke: one statement moves them, and no index is touched.
+ * is the place of those behind the last keystroke: one statement moves them, and no index is touched.
  */
 export class SourceMatches {
   private readonly statements;
@@ -70,29 +64,27 @@ export class SourceMatches {
     const stored = this.read(source);
     const most = Math.min(stored.length, found.length);
     let before = 0;
-    while (before < most && isSame(stored[before]!, found[before]!)) before += 1;
+    while (before < most && isSame(stored[before]!, found[before]!, 0)) before += 1;
+    const distance = most && found.at(-1)!.startIndex - stored.at(-1)!.startIndex;
     let after = 0;
-    while (after < most - before && isSame(stored.at(-1 - after)!, found.at(-1 - after)!)) after += 1;
+    while (after < most - before && isSame(stored.at(-1 - after)!, found.at(-1 - after)!, distance))
+      after += 1;
 
-    const outer = <Item>(list: Item[]) => [...list.slice(0, before), ...list.slice(list.length - after)];
-    const inner = <Item>(list: Item[]) => list.slice(before, list.length - after);
-    const now = outer(found);
-    const moved = outer(stored).flatMap(({ row, startIndex }, index) => {
-      const match = now[index]!;
-      return match.startIndex === startIndex ? [] : [[row, match.startIndex, match.endIndex]];
-    });
-    const gone = inner(stored).map(({ row }) => row);
-    const added = inner(found).map(({ loreEntryId, startIndex, endIndex, matchedText, isManual = false }) => [
-      generateUniqueString(),
-      loreEntryId,
-      startIndex,
-      endIndex,
-      matchedText,
-      isManual,
-    ]);
-    if (moved.length) this.statements.move.run({ moved: JSON.stringify(moved) });
+    const { move, add } = this.statements;
+    const gone = stored.slice(before, stored.length - after).map(({ row }) => row);
     if (gone.length) connection.delete(matchesTable).where(inArray(rowid, gone)).run();
-    if (added.length) this.statements.add.run({ sceneId: null, ...source, added: JSON.stringify(added) });
+    if (after && distance) move.run({ ...source, distance, from: stored.at(-after)!.startIndex });
+    const added = found
+      .slice(before, found.length - after)
+      .map(({ loreEntryId, startIndex, endIndex, matchedText, isManual = false }) => [
+        generateUniqueString(),
+        loreEntryId,
+        startIndex,
+        endIndex,
+        matchedText,
+        isManual,
+      ]);
+    if (added.length) add.run({ sceneId: null, ...source, added: JSON.stringify(added) });
   }
 
   private read(source: MentionSource): StoredPlace[] {
@@ -107,10 +99,11 @@ export class SourceMatches {
   }
 }
 
-const isSame = (one: Named, other: Named) =>
-  one.loreEntryId === other.loreEntryId &&
-  one.matchedText === other.matchedText &&
-  Boolean(one.isManual) === Boolean(other.isManual);
+const isSame = (old: StoredPlace, match: Match, distance: number) =>
+  old.startIndex + distance === match.startIndex &&
+  old.loreEntryId === match.loreEntryId &&
+  old.matchedText === match.matchedText &&
+  old.isManual === Boolean(match.isManual);
 
 const rowid = sql`${matchesTable}.rowid`;
 
@@ -119,19 +112,25 @@ const rowid = sql`${matchesTable}.rowid`;
  * statement takes values, so one value carries them all.
  */
 function prepareStatements(db: Database) {
-  const { loreEntryId, matchedText, isManual, startIndex, sourceId, sourceType } = matchesTable;
+  const { loreEntryId, matchedText, isManual, startIndex, endIndex, sourceId, sourceType } = matchesTable;
+  const ofSource = and(
+    eq(sourceId, sql.placeholder('sourceId')),
+    eq(sourceType, sql.placeholder('sourceType')),
+  );
   return {
     stored: db
       .select({ row: rowid, loreEntryId, matchedText, isManual, startIndex })
       .from(matchesTable)
-      .where(and(eq(sourceId, sql.placeholder('sourceId')), eq(sourceType, sql.placeholder('sourceType'))))
+      .where(ofSource)
       .orderBy(asc(startIndex))
       .prepare(),
     move: db
       .update(matchesTable)
-      .set({ startIndex: sql`place.value ->> 1`, endIndex: sql`place.value ->> 2` })
-      .from(sql`json_each(${sql.placeholder('moved')}) place`)
-      .where(sql`${rowid} = place.value ->> 0`)
+      .set({
+        startIndex: sql`${startIndex} + ${sql.placeholder('distance')}`,
+        endIndex: sql`${endIndex} + ${sql.placeholder('distance')}`,
+      })
+      .where(and(ofSource, gte(startIndex, sql.placeholder('from'))))
       .prepare(),
     add: db
       .insert(matchesTable)
