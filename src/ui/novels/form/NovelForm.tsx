@@ -67,9 +67,12 @@ function LanguageField() {
   const language: string | undefined = useWatch({ name: 'language' });
   const firstChoice = choices[0]?.id;
   useEffect(() => {
-    if (!language && firstChoice) {
-      setValue('language', firstChoice, { shouldDirty: true, shouldValidate: true });
-    }
+    if (language || !firstChoice) return;
+    // The form around it sets all fields back once more when it has just appeared.
+    const timer = setTimeout(() =>
+      setValue('language', firstChoice, { shouldDirty: true, shouldValidate: true }),
+    );
+    return () => clearTimeout(timer);
   }, [language, firstChoice, setValue]);
 
   const isListed = !language || choices.some(({ id }) => id === language);

@@ -1,0 +1,209 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { Novel } from '#shared/records/novels';
+import type { Act } from '#shared/records/structure';
+import { startProgram } from './support/program';
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+
+beforeAll(async () => {
+  program = await startProgram({
+    scripted: false,
+    pageFolder: process.env.PAGE_FOLDER,
+    env: { NODE_ENV: 'production' },
+  });
+  page = program.page;
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1400, height: 900 });
+});
+afterAll(() => program?.stop());
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+const press = (text: string) => page.locator(`:is(a, button)::-p-text(${text})`).click();
+const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
+const titles = () =>
+  page.$$eval('.MuiCardActionArea-root p:first-child', (all) => all.map((p) => p.textContent));
+
+/** What lies over the page takes its clicks until it has faded. */
+const pageIsFree = () => page.waitForSelector('.MuiModal-root', { hidden: true });
+
+/** Follows a link, as a writer would. */
+async function go(path: string) {
+  await page.evaluate((address) => {
+    const link = document.createElement('a');
+    link.href = `#${address}`;
+    document.body.append(link);
+    link.click();
+    link.remove();
+  }, path);
+  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, path);
+}
+
+async function replaceText(selector: string, text: string) {
+  await page.locator(selector).click({ count: 3 });
+  await page.keyboard.type(text);
+}
+
+test('the first start invites to create a novel', async () => {
+  await see('No Novels yet.');
+  await press('Create Novel');
+  await see('Create a new Novel');
+});
+
+test.each([
+  ['acts_chapters_scenes', '.act-card .chapter-card .scene-card'],
+  ['chapters_scenes', '.flat-cards > .chapter-card .scene-card'],
+  ['scenes_only', '.flat-cards > .scene-card'],
+])('a new novel in the mode %s opens in the manuscript and lies on the storyboard', async (mode, card) => {
+  await go('/novels/create');
+  await page.locator('#title').fill(`The Weir, ${mode}`);
+  await page.locator(`[data-structure-mode=${mode}]`).click();
+  await press('Create Novel');
+  await page.waitForSelector('.scene-text .ProseMirror');
+  const id = await page.evaluate(() => location.hash.split('/')[2]!);
+  expect(await call('novels.getOne', id)).toMatchObject({ title: `The Weir, ${mode}`, structureMode: mode });
+
+  await go(`/novels/${id}/storyboard`);
+  await page.waitForSelector(card);
+  expect(await page.$$('.scene-card')).toHaveLength(1);
+});
+
+describe('a novel with two chapters', () => {
+  let id: string;
+  let act: string;
+  let chapters: string[];
+
+  /** The scenes by their summaries, chapter by chapter, as they are stored. */
+  const stored = async () => {
+    const [first] = await call<Act[]>('acts.getOutline', id);
+    return first!.chapters!.map(({ scenes }) => scenes!.map(({ summary }) => summary).join(' '));
+  };
+  const shown = () =>
+    page.$$eval('.chapter-card', (cards) =>
+      cards.map((card) =>
+        [...card.querySelectorAll('.scene-summary')].map(({ textContent }) => textContent).join(' '),
+      ),
+    );
+  const isEverywhere = async (order: string[]) => {
+    await vi.waitFor(async () => expect(await stored()).toEqual(order), 5000);
+    await vi.waitFor(async () => expect(await shown()).toEqual(order), 5000);
+  };
+  const handleOf = async (summary: string) => {
+    const scene = await page.waitForSelector(`.scene-card ::-p-text(${summary})`);
+    const handle = await scene!.evaluateHandle(
+      (element) => element.closest('.scene-card')!.querySelector<HTMLElement>('.scene-drag-handle')!,
+    );
+    return handle;
+  };
+
+  beforeAll(async () => {
+    id = (await call<Novel>('novels.create', { title: 'Salt' })).id;
+    const [first] = await call<Act[]>('acts.getOutline', id);
+    act = first!.id;
+    const second = await call<{ id: string }>('chapters.create', { actId: act, title: 'Iron' });
+    chapters = [first!.chapters![0]!.id, second.id];
+    await call('scenes.update', first!.chapters![0]!.scenes![0]!.id, { summary: 'one' });
+    for (const [chapterId, summary] of [
+      [chapters[0], 'two'],
+      [chapters[1], 'three'],
+      [chapters[1], 'four'],
+    ]) {
+      const scene = await call<{ id: string }>('scenes.create', { chapterId });
+      await call('scenes.update', scene.id, { summary });
+    }
+    await go(`/novels/${id}/storyboard`);
+  });
+
+  test('a scene is dragged into the other chapter, and an undo brings it back', async () => {
+    const from = await (await handleOf('one')).boundingBox();
+    const to = await (await page.waitForSelector(
+      `[data-chapter-id="${chapters[1]}"] .scene-card`,
+    ))!.boundingBox();
+    await page.mouse.move(from!.x + 10, from!.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(to!.x + 40, to!.y + to!.height - 10, { steps: 20 });
+    await page.waitForSelector(`[data-chapter-id="${chapters[1]}"] .place-of-carried-item`);
+    await page.mouse.up();
+    await isEverywhere(['two', 'three one four']);
+
+    await page.keyboard.down('Control');
+    await page.keyboard.press('z');
+    await page.keyboard.up('Control');
+    await isEverywhere(['one two', 'three four']);
+  });
+
+  test('the keys of its handle carry a scene, and Escape puts it back', async () => {
+    await (await handleOf('two')).focus();
+    for (const key of ['Space', 'ArrowRight', 'Escape'] as const) await page.keyboard.press(key);
+    expect(await shown()).toEqual(['one two', 'three four']);
+    for (const key of ['Space', 'ArrowRight', 'ArrowDown', 'Space'] as const) await page.keyboard.press(key);
+    await isEverywhere(['one', 'three four two']);
+  });
+
+  test('is renamed', async () => {
+    await go(`/novels/${id}/settings`);
+    await page.waitForSelector('#title');
+    await replaceText('#title', 'Salt and Iron');
+    // Leaving at once loses nothing.
+    await go('/novels');
+    await vi.waitFor(async () => expect(await titles()).toContain('Salt and Iron'));
+  });
+
+  test('changes its structure only after a question', async () => {
+    await go(`/novels/${id}/settings`);
+    const choose = () => page.locator('[data-structure-mode=scenes_only]').click();
+    await choose();
+    await press('Cancel');
+    await pageIsFree();
+    await choose();
+    await press('Apply the change');
+    await vi.waitFor(async () => expect(await stored()).toEqual(['one three four two']));
+  });
+
+  test('is removed only after a question, whatever its form lacks', async () => {
+    await go(`/novels/${id}/settings`);
+    await page.waitForSelector('#title');
+    await replaceText('#title', ' ');
+    await press('Remove novel');
+    await page.locator('[role=dialog] ::-p-text(Cancel)').click();
+    expect(await call('novels.getOne', id)).toMatchObject({ title: 'Salt and Iron' });
+    await pageIsFree();
+    await press('Remove novel');
+    await page.locator('[role=dialog] button:last-child').click();
+    await page.waitForFunction(() => location.hash === '#/novels');
+    expect(await call('novels.getOne', id)).toBeNull();
+    await vi.waitFor(async () => expect(await titles()).not.toContain('Salt and Iron'));
+  });
+});
+
+test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
+  'a novel that does not exist says so: %s',
+  async (screen) => {
+    await go(`/novels/nothing/${screen}`);
+    await see('Novel not found.');
+    await go('/novels');
+  },
+);
+
+test('a language that is added is offered for a new novel', async () => {
+  await go('/novels/create');
+  await page.locator('[aria-label="Manage languages"]').click();
+  await press('Add Language');
+  await page.waitForFunction(
+    () => (document.activeElement as HTMLInputElement).value === 'Untitled language',
+  );
+  await page.keyboard.type('Old Norse');
+  await page.locator('[role=dialog] [aria-label=Close]').click();
+  await pageIsFree();
+  await page.locator('[role=combobox][aria-label=Language]').click();
+  await page.locator('[role=option]::-p-text(Old Norse)').click();
+  await pageIsFree();
+  await page.locator('#title').fill('Saga');
+  await press('Create Novel');
+  await page.waitForSelector('.scene-text .ProseMirror');
+  const novels = await call<Novel[]>('novels.getList', { filter: { q: 'Saga' } });
+  const languages = await call<{ id: string; name: string }[]>('languages.getList');
+  expect(languages.find(({ name }) => name === 'Old Norse')?.id).toBe(novels[0]!.language);
+});
