@@ -207,3 +207,14 @@ test('a language that is added is offered for a new novel', async () => {
   const languages = await call<{ id: string; name: string }[]>('languages.getList');
   expect(languages.find(({ name }) => name === 'Old Norse')?.id).toBe(novels[0]!.language);
 });
+
+test('the shelf shows the ten newest novels, and a search reaches the others', async () => {
+  await call('novels.create', { title: 'The Oldest' });
+  for (let number = 1; number <= 10; number += 1) await call('novels.create', { title: `Volume ${number}` });
+  await go('/novels/create');
+  await go('/novels');
+  await vi.waitFor(async () => expect(await titles()).toHaveLength(10));
+  expect(await titles()).not.toContain('The Oldest');
+  await page.type('#q', 'oldest');
+  await vi.waitFor(async () => expect(await titles()).toEqual(['The Oldest']), 5000);
+});

@@ -1,3 +1,4 @@
+import { Box, CircularProgress, Fade } from '@mui/material';
 import { useState } from 'react';
 import { ListBase, useTranslate } from 'react-admin';
 import { PageHeading } from '../PageHeading';
@@ -17,10 +18,24 @@ export function NovelList() {
         title={translate('novels.list.title')}
         description={translate('novels.list.description')}
       />
-      <ListBase resource="novels" sort={novelListDefaultSort} empty={<NovelListEmptyState />}>
+      <ListBase
+        resource="novels"
+        sort={novelListDefaultSort}
+        loading={<ShelfIsComing />}
+        empty={<NovelListEmptyState />}
+      >
         <NovelListToolbar view={view} onViewChange={setView} />
         {view === 'grid' ? <NovelGridView /> : <NovelListView />}
       </ListBase>
     </>
   );
 }
+
+/** Shows only when there is something to wait for. */
+const ShelfIsComing = () => (
+  <Box sx={{ display: 'flex', justifyContent: 'center', py: 8 }}>
+    <Fade in style={{ transitionDelay: '400ms' }}>
+      <CircularProgress />
+    </Fade>
+  </Box>
+);

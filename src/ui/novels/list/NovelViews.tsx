@@ -1,4 +1,4 @@
-import { Box, Card, CardActionArea, CircularProgress, Typography } from '@mui/material';
+import { Box, Card, CardActionArea, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import {
   RecordContextProvider,
@@ -38,14 +38,7 @@ export function NovelListView() {
 /** The novels of the list, each shown by the same card. */
 function Novels({ sx, children }: { sx: object; children: ReactNode }) {
   const translate = useTranslate();
-  const { data: novels = [], isPending, error } = useListContext<Novel>();
-  if (isPending) {
-    return (
-      <Box sx={{ display: 'flex', justifyContent: 'center', py: 8 }}>
-        <CircularProgress />
-      </Box>
-    );
-  }
+  const { data: novels = [], error } = useListContext<Novel>();
   if (error) return <Typography color="error">{translate('novels.list.couldNotLoad')}</Typography>;
   if (novels.length === 0) {
     return (

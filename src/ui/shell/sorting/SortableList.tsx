@@ -1,4 +1,5 @@
-import { Box, type BoxProps, GlobalStyles } from '@mui/material';
+import './sorting.css';
+import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import Sortable, { type Options } from 'sortablejs';
@@ -78,12 +79,9 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
     };
   }, [handle, group, swapThreshold, scroll]);
   return (
-    <>
-      {carriedStyles}
-      <Box ref={place} data-sortable-group={group} {...box}>
-        {children}
-      </Box>
-    </>
+    <Box ref={place} data-sortable-group={group} {...box}>
+      {children}
+    </Box>
   );
 }
 
@@ -97,22 +95,6 @@ const look: Options = {
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
-
-const carriedStyles = (
-  <GlobalStyles
-    styles={(theme) => ({
-      '.carried-item': {
-        opacity: '1 !important',
-        cursor: 'grabbing',
-        rotate: '1.2deg',
-        boxShadow: theme.shadows[12],
-        borderRadius: theme.shape.borderRadius,
-      },
-      '.place-of-carried-item': { opacity: 0.35 },
-      '.lifted-item': { boxShadow: theme.shadows[12], position: 'relative', zIndex: 1 },
-    })}
-  />
-);
 
 /** The element goes back to where the page drew it; the new order is then drawn before anybody sees the old one. */
 function putDown(item: HTMLElement, drop: Drop) {

@@ -105,7 +105,7 @@ function itemAround(element: HTMLElement | null, list: Element): HTMLElement | n
 
 /** The item, or the empty list, that one sees next in a direction. */
 function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | undefined {
-  const here = item.getBoundingClientRect();
+  const here = placeOf(item);
   const places = lists.flatMap((list) => {
     const others = [...list.children].filter((child) => child !== item);
     return others.length > 0 || list === item.parentElement ? others : [list];
@@ -113,10 +113,17 @@ function nearestPlace(item: Element, arrow: Arrow, lists: Element[]): Element | 
   let nearest: Element | undefined;
   let shortest = Number.POSITIVE_INFINITY;
   for (const place of places) {
-    const distance = distanceTo(arrow, here, place.getBoundingClientRect());
+    const distance = distanceTo(arrow, here, placeOf(place));
     if (distance < shortest) [nearest, shortest] = [place, distance];
   }
   return nearest;
+}
+
+/** Where an element belongs, also while it is still gliding there. */
+function placeOf(element: Element): DOMRect {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const { e, f } = new DOMMatrix(getComputedStyle(element).transform);
+  return new DOMRect(x - e, y - f, width, height);
 }
 
 /** Infinite for what does not lie in that direction. */
