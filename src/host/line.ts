@@ -158,6 +158,8 @@ export async function layLine(
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.enable'),
+    // Otherwise the browser reads a page's whole script again as soon as an error is made in it.
+    session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     session.send('Runtime.addBinding', { name: BINDING }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
   ]);
