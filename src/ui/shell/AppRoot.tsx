@@ -3,11 +3,12 @@ import { type ComponentType, Suspense, useEffect } from 'react';
 import { AdminContext, AdminUI, CustomRoutes, Resource } from 'react-admin';
 import { Navigate, Route, useLocation } from 'react-router';
 import { texts } from '../i18n';
-import { floatersOverlay, loadAllParts, novelPages, pageFixtures, pageProviders, screens } from './areas';
+import { floatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
 import { dataProvider } from './data-provider';
 import { LayoutChooser } from './LayoutChooser';
 import { Nested } from './Nested';
 import { pageStore } from './page-store';
+import { loadAllParts } from './parts';
 import { darkTheme, lightTheme } from './themes';
 import { UIStateProvider } from './UIStateProvider';
 import { UpdateNotice } from './updates/UpdateNotice';
@@ -18,6 +19,9 @@ const queryClient = new QueryClient({
   defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
 });
 
+/** In milliseconds. The code of the other screens comes after it. */
+const TIME_FOR_FIRST_SCREEN = 1000;
+
 export function AppRoot() {
   const { pathname } = useLocation();
   const Overlay: ComponentType | null = floatersOverlay;
@@ -27,8 +31,8 @@ export function AppRoot() {
 
 function Pages() {
   useEffect(() => {
-    const idle = requestIdleCallback(loadAllParts, { timeout: 5000 });
-    return () => cancelIdleCallback(idle);
+    const timer = setTimeout(loadAllParts, TIME_FOR_FIRST_SCREEN);
+    return () => clearTimeout(timer);
   }, []);
   return (
     <UIStateProvider>

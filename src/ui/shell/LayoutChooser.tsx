@@ -1,11 +1,13 @@
+import { Suspense } from 'react';
 import type { LayoutProps } from 'react-admin';
 import { matchPath, useLocation } from 'react-router';
 import { MainLayout } from './MainLayout';
-import { NovelLayout } from './NovelLayout';
+import { part } from './parts';
 import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from './refreshers';
 import { SavingStatusProvider } from './SavingStatusProvider';
 import { UnsavedChangesGuard } from './UnsavedChangesGuard';
 
+const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');
 const novelRoutes = ['manuscript/*', 'settings/*', 'storyboard', 'lore', 'chats', 'diff', 'revisions'];
 
 /** Stays while the location changes, and so does what is not saved yet. */
@@ -19,7 +21,9 @@ export function LayoutChooser(props: LayoutProps) {
       <LoreChangeRefresher />
       <NoteChangeRefresher />
       <NovelStructureRefresher />
-      <Layout {...props} />
+      <Suspense fallback={null}>
+        <Layout {...props} />
+      </Suspense>
     </SavingStatusProvider>
   );
 }

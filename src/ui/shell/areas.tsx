@@ -1,6 +1,6 @@
-import { type ComponentType, lazy, type ReactNode } from 'react';
-import { FormatSettingsProvider } from '../manuscript/FormatSettingsProvider';
-import { NovelEditorProvider } from '../manuscript/NovelEditorProvider';
+import type { ComponentType, ReactNode } from 'react';
+import { NovelList } from '../novels/list/NovelList';
+import { part } from './parts';
 
 /**
  * What each area of the program puts into the frame, one line each. The frame shows a link, a tab, a menu entry or a
@@ -16,24 +16,9 @@ interface Screen {
   isBare?: boolean;
 }
 
-const loads: (() => Promise<unknown>)[] = [];
-
-/** `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. */
-function part<Name extends string, Props>(
-  load: () => Promise<{ [name in Name]: ComponentType<Props> }>,
-  name: Name,
-): ComponentType<Props> {
-  loads.push(load);
-  return lazy(async () => ({ default: (await load())[name] })) as unknown as ComponentType<Props>;
-}
-
-export function loadAllParts() {
-  for (const load of loads) load().catch(() => {});
-}
-
-/** The pages of the resource `novels`. */
+/** The pages of the resource `novels`. The program opens on their list, which comes with the frame. */
 export const novelPages: { list: ComponentType; create?: ComponentType; show: ComponentType } = {
-  list: part(() => import('../novels/list/NovelList'), 'NovelList'),
+  list: NovelList,
   create: part(() => import('../novels/form/NovelCreate'), 'NovelCreate'),
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
@@ -79,10 +64,14 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const pageFixtures: ComponentType[] = [];
 
 /** Around the screens of an open novel, outermost first. */
-export const novelProviders: ComponentType<{ children: ReactNode }>[] = [NovelEditorProvider];
+export const novelProviders: ComponentType<{ children: ReactNode }>[] = [
+  part(() => import('../manuscript/NovelEditorProvider'), 'NovelEditorProvider'),
+];
 
 /** Nearer to the screens, inside the undo history. */
-export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [FormatSettingsProvider];
+export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
+  part(() => import('../manuscript/FormatSettingsProvider'), 'FormatSettingsProvider'),
+];
 
 /** Floating over the screens of an open novel. */
 export const novelDialogs: ComponentType[] = [];
