@@ -34,16 +34,27 @@ function observe(entries: IntersectionObserverEntry[]) {
   }
 }
 
+/** Text that the browser passes over altogether is left alone too, until it comes nearer. */
+function watch(element: Element) {
+  if (element.checkVisibility({ contentVisibilityAuto: true })) observer?.observe(element);
+  else observer?.unobserve(element);
+}
+
+function startWatching() {
+  observer = new IntersectionObserver(observe);
+  for (const cause of ['scroll', 'resize']) {
+    window.addEventListener(cause, refreshSoon, { capture: true, passive: true });
+  }
+  document.addEventListener('contentvisibilityautostatechange', ({ target }) => {
+    for (const element of followers.keys()) if ((target as Element).contains(element)) watch(element);
+  });
+}
+
 /** Returns what ends it. */
 export function followNearText(view: EditorView, tell: Follower['tell']): () => void {
-  if (!observer) {
-    observer = new IntersectionObserver(observe);
-    for (const cause of ['scroll', 'resize']) {
-      window.addEventListener(cause, refreshSoon, { capture: true, passive: true });
-    }
-  }
+  if (!observer) startWatching();
   followers.set(view.dom, { view, isOnScreen: false, known: null, tell });
-  observer.observe(view.dom);
+  watch(view.dom);
   return () => {
     observer?.unobserve(view.dom);
     followers.delete(view.dom);
