@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
@@ -23,7 +24,7 @@ export interface ManuscriptMeasures {
 }
 
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
-const rounds = 5;
+const rounds = 3;
 
 /** The novel of 300,000 words in the running program, each road beside its floor in the same kind of browser. */
 export async function measureManuscript(): Promise<ManuscriptMeasures> {
@@ -43,17 +44,26 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
     }
     await page.evaluate(openNovel, longNovel.id, scenes);
     const longestFrameMilliseconds = await page.evaluate(scrollThrough);
-    await page.focus('.scene-text .ProseMirror');
-    const keyMilliseconds = await costOfKey(page);
     const heapMegabytes = (await page.metrics()).JSHeapUsedSize! / 1e6;
     const look = await page.evaluate(readLook);
     await leaveNovel(page);
+    const keys = { novel: [] as number[], bare: [] as number[] };
+    for (let round = 0; round < rounds; round += 1) {
+      await page.evaluate(openNovel, longNovel.id, scenes);
+      await wait(2000);
+      await page.focus('.scene-text .ProseMirror');
+      keys.novel.push(await costOfKey(page));
+      await leaveNovel(page);
+      await openBareEditor(page, look);
+      keys.bare.push(await costOfKey(page));
+      await page.evaluate(() => document.getElementById('bare')!.remove());
+    }
     return {
       openMilliseconds: median(opened.map(({ firstKey }) => firstKey)),
       staticMilliseconds: median(drawn),
       allLiveMilliseconds: median(opened.map(({ allLive }) => allLive)),
-      keyMilliseconds,
-      bareKeyMilliseconds: await measureBareKey(page, look),
+      keyMilliseconds: median(keys.novel),
+      bareKeyMilliseconds: median(keys.bare),
       longestFrameMilliseconds,
       heapMegabytes,
     };
@@ -148,7 +158,7 @@ async function scrollThrough(): Promise<number> {
 type BareEditor = typeof import('../test/editor/bare-editor');
 
 /** In the same window, with the novel closed. */
-async function measureBareKey(page: Page, look: string): Promise<number> {
+async function openBareEditor(page: Page, look: string) {
   const entry = join(import.meta.dirname, '../test/editor/bare-editor.ts');
   const lib = { entry, formats: ['iife' as const], name: 'bareEditor', fileName: 'bare' };
   const [bundle] = (await build({ configFile: false, logLevel: 'warn', build: { lib, write: false } })) as {
@@ -159,6 +169,7 @@ async function measureBareKey(page: Page, look: string): Promise<number> {
     (scene, css) => {
       const { openBareEditor } = (globalThis as unknown as { bareEditor: BareEditor }).bareEditor;
       const card = document.createElement('div');
+      card.id = 'bare';
       card.style.cssText = 'position: absolute; inset: 130px 0 auto; background: white; z-index: 9999';
       document.body.append(card);
       openBareEditor(scene, card).dom.style.cssText = css;
@@ -166,8 +177,7 @@ async function measureBareKey(page: Page, look: string): Promise<number> {
     writeLongScene(1),
     look,
   );
-  await page.focus('.ProseMirror');
-  return costOfKey(page);
+  await page.focus('#bare .ProseMirror');
 }
 
 /** Runs in the page. */

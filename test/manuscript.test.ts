@@ -71,8 +71,7 @@ async function putCaretAfter(page: Page, sceneId: string, words: string) {
   );
 }
 
-const shown = (page: Page, sceneId: string) =>
-  page.$eval(textIn(sceneId), (text) => (text as HTMLElement).innerText.trim());
+const shown = (page: Page, sceneId: string) => page.$eval(textIn(sceneId), (text) => text.textContent.trim());
 
 async function stored({ call }: Program, sceneId: string): Promise<string> {
   const { data } = (await call('scenes.getOne', sceneId)) as { data: Scene };
@@ -117,7 +116,7 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   });
   await putCaretAfter(page, one, 'One.');
   await page.keyboard.type(' More.');
-  await page.waitForFunction(() => document.body.innerText.includes('The disk is full'));
+  await page.waitForFunction(() => document.body.textContent.includes('The disk is full'));
   expect(await shown(page, one)).toBe('One. More.');
 
   line.mockRestore();
@@ -146,22 +145,35 @@ test('what changes elsewhere shows up, but never in place of what the writer is 
   await vi.waitFor(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'), 5000);
 });
 
-test('undo takes back the typing first, then what was done to the story, also while the text has the focus', async () => {
+test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
   const program = await start();
-  const { page } = program;
+  const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await putCaretAfter(page, scene, 'tide.');
-  await page.keyboard.type(' High tide.');
+  await page.keyboard.type(' Fog.');
   await press(page, 'z');
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide.'));
 
-  // A version of the text that is older than this page.
-  await page.keyboard.type(' Neap tide.');
-  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-  const canUndo = () => page.$eval('[aria-label="Undo"]', (button) => !(button as HTMLButtonElement).disabled);
-  await vi.waitFor(async () => expect(await canUndo()).toBe(true), 5000);
+  const versions = async () => {
+    const { total } = (await call('sceneRevisions.getList', { filter: { sceneId: scene } })) as {
+      total: number;
+    };
+    return total;
+  };
+  for (const [index, words] of [' Storm.', ' Calm.'].entries()) {
+    await putCaretAfter(page, scene, index ? 'Storm.' : 'tide.');
+    await page.keyboard.type(words);
+    const before = await versions();
+    await page.focus('[aria-label="Chapter title"]');
+    await vi.waitFor(async () => expect(await versions()).toBeGreaterThan(before), 5000);
+  }
+  await page.click('[aria-label="Open undo history"]');
+  await page.waitForSelector('[role="menuitem"]');
+  await page.click('[role="menuitem"]');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'), 5000);
+  expect(await stored(program, scene)).not.toContain('Calm');
 });
 
 test('the next start shows the line that stood at the top', async () => {
@@ -180,11 +192,14 @@ test('the next start shows the line that stood at the top', async () => {
       return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
     }, textIn(last));
   await open(first.page, `#/novels/${novelId}/manuscript/all`, last);
+  // The writer's first move ends the arrival.
+  await first.page.keyboard.press('Shift');
   await first.page.evaluate((selector) => {
     document.querySelector(selector)!.children[20]!.scrollIntoView({ block: 'start' });
+    window.scrollBy(0, 10);
   }, textIn(last));
   const before = await topLine(first.page);
-  expect(before.text).toBe(lines[20]);
+  expect(before).toEqual({ text: lines[20], top: -10 });
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 
@@ -216,7 +231,9 @@ test('find goes through the novel as it stands, and back to where the writer was
   const active = () =>
     page.$eval('.search-match-active', (match) => {
       const { top } = match.getBoundingClientRect();
-      return top > 100 && top < innerHeight && match.closest('[data-scene-id]')!.getAttribute('data-scene-id');
+      return (
+        top > 100 && top < innerHeight && match.closest('[data-scene-id]')!.getAttribute('data-scene-id')
+      );
     });
   await vi.waitFor(async () => expect(await active()).toBe(second));
   await page.keyboard.press('Escape');

@@ -1,14 +1,17 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
 import { chaptersOf, type NovelStructure } from './novel-structure';
-import { scrollToViewPosition, type ViewPosition } from './view-position';
+import { savedOffset, scrollToViewPosition, type ViewPosition } from './view-position';
 
 /** The place in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
   const [view, id, sceneIdOfPath] = pathname.split('/manuscript/')[1]?.split('/') ?? [];
   const query = new URLSearchParams(search);
   const nodeId = query.get('nodeId');
-  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId: query.get('sceneId') ?? id ?? null };
+  if (nodeId) {
+    const sceneId = query.get('sceneId') ?? id ?? null;
+    return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(nodeId) };
+  }
   const sceneId = view === 'all' || view === 'scene' ? id : sceneIdOfPath;
   if (sceneId) return { entryType: 'node', entryId: '', sceneId };
   return id && (view === 'act' || view === 'chapter') ? { entryType: view, entryId: id } : null;

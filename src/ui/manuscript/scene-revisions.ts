@@ -11,6 +11,8 @@ interface SceneText {
   latest: () => EditorDocument | null;
   /** Stores what is not saved yet; fails when that fails. */
   save: () => Promise<unknown>;
+  /** A revision is also a step of the story's undo history. */
+  onKept: () => void;
 }
 
 /**
@@ -61,7 +63,7 @@ export class SceneRevisionKeeper {
 
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
   async keep(source: SceneRevisionSource, undoGroupId?: string) {
-    const { sceneId, latest, save } = this.text;
+    const { sceneId, latest, save, onKept } = this.text;
     if (!this.isDue || isSceneBeingDeleted(sceneId)) return;
     const { edits } = this;
     try {
@@ -73,6 +75,7 @@ export class SceneRevisionKeeper {
         __undoGroupId: undoGroupId ?? null,
       });
       if (edits === this.edits) this.isDue = false;
+      onKept();
     } catch (error) {
       console.error(`Failed to create revision for scene ${sceneId}:`, error);
     }

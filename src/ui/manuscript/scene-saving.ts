@@ -12,6 +12,7 @@ import { useNovelEditor } from './NovelEditorProvider';
 import { afterSceneSaved } from './places';
 import { SceneRevisionKeeper } from './scene-revisions';
 import { isSameText, type SceneContent } from './scene-texts';
+import { useHistoryRefresh } from './structure-actions';
 
 const saveAfter = 2000;
 
@@ -85,12 +86,13 @@ const isStreaming = ({ view }: Editor) => view.dom.querySelector('[data-ai-call]
 function useRevisions(sceneId: string, save: () => Promise<void>): SceneRevisionKeeper {
   const { texts } = useNovelEditor();
   const { registerSaveHandler } = useSavingRegister();
+  const onKept = useHistoryRefresh();
   const latestSave = useRef(save);
   latestSave.current = save;
   const revisions = useMemo(() => {
     const latest = () => texts.latest(sceneId) ?? null;
-    return new SceneRevisionKeeper({ sceneId, latest, save: () => latestSave.current() });
-  }, [sceneId, texts]);
+    return new SceneRevisionKeeper({ sceneId, latest, save: () => latestSave.current(), onKept });
+  }, [sceneId, texts, onKept]);
   useEffect(() => {
     const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keep('auto'));
     return () => {

@@ -4,7 +4,10 @@ import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 
 /** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
-export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
+export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
+  /** How much of the block is scrolled away, in pixels. */
+  offset?: number;
+};
 
 const usualHeader = 88;
 const saveAfter = 400;
@@ -29,7 +32,9 @@ export function findTopViewPosition(): ViewPosition | null {
     if (!text) return null;
     const block = [...text.children].find((child) => child.getBoundingClientRect().bottom > line);
     const blockId = block && blockIdOf(block);
-    if (blockId) return { entryType: 'node', entryId: blockId, sceneId: sceneId ?? null };
+    if (!blockId) continue;
+    const offset = Math.max(0, Math.round(line - block.getBoundingClientRect().top));
+    return { entryType: 'node', entryId: blockId, sceneId: sceneId ?? null, offset };
   }
   return null;
 }
@@ -40,7 +45,17 @@ const blockIdOf = (block: Element) =>
 
 export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
   if (!novelId || !position) return null;
-  return (await bridge.novelViewPositions.save({ novelId, ...position })).data;
+  const { offset = 0, ...place } = position;
+  localStorage.setItem(offsetKey, JSON.stringify([position.entryId, offset]));
+  return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
+}
+
+const offsetKey = 'manuscript.view.offset';
+
+/** The line within a long paragraph, for the place that was saved last. */
+export function savedOffset(entryId: string): number {
+  const [savedId, offset] = JSON.parse(localStorage.getItem(offsetKey) ?? '[]') as [string?, number?];
+  return savedId === entryId ? (offset ?? 0) : 0;
 }
 
 /** Whether there was something to scroll to. */
@@ -49,12 +64,17 @@ export function scrollToViewPosition(
   { behavior = 'auto' }: { behavior?: ScrollBehavior } = {},
 ): boolean {
   if (!position) return false;
-  const { entryType, entryId, sceneId } = position;
+  const { entryType, entryId, sceneId, offset = 0 } = position;
   if (entryType !== 'node') return scrollTo(document.getElementById(`${entryType}-${entryId}`), behavior);
-  const block = document.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
-  if (block) return scrollTo(block, behavior);
-  if (sceneId) scrollTo(document.getElementById(`scene-${sceneId}`), behavior);
-  return Boolean(sceneId);
+  const scene = sceneId ? document.getElementById(`scene-${sceneId}`) : document;
+  const named = scene?.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
+  const block = named?.closest('.ProseMirror > *');
+  if (block) {
+    const top = block.getBoundingClientRect().top - headerBottom() + offset;
+    window.scrollBy({ top, behavior });
+    return true;
+  }
+  return scene instanceof Element && scrollTo(scene, behavior);
 }
 
 function scrollTo(element: Element | null, behavior: ScrollBehavior): boolean {
@@ -62,8 +82,7 @@ function scrollTo(element: Element | null, behavior: ScrollBehavior): boolean {
   return Boolean(element);
 }
 
-const keyOf = ({ entryType, entryId, sceneId }: ViewPosition) =>
-  [entryType, entryId, sceneId ?? ''].join(':');
+const keyOf = (position: ViewPosition) => Object.values(position).join(':');
 
 /** Remembers where the writer is while they scroll. A changed `structureKey` has the same place saved again. */
 export function useViewPositionTracking(isEnabled: boolean, structureKey: string, novelId?: string) {
