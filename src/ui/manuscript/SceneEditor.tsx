@@ -3,7 +3,7 @@ import { memo, type RefObject, useEffect, useState } from 'react';
 import { FancyEditor } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
-import { useOptionalNovelSearch, useSearchHighlights, useSearchSurface } from './find/NovelSearchProvider';
+import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { useInTurn } from './nearest-first';
 import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
@@ -26,27 +26,16 @@ interface SceneEditorProps {
 /** A scene as the writer writes it. It does not render while they type. */
 export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex, place }: SceneEditorProps) {
   const [editor, setEditor] = useState<Editor | null>(null);
-  const [subtitleInput, setSubtitleInput] = useState<HTMLInputElement | null>(null);
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored, editor);
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
-  useSearchSurface({
-    sceneId: scene.id,
-    orderIndex,
-    editor,
-    subtitleInput,
-    getSubtitleValue: () => subtitleInput?.value ?? scene.subtitle ?? '',
-  });
+  useSearchedText({ sceneId: scene.id, kind: 'editor', orderIndex }, editor);
   useCaret(scene.id, editor);
   return (
     <>
       {scene.subtitle != null && (
-        <SceneSubtitle
-          scene={scene}
-          inputRef={setSubtitleInput}
-          onFocus={() => clearTrackedCaret(scene.id)}
-        />
+        <SceneSubtitle scene={scene} orderIndex={orderIndex} onFocus={() => clearTrackedCaret(scene.id)} />
       )}
       <div className="scene-text">
         <FancyEditor

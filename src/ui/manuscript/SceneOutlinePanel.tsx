@@ -8,6 +8,7 @@ import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { useCopyStructureText } from './copy-structure-text';
+import { enterWhenThere } from './enter';
 import { useNovelEditor } from './NovelEditorProvider';
 import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneCardSummary } from './SceneCardSummary';
@@ -151,10 +152,14 @@ function SceneActions({
   const latestText = useLatestText();
   const [isSaving, setSaving] = useState(false);
 
-  const toggleSubtitle = () =>
-    setSubtitle(scene.subtitle == null ? '' : null).catch((error) =>
-      notify(`Failed to save subtitle: ${messageOf(error)}`, { type: 'warning' }),
-    );
+  const toggleSubtitle = async () => {
+    try {
+      await setSubtitle(scene.subtitle == null ? '' : null);
+      if (scene.subtitle == null) enterWhenThere(`[data-search-scene-subtitle="${scene.id}"]`);
+    } catch (error) {
+      notify(`Failed to save subtitle: ${messageOf(error)}`, { type: 'warning' });
+    }
+  };
   const compareRevisions = async () => {
     try {
       await ensureSaved();

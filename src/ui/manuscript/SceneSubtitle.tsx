@@ -1,28 +1,31 @@
-import { type Ref, useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
-import { useOptionalNovelSearch, useSearchHighlights } from './find/NovelSearchProvider';
+import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { type StructureScene, useSceneChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 
 interface SceneSubtitleProps {
   scene: StructureScene;
-  inputRef: Ref<HTMLInputElement>;
+  /** The scene's place in the novel, for find. */
+  orderIndex: number;
   onFocus: () => void;
 }
 
 const saveAfter = 1500;
 
-export function SceneSubtitle({ scene, inputRef, onFocus }: SceneSubtitleProps) {
+export function SceneSubtitle({ scene, orderIndex, onFocus }: SceneSubtitleProps) {
   const translate = useTranslate();
   const search = useOptionalNovelSearch();
   const subtitle = useSubtitleSaving(scene);
+  const [input, setInput] = useState<HTMLInputElement | null>(null);
+  useSearchedText({ sceneId: scene.id, kind: 'subtitle', orderIndex }, input);
   const matches = useSearchHighlights(scene.id, 'subtitle');
   const found = matches.length > 0 && (matches.some(({ isActive }) => isActive) ? 'active' : 'true');
   return (
     <input
-      ref={inputRef}
+      ref={setInput}
       className="scene-subtitle"
       aria-label="Scene subtitle"
       placeholder={translate('novels.manuscript.sceneEditor.subtitlePlaceholder')}

@@ -6,8 +6,8 @@ import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import {
   useOptionalNovelSearch,
+  useSearchedText,
   useSearchHighlights,
-  useSearchSurface,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
 import { type StructureScene, useSceneChange } from './novel-structure';
@@ -99,7 +99,7 @@ type LiveProps = Omit<FieldProps, 'orderIndex'> & { orderIndex: number; isEntere
 function LiveSummary({ scene, orderIndex, summary, isEntered, ...field }: LiveProps) {
   const search = useOptionalNovelSearch();
   const [editor, setEditor] = useState<Editor | null>(null);
-  useSearchSurface({ sceneId: scene.id, orderIndex, summaryEditor: editor });
+  useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
   const takeFocus = useCallback(
     (ready: Editor | null) => {
       setEditor(ready);

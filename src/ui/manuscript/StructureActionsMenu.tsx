@@ -120,7 +120,7 @@ function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
       <MenuItem onClick={choose(props.onCopy)}>{text('copyText')}</MenuItem>
       <Divider />
       <MenuItem onClick={choose(confirmDelete)} sx={{ color: 'error.main' }}>
-        <ListItemIcon sx={{ color: 'inherit' }}>
+        <ListItemIcon sx={{ color: 'inherit', '&&': { minWidth: 28 } }}>
           <DeleteOutline fontSize="small" />
         </ListItemIcon>
         {text('delete')}

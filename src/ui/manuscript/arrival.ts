@@ -35,13 +35,12 @@ const ownMoves = ['wheel', 'pointerdown', 'keydown', 'touchstart'] as const;
  * Goes where the page's address leads, and stays there while the text around comes to life. True once the writer has
  * arrived, and what is on screen is theirs.
  */
-export function useArrival(isShown: boolean): boolean {
+export function useArrival(): boolean {
   const { pathname, search, key } = useLocation();
   const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
   const [arrivedBy, setArrivedBy] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
   useLayoutEffect(() => {
-    if (!isShown) return;
     let attempts = 0;
     let frame = 0;
     const arrive = () => {
@@ -62,8 +61,8 @@ export function useArrival(isShown: boolean): boolean {
     for (const move of ownMoves) window.addEventListener(move, arrive, true);
     approach();
     return arrive;
-  }, [isShown, key]);
-  return isShown && arrivedBy === key;
+  }, [key]);
+  return arrivedBy === key;
 }
 
 /** Whether the place is on the page, awake, and where it belongs. */

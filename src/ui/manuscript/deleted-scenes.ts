@@ -6,7 +6,7 @@ export async function deletingScenes<Result>(
   sceneIds: readonly string[],
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const deletion = work();
+  const deletion = Promise.resolve().then(work);
   const outcome = deletion.then(
     () => true,
     () => false,

@@ -11,8 +11,8 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
   // Longer lines tire the eye.
-  '.main-column > *': { maxWidth: 880, mx: 'auto' },
-  '.outline-column': { flex: '0 0 25%', minWidth: 0 },
+  '.main-column > *': { maxWidth: 912, mx: 'auto' },
+  '.outline-column': { flex: '0 0 25%', minWidth: 190 },
 
   '.stretch, .scene': { contentVisibility: 'auto' },
   '.scene-text': {
@@ -23,6 +23,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     backgroundColor: 'background.paper',
   },
   '.scene-subtitle': {
+    display: 'block',
     width: '100%',
     border: 'none',
     borderRadius: 1,

@@ -5,7 +5,7 @@ import { useSavingRegister } from '../shell/SavingStatusProvider';
 
 /** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
-  /** How much of the block is scrolled away, in pixels. */
+  /** How far above the bars' lower edge it begins, in pixels. */
   offset?: number;
 };
 
@@ -22,21 +22,43 @@ export function findTopViewPosition(): ViewPosition | null {
   const parts = document.querySelectorAll<HTMLElement>(
     '[data-top-entry-type][data-entry-id], [data-scene-id]',
   );
+  let stretch: Element | null = null;
+  let isPassed = false;
   for (const part of parts) {
-    if (part.getBoundingClientRect().bottom <= line) continue;
+    // The browser need not look into what it passes over.
+    const around = part.closest('.stretch');
+    if (around !== stretch) {
+      stretch = around;
+      isPassed = Boolean(stretch && stretch.getBoundingClientRect().bottom <= line);
+    }
+    if (isPassed || part.getBoundingClientRect().bottom <= line) continue;
     const { topEntryType, entryId, sceneId } = part.dataset;
     if (topEntryType && entryId) {
-      return { entryType: topEntryType === 'chapter' ? 'chapter' : 'act', entryId, sceneId: null };
+      return withOffset({
+        entryType: topEntryType === 'chapter' ? 'chapter' : 'act',
+        entryId,
+        sceneId: null,
+      });
     }
     const text = part.querySelector('.ProseMirror');
     if (!text) return null;
     const block = [...text.children].find((child) => child.getBoundingClientRect().bottom > line);
     const blockId = block && blockIdOf(block);
-    if (!blockId) continue;
-    const offset = Math.max(0, Math.round(line - block.getBoundingClientRect().top));
-    return { entryType: 'node', entryId: blockId, sceneId: sceneId ?? null, offset };
+    if (blockId) return withOffset({ entryType: 'node', entryId: blockId, sceneId: sceneId ?? null });
   }
   return null;
+}
+
+const withOffset = (position: ViewPosition): ViewPosition => ({
+  ...position,
+  offset: Math.round(headerBottom() - (elementOf(position)?.getBoundingClientRect().top ?? 0)),
+});
+
+function elementOf({ entryType, entryId, sceneId }: ViewPosition): Element | null {
+  if (entryType !== 'node') return document.getElementById(`${entryType}-${entryId}`);
+  const scene = sceneId ? document.getElementById(`scene-${sceneId}`) : document;
+  const named = scene?.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
+  return named?.closest('.ProseMirror > *') ?? null;
 }
 
 /** Sections and beats are drawn into an element that carries no id itself. */
@@ -64,22 +86,15 @@ export function scrollToViewPosition(
   { behavior = 'auto' }: { behavior?: ScrollBehavior } = {},
 ): boolean {
   if (!position) return false;
-  const { entryType, entryId, sceneId, offset = 0 } = position;
-  if (entryType !== 'node') return scrollTo(document.getElementById(`${entryType}-${entryId}`), behavior);
-  const scene = sceneId ? document.getElementById(`scene-${sceneId}`) : document;
-  const named = scene?.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
-  const block = named?.closest('.ProseMirror > *');
-  if (block) {
-    const top = block.getBoundingClientRect().top - headerBottom() + offset;
-    window.scrollBy({ top, behavior });
-    return true;
+  const element = elementOf(position);
+  if (!element) {
+    const scene = position.sceneId ? document.getElementById(`scene-${position.sceneId}`) : null;
+    scene?.scrollIntoView({ block: 'start', behavior });
+    return Boolean(scene);
   }
-  return scene instanceof Element && scrollTo(scene, behavior);
-}
-
-function scrollTo(element: Element | null, behavior: ScrollBehavior): boolean {
-  element?.scrollIntoView({ block: 'start', behavior });
-  return Boolean(element);
+  const top = element.getBoundingClientRect().top - headerBottom() + (position.offset ?? 0);
+  window.scrollBy({ top, behavior });
+  return true;
 }
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');

@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core';
 import {
   createContext,
   type ReactNode,
@@ -14,8 +15,8 @@ import {
   isActiveFindShortcutScope,
   registerFindShortcutScope,
 } from './find-scopes';
-import type { NovelSearchMatch, SceneSearchSurface } from './matches';
 import { NovelSearch } from './novel-search';
+import { type SearchedText, searchable, type TextKind } from './searched-text';
 
 const NovelSearchContext = createContext<NovelSearch | null>(null);
 
@@ -69,7 +70,7 @@ const nothing: readonly never[] = [];
 const silence = () => () => {};
 
 /** The matches in one text of a scene; the same list until something changes in that text. */
-export function useSearchHighlights(sceneId: string, kind: NovelSearchMatch['kind']) {
+export function useSearchHighlights(sceneId: string, kind: TextKind) {
   const search = useOptionalNovelSearch();
   return useSyncExternalStore(
     search?.subscribe ?? silence,
@@ -85,13 +86,14 @@ export function useSummariesSearched(): boolean {
   );
 }
 
-/** Has these parts of a scene searched while they are on screen. */
-export function useSearchSurface(surface: SceneSearchSurface) {
+/** Has a text of a scene searched while it is on the page. */
+export function useSearchedText(
+  { sceneId, kind, orderIndex }: Pick<SearchedText, 'sceneId' | 'kind' | 'orderIndex'>,
+  source: Editor | HTMLInputElement | null,
+) {
   const search = useOptionalNovelSearch();
-  const { sceneId, orderIndex, editor, subtitleInput, summaryEditor } = surface;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the parts count, not the object that names them
   useLayoutEffect(
-    () => search?.registerSurface(surface),
-    [search, sceneId, orderIndex, editor, subtitleInput, summaryEditor],
+    () => (source ? search?.register({ sceneId, kind, orderIndex, ...searchable(source) }) : undefined),
+    [search, sceneId, kind, orderIndex, source],
   );
 }

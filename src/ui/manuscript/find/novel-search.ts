@@ -6,7 +6,13 @@ import {
   scrollToViewPosition,
   type ViewPosition,
 } from '../view-position';
-import { findInScene, type NovelSearchMatch, type SceneSearchSurface } from './matches';
+import {
+  findMatches,
+  type NovelSearchMatch,
+  type SearchedText,
+  type TextKind,
+  textKinds,
+} from './searched-text';
 
 interface SearchOptions {
   caseSensitive: boolean;
@@ -49,7 +55,7 @@ export class NovelSearch {
     searchInputFocusKey: 0,
   };
   private readonly listeners = new Set<() => void>();
-  private readonly surfaces = new Map<string, SceneSearchSurface>();
+  private readonly texts = new Set<SearchedText>();
   private highlights = new Map<string, readonly EditorHighlight[]>();
   private isBrowsing = false;
   private returnTo: ViewPosition | null = null;
@@ -121,22 +127,17 @@ export class NovelSearch {
   readonly goToNextMatch = () => this.step(1);
   readonly goToPreviousMatch = () => this.step(-1);
 
-  /** Adds a part of a scene to what is searched; returns what takes it out again. */
-  readonly registerSurface = (surface: SceneSearchSurface) => {
-    const { sceneId } = surface;
-    this.surfaces.set(sceneId, { ...this.surfaces.get(sceneId), ...surface });
+  /** Adds a text to what is searched; returns what takes it out again. */
+  readonly register = (text: SearchedText) => {
+    this.texts.add(text);
     this.scheduleRefresh();
     return () => {
-      const left = { ...this.surfaces.get(sceneId)! };
-      for (const part of Object.keys(surface) as (keyof SceneSearchSurface)[])
-        if (left[part] === surface[part] && !['sceneId', 'orderIndex'].includes(part)) delete left[part];
-      if (left.editor || left.summaryEditor) this.surfaces.set(sceneId, left);
-      else this.surfaces.delete(sceneId);
+      this.texts.delete(text);
       this.scheduleRefresh();
     };
   };
 
-  readonly highlightsOf = (sceneId: string, kind: NovelSearchMatch['kind']) =>
+  readonly highlightsOf = (sceneId: string, kind: TextKind) =>
     this.highlights.get(`${sceneId}:${kind}`) ?? none;
 
   dispose() {
@@ -158,16 +159,22 @@ export class NovelSearch {
     const { isOpen, query, caseSensitive, wholeWord, searchSummaries, activeMatch } = this.state;
     if (!isOpen || !query.trim()) {
       this.show([], null);
-      this.set({ indexedTotal: 0 });
       return;
     }
-    const options = { query, caseSensitive, wholeWord, inSummaries: searchSummaries };
-    const matches = [...this.surfaces.values()]
-      .sort((one, other) => one.orderIndex - other.orderIndex)
-      .flatMap((surface) => findInScene(surface, options));
-    if (!this.surfaces.size) this.countInIndex();
+    const options = { query, caseSensitive, wholeWord };
+    const matches = this.textsInOrder()
+      .filter(({ kind }) => kind !== 'summary' || searchSummaries)
+      .flatMap((text) => findMatches(text, options));
     if (isAnchoring) this.anchor(matches);
     else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
+    if (!this.texts.size) this.countInIndex();
+  }
+
+  private textsInOrder(): SearchedText[] {
+    const kindOf = ({ kind }: SearchedText) => textKinds.indexOf(kind);
+    return [...this.texts].sort(
+      (one, other) => one.orderIndex - other.orderIndex || kindOf(one) - kindOf(other),
+    );
   }
 
   private async countInIndex() {
@@ -203,12 +210,11 @@ export class NovelSearch {
   private firstAhead(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
     const line = headerBottom();
     const passed = new Map<string, boolean>();
-    return matches.find((match) => {
+    return matches.find(({ text, from }) => {
       // Only the scene at the top of the screen has matches on both sides of it.
-      const isPassed =
-        passed.get(match.sceneId) ?? (this.sceneOf(match)?.getBoundingClientRect().bottom ?? 0) <= line;
-      passed.set(match.sceneId, isPassed);
-      return !isPassed && this.rectOf(match).bottom > line;
+      const isPassed = passed.get(text.sceneId) ?? bottomOfScene(text.sceneId) <= line;
+      passed.set(text.sceneId, isPassed);
+      return !isPassed && text.rectAt(from).bottom > line;
     });
   }
 
@@ -216,7 +222,7 @@ export class NovelSearch {
     if (!this.novelId) return null;
     try {
       const { data } = await bridge.novelViewPositions.get(this.novelId);
-      return matches.find(({ sceneId }) => sceneId === data?.sceneId) ?? null;
+      return matches.find(({ text }) => text.sceneId === data?.sceneId) ?? null;
     } catch (error) {
       console.warn('Failed to resolve saved novel view position for search anchoring', error);
       return null;
@@ -235,43 +241,33 @@ export class NovelSearch {
   /** Brings a match to the middle of the window: gently when it is near, at once when a long way lies between. */
   private reveal(match: NovelSearchMatch | null) {
     if (!match) return;
+    const { text, from } = match;
     const toMiddle = (behavior: ScrollBehavior) => {
-      const { top, bottom } = this.rectOf(match);
+      const { top, bottom } = text.rectAt(from);
       window.scrollBy({ top: (top + bottom - window.innerHeight) / 2, behavior });
     };
-    const isNear = Math.abs(this.rectOf(match).top) < 2 * window.innerHeight;
+    const isNear = Math.abs(text.rectAt(from).top) < 2 * window.innerHeight;
     toMiddle(isNear ? 'smooth' : 'instant');
     // Scenes that come into view for the first time take their real height only then.
     if (!isNear) requestAnimationFrame(() => toMiddle('instant'));
   }
 
-  private rectOf({ sceneId, kind, from }: NovelSearchMatch): Pick<DOMRect, 'top' | 'bottom'> {
-    const { editor, summaryEditor, subtitleInput } = this.surfaces.get(sceneId) ?? {};
-    const text = kind === 'editor' ? editor : summaryEditor;
-    if (kind !== 'subtitle' && text && !text.isDestroyed) return text.view.coordsAtPos(from);
-    return (subtitleInput ?? document.body).getBoundingClientRect();
-  }
-
-  private sceneOf({ sceneId }: NovelSearchMatch) {
-    return document.querySelector(`[data-scene-id="${CSS.escape(sceneId)}"]`);
-  }
-
   /** Scenes in which nothing changes keep their highlights, and need not draw them again. */
   private show(matches: readonly NovelSearchMatch[], activeMatch: NovelSearchMatch | null) {
     const found = new Map<string, EditorHighlight[]>();
-    for (const { id, sceneId, kind, from, to } of matches) {
-      const surface = `${sceneId}:${kind}`;
-      const own = found.get(surface) ?? [];
+    for (const { id, text, from, to } of matches) {
+      const key = `${text.sceneId}:${text.kind}`;
+      const own = found.get(key) ?? [];
       own.push({ id, from, to, isActive: id === activeMatch?.id });
-      found.set(surface, own);
+      found.set(key, own);
     }
     const before = this.highlights;
     this.highlights = new Map();
-    for (const [surface, own] of found) {
-      const known = before.get(surface);
-      this.highlights.set(surface, known && isSame(known, own) ? known : own);
+    for (const [key, own] of found) {
+      const known = before.get(key);
+      this.highlights.set(key, known && isSame(known, own) ? known : own);
     }
-    this.set({ matches, activeMatch });
+    this.set({ matches, activeMatch, indexedTotal: 0 });
   }
 
   private setBrowsing(isBrowsing: boolean) {
@@ -285,6 +281,9 @@ export class NovelSearch {
     for (const listener of this.listeners) listener();
   }
 }
+
+const bottomOfScene = (sceneId: string) =>
+  document.getElementById(`scene-${sceneId}`)?.getBoundingClientRect().bottom ?? 0;
 
 const isSame = (one: readonly EditorHighlight[], other: readonly EditorHighlight[]) =>
   one.length === other.length &&

@@ -1,0 +1,143 @@
+import { Box } from '@mui/material';
+import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
+import { useUIState } from '../shell/UIStateProvider';
+import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
+import { enterWhenThere } from './enter';
+import { HeadingTitle } from './HeadingTitle';
+import { useManuscriptView } from './ManuscriptViewSwitcher';
+import { manuscriptSx } from './manuscript-layout';
+import { useNovelEditor } from './NovelEditorProvider';
+import {
+  chaptersOf,
+  type NovelStructure,
+  type StructureAct,
+  type StructureChapter,
+  type StructureScene,
+  scenesOf,
+} from './novel-structure';
+import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
+import { SceneBlock } from './SceneBlock';
+import { SceneDivider } from './SceneDivider';
+import { SceneStretch, stretchesOf } from './SceneStretch';
+import { useStructureActions } from './structure-actions';
+
+interface PlacedScene {
+  scene: StructureScene;
+  chapter: StructureChapter;
+}
+
+/** Acts, chapters and scenes one below the other, as the novel's structure has them. */
+export const ManuscriptText = memo(function ManuscriptText({ structure }: { structure: NovelStructure }) {
+  const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = structure;
+  const { refetch } = useNovelEditor();
+  const { isOutlineSidebarOpen } = useUIState();
+  const { view } = useManuscriptView();
+  const actsRef = useRef(acts);
+  actsRef.current = acts;
+  const actions = useStructureActions({ refetch, actsRef });
+  const isBusy = actions.isCreating || actions.isDeleting;
+  const addScene = async (chapterId: string) => {
+    const scene = await actions.handleAddScene(chapterId);
+    if (scene) enterWhenThere(`#scene-${scene.id} .ProseMirror`);
+  };
+  const addChapter = async (actId: string) => {
+    const chapter = await actions.handleAddChapter(actId);
+    if (chapter) enterWhenThere(`#chapter-${chapter.id} textarea`);
+  };
+  const addAct = async () => {
+    const act = await actions.handleAddAct(novelId);
+    if (act) enterWhenThere(`#act-${act.id} textarea`);
+  };
+  const orderOf = useMemo(
+    () => new Map(scenesOf(structure).map(({ id }, index) => [id, index])),
+    [structure],
+  );
+  const chapters = chaptersOf(structure);
+  const positionOf = new Map(acts.flatMap((act) => act.chapters.map(({ id }) => [id, act.position])));
+  const firstPosition = acts[0]?.position ?? 1;
+  const withActs = structureMode === 'acts_chapters_scenes';
+
+  const scenes = (list: PlacedScene[], heading?: ReactNode) =>
+    stretchesOf(list).map(({ key, items }, stretchIndex) => (
+      <SceneStretch key={key} sceneIds={items.map(({ scene }) => scene.id)}>
+        {stretchIndex === 0 && heading}
+        {items.map(({ scene, chapter }, index) => (
+          <Fragment key={scene.id}>
+            {stretchIndex + index > 0 && (
+              <Row main={<SceneDivider />} outline={isOutlineSidebarOpen && <span />} />
+            )}
+            <SceneBlock
+              scene={scene}
+              chapter={chapter}
+              actPosition={withActs ? (positionOf.get(chapter.id) ?? firstPosition) : firstPosition}
+              orderIndex={orderOf.get(scene.id)!}
+              novelId={novelId}
+              structureMode={structureMode}
+              onDeleteScene={actions.handleDeleteScene}
+            />
+          </Fragment>
+        ))}
+      </SceneStretch>
+    ));
+  const chapterBlock = (chapter: StructureChapter) => (
+    <section key={chapter.id} id={`chapter-${chapter.id}`} className="chapter">
+      {scenes(
+        chapter.scenes.map((scene) => ({ scene, chapter })),
+        <Row
+          main={<HeadingTitle kind="chapter" heading={chapter} />}
+          outline={
+            isOutlineSidebarOpen && (
+              <ChapterOutlineCard chapter={chapter} onDelete={actions.handleDeleteChapter} />
+            )
+          }
+        />,
+      )}
+    </section>
+  );
+  const addButtons = (act: StructureAct) => (
+    <ActAddButtons
+      act={act}
+      viewMode={view}
+      structureMode={structureMode}
+      isBusy={isBusy}
+      onAddScene={addScene}
+      onAddChapter={addChapter}
+    />
+  );
+
+  return (
+    <Box sx={manuscriptSx}>
+      <div id="novel-top" />
+      {withActs &&
+        acts.map((act) => (
+          <section key={act.id} id={`act-${act.id}`} className="act">
+            <Row
+              main={<HeadingTitle kind="act" heading={act} />}
+              outline={
+                isOutlineSidebarOpen && <ActOutlineCard act={act} onDelete={actions.handleDeleteAct} />
+              }
+            />
+            {act.chapters.map(chapterBlock)}
+            {addButtons(act)}
+          </section>
+        ))}
+      {withActs && <AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />}
+      {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}
+      {structureMode === 'chapters_scenes' && acts[0] && addButtons(acts[0])}
+      {structureMode === 'scenes_only' &&
+        scenes(
+          chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter: chapters[0]! }))),
+        )}
+      {structureMode === 'scenes_only' && chapters[0] && (
+        <AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={addScene} />
+      )}
+    </Box>
+  );
+});
+
+const Row = ({ main, outline }: { main: ReactNode; outline: ReactNode }) => (
+  <div className="row">
+    <div className="main-column">{main}</div>
+    {outline && <div className="outline-column">{outline}</div>}
+  </div>
+);

@@ -1,0 +1,52 @@
+import { Editor } from '@tiptap/core';
+import type { TextRange } from '#shared/records/search';
+import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
+
+/** In the order in which they are read. */
+export const textKinds = ['subtitle', 'summary', 'editor'] as const;
+export type TextKind = (typeof textKinds)[number];
+
+/** One text of a scene, while it is on the page. */
+export interface SearchedText {
+  sceneId: string;
+  kind: TextKind;
+  /** The scene's place in the novel. */
+  orderIndex: number;
+  /** Positions in the editor's document, or in the characters of the field. */
+  find: (options: OccurrenceOptions) => TextRange[];
+  rectAt: (position: number) => Pick<DOMRect, 'top' | 'bottom'>;
+}
+
+export interface NovelSearchMatch extends TextRange {
+  id: string;
+  text: SearchedText;
+}
+
+export const findMatches = (text: SearchedText, options: OccurrenceOptions): NovelSearchMatch[] =>
+  text
+    .find(options)
+    .map(({ from, to }, index) => ({ id: `${text.sceneId}:${text.kind}:${index}`, text, from, to }));
+
+export function searchable(source: Editor | HTMLInputElement): Pick<SearchedText, 'find' | 'rectAt'> {
+  if (!(source instanceof Editor)) {
+    return {
+      find: (options) => findTextOccurrences(source.value, options),
+      rectAt: () => source.getBoundingClientRect(),
+    };
+  }
+  return {
+    find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
+    rectAt: (position) => source.view.coordsAtPos(position),
+  };
+}
+
+/** Every stretch of equally formatted text is searched by itself. */
+function findInEditor({ state }: Editor, options: OccurrenceOptions): TextRange[] {
+  const found: TextRange[] = [];
+  state.doc.descendants((node, position) => {
+    if (!node.isText) return;
+    for (const { from, to } of findTextOccurrences(node.text!, options))
+      found.push({ from: position + from, to: position + to });
+  });
+  return found;
+}

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SceneRevisionCreateInput } from '#shared/records/revisions';
+import { deletingScenes } from './deleted-scenes';
+import { SceneRevisionKeeper } from './scene-revisions';
+
+let kept: SceneRevisionCreateInput[];
+let keeper: SceneRevisionKeeper;
+const save = vi.fn(async () => {});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => setTimeout(work, 0));
+  vi.stubGlobal('cancelIdleCallback', clearTimeout);
+  kept = [];
+  vi.stubGlobal('sceneRevisions', { create: async (input: SceneRevisionCreateInput) => kept.push(input) });
+  keeper = new SceneRevisionKeeper({ sceneId: 'scene', latest: () => null, save, onKept: () => {} });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  save.mockReset();
+});
+
+const later = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
+
+test('one revision when the writer pauses or leaves, none without an edit', async () => {
+  keeper.entered();
+  keeper.left();
+  await later(100);
+  expect(kept).toEqual([]);
+  keeper.entered();
+  keeper.changed();
+  await later(29_000);
+  keeper.changed();
+  await later(29_000);
+  expect(kept).toEqual([]);
+  await later(1_000);
+  expect(kept).toHaveLength(1);
+  keeper.left();
+  await later(100);
+  expect(kept).toHaveLength(1);
+});
+
+test('an AI text is kept under its own undo group, in a scene that the writer never entered', async () => {
+  keeper.changed();
+  await keeper.keep('auto');
+  expect(kept).toEqual([]);
+  await keeper.aiApplied('group');
+  expect(kept).toMatchObject([{ source: 'ai', __undoGroupId: 'group' }]);
+});
+
+test('an undo within the text makes no revision of its own', async () => {
+  keeper.entered();
+  keeper.changed();
+  keeper.stepsThroughOwnHistory();
+  keeper.changed();
+  await later(60_000);
+  expect(kept).toEqual([]);
+});
+
+test('a revision stays due when the text cannot be saved or was changed meanwhile, and goes with its scene', async () => {
+  keeper.entered();
+  keeper.changed();
+  save.mockRejectedValueOnce(new Error('disk full'));
+  await keeper.keep('auto');
+  expect(kept).toEqual([]);
+  save.mockImplementationOnce(async () => keeper.changed());
+  await keeper.keep('auto');
+  await keeper.keep('auto');
+  expect(kept).toHaveLength(2);
+
+  keeper.changed();
+  await deletingScenes(['scene'], () => keeper.keep('auto'));
+  expect(kept).toHaveLength(2);
+  await keeper.keep('auto');
+  expect(kept).toHaveLength(3);
+});
