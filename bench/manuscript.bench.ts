@@ -30,7 +30,7 @@ const rounds = 3;
 export async function measureManuscript(): Promise<ManuscriptMeasures> {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(dataDir);
-  const program = await startProgram({ scripted: false, dataDir, pageFolder: process.env.PAGE_FOLDER });
+  const program = await startProgram({ scripted: false, dataDir });
   try {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });

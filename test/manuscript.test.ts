@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
@@ -16,11 +16,28 @@ afterEach(async () => {
 type Program = Awaited<ReturnType<typeof startProgram>>;
 
 async function start(dataDir?: string) {
-  const program = await startProgram({ scripted: false, dataDir, pageFolder: process.env.PAGE_FOLDER });
-  endings.push(program.stop);
+  const program = await startProgram({ scripted: false, dataDir });
   await program.page.setViewport({ width: 1300, height: 800 });
   await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
   return program;
+}
+
+/** For all tests that write a novel of their own and need no new start. */
+let program: Program;
+beforeAll(async () => {
+  program = await start();
+});
+afterAll(() => program.stop());
+
+/** One start after the other with the same data. */
+function restarts() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
+  return async () => {
+    const started = await start(dataDir);
+    endings.push(started.stop);
+    return started;
+  };
 }
 
 const paragraphs = (...texts: string[]): EditorDocument => ({
@@ -85,9 +102,8 @@ const press = async (page: Page, letter: 'z' | 'f') => {
 };
 
 test('a sentence that is typed while the window closes is there after the next start', async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
-  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
-  const first = await start(dataDir);
+  const startAgain = restarts();
+  const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs('The river rose.'));
   const address = `#/novels/${novelId}/manuscript/all`;
   await open(first.page, address, sceneIds[0]!);
@@ -96,13 +112,21 @@ test('a sentence that is typed while the window closes is there after the next s
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 
-  const second = await start(dataDir);
+  const second = await startAgain();
   await open(second.page, address, sceneIds[0]!);
   expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that nig');
 });
 
+test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
+  await open(program.page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(program.page, sceneIds[0]!, 'rose.');
+  const written = 'and rose and rose and rose and rose and rose';
+  await program.page.keyboard.type(written, { delay: 80 });
+  expect(await stored(program, sceneIds[0]!)).toContain(written.slice(0, 10));
+});
+
 test('a text that cannot be saved stays on the page, the writer is told, and the next try saves it', async () => {
-  const program = await start();
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];
@@ -125,7 +149,6 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
 });
 
 test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
-  const program = await start();
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));
   const [mine, other] = sceneIds as [string, string];
@@ -146,7 +169,6 @@ test('what changes elsewhere shows up, but never in place of what the writer is 
 });
 
 test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
-  const program = await start();
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
@@ -177,9 +199,8 @@ test('undo takes back typing in the text, and an earlier version of it from the 
 });
 
 test('the next start shows the line that stood at the top', async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
-  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
-  const first = await start(dataDir);
+  const startAgain = restarts();
+  const first = await startAgain();
   const lines = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
   const { novelId, sceneIds } = await writeNovel(first, paragraphs(...lines), paragraphs(...lines));
   const last = sceneIds[1]!;
@@ -203,13 +224,12 @@ test('the next start shows the line that stood at the top', async () => {
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 
-  const second = await start(dataDir);
+  const second = await startAgain();
   await open(second.page, `#/novels/${novelId}/manuscript`, last);
   await vi.waitFor(async () => expect(await topLine(second.page)).toEqual(before));
 });
 
 test('find goes through the novel as it stands, and back to where the writer was', async () => {
-  const program = await start();
   const { page } = program;
   const filler = Array.from({ length: 60 }, () => 'Rain on the roof.');
   const { novelId, sceneIds } = await writeNovel(

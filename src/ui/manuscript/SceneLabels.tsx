@@ -1,5 +1,6 @@
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { getContrastRatio } from '@mui/material/styles';
 import { type ReactNode, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { Link } from 'react-router';
@@ -30,7 +31,7 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
             borderRadius: 2,
             ...(isLabelColor(color) && {
               backgroundColor: colorPalette[color].backgroundColor,
-              color: '#ffffff',
+              color: readableOn(colorPalette[color].backgroundColor),
               '& .MuiChip-deleteIcon, & .MuiChip-deleteIcon:hover': { color: 'inherit', opacity: 0.7 },
             }),
           }}
@@ -39,6 +40,13 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
       {children}
     </>
   );
+}
+
+const inks = ['#ffffff', '#171717'];
+
+function readableOn(background: string): string {
+  const [white, black] = inks.map((ink) => getContrastRatio(ink, background));
+  return white! > black! ? inks[0]! : inks[1]!;
 }
 
 interface SceneLabelMenuProps {

@@ -12,6 +12,8 @@ export interface AutosaveOptions<Value> {
   save: (value: Value, undoGroupId: string) => Promise<unknown>;
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
+  /** Milliseconds after which it is saved although the writer goes on. */
+  atLatest?: number;
   isSame?: (one: Value, other: Value) => boolean;
   /** Tells the writer. The text stays, and the next flush or change tries again. */
   onFailure?: (message: string) => void;
@@ -74,6 +76,7 @@ export class Autosave<Value> {
   private edits = 0;
   private savedEdits = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private waitingSince: number | undefined;
   private running: Promise<void> | undefined;
   private undoGroupId: string | undefined;
   private isVisited = false;
@@ -169,10 +172,17 @@ export class Autosave<Value> {
 
   private schedule() {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => {
-      if (this.running) this.schedule();
-      else this.saveOnce().catch(() => undefined);
-    }, this.options.delay ?? 500);
+    const { delay = 500, atLatest = Number.POSITIVE_INFINITY } = this.options;
+    const now = performance.now();
+    this.waitingSince ??= now;
+    const left = Math.max(this.waitingSince + atLatest - now, 50);
+    this.timer = setTimeout(
+      () => {
+        if (this.running) this.schedule();
+        else this.saveOnce().catch(() => undefined);
+      },
+      Math.min(delay, left),
+    );
   }
 
   private saveOnce(): Promise<void> {
@@ -183,6 +193,7 @@ export class Autosave<Value> {
   }
 
   private async store() {
+    this.waitingSince = undefined;
     const edit = this.edits;
     const value = this.read();
     const { isSame = Object.is, save } = this.options;
