@@ -60,6 +60,8 @@ export class NovelSearch {
   private isBrowsing = false;
   private returnTo: ViewPosition | null = null;
   private returnFocus: Element | null = null;
+  /** The match that is on its way to the middle of the window. */
+  private held: NovelSearchMatch | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isAnchoring = false;
   private searches = 0;
@@ -90,6 +92,7 @@ export class NovelSearch {
   readonly closeSearch = () => {
     const { isBrowsing, returnTo, returnFocus } = this;
     clearTimeout(this.timer);
+    this.letGo();
     this.searches += 1;
     this.highlights.clear();
     this.set(closed);
@@ -241,15 +244,27 @@ export class NovelSearch {
   /** Brings a match to the middle of the window: gently when it is near, at once when a long way lies between. */
   private reveal(match: NovelSearchMatch | null) {
     if (!match) return;
-    const { text, from } = match;
-    const toMiddle = (behavior: ScrollBehavior) => {
-      const { top, bottom } = text.rectAt(from);
-      window.scrollBy({ top: (top + bottom - window.innerHeight) / 2, behavior });
-    };
-    const isNear = Math.abs(text.rectAt(from).top) < 2 * window.innerHeight;
-    toMiddle(isNear ? 'smooth' : 'instant');
-    // Scenes that come into view for the first time take their real height only then.
-    if (!isNear) requestAnimationFrame(() => toMiddle('instant'));
+    const isNear = Math.abs(fromMiddle(match)) < 2 * window.innerHeight;
+    window.scrollBy({ top: fromMiddle(match), behavior: isNear ? 'smooth' : 'instant' });
+    this.held = match;
+    window.addEventListener('wheel', this.letGo, { once: true, passive: true });
+    this.holdInSight(match);
+  }
+
+  private readonly letGo = () => {
+    this.held = null;
+  };
+
+  /** Scenes that come into view for the first time take their real height, and may push the match away. */
+  private holdInSight(match: NovelSearchMatch, stillFrames = 0, scrolled = window.scrollY) {
+    requestAnimationFrame(() => {
+      if (match !== this.held) return;
+      const isStill = window.scrollY === scrolled;
+      if (!isStill || stillFrames < 3) this.holdInSight(match, isStill ? stillFrames + 1 : 0);
+      else if (Math.abs(fromMiddle(match)) > window.innerHeight / 4) {
+        window.scrollBy({ top: fromMiddle(match), behavior: 'instant' });
+      }
+    });
   }
 
   /** Scenes in which nothing changes keep their highlights, and need not draw them again. */
@@ -280,6 +295,11 @@ export class NovelSearch {
     this.state = { ...this.state, ...change };
     for (const listener of this.listeners) listener();
   }
+}
+
+function fromMiddle({ text, from }: NovelSearchMatch): number {
+  const { top, bottom } = text.rectAt(from);
+  return (top + bottom - window.innerHeight) / 2;
 }
 
 const bottomOfScene = (sceneId: string) =>

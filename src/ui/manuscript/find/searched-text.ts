@@ -27,6 +27,8 @@ export const findMatches = (text: SearchedText, options: OccurrenceOptions): Nov
     .find(options)
     .map(({ from, to }, index) => ({ id: `${text.sceneId}:${text.kind}:${index}`, text, from, to }));
 
+const nowhere = { top: 0, bottom: 0 };
+
 export function searchable(source: Editor | HTMLInputElement): Pick<SearchedText, 'find' | 'rectAt'> {
   if (!(source instanceof Editor)) {
     return {
@@ -36,7 +38,7 @@ export function searchable(source: Editor | HTMLInputElement): Pick<SearchedText
   }
   return {
     find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
-    rectAt: (position) => source.view.coordsAtPos(position),
+    rectAt: (position) => (source.isDestroyed ? nowhere : source.view.coordsAtPos(position)),
   };
 }
 
