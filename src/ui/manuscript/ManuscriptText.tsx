@@ -73,6 +73,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
               orderIndex={orderOf.get(scene.id)!}
               novelId={novelId}
               structureMode={structureMode}
+              isOutlineOpen={isOutlineSidebarOpen}
               onDeleteScene={actions.handleDeleteScene}
             />
           </Fragment>

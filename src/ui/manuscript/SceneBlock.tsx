@@ -1,6 +1,5 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
-import { useUIState } from '../shell/UIStateProvider';
 import { useAwake } from './nearest-first';
 import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneEditor } from './SceneEditor';
@@ -16,13 +15,13 @@ interface SceneBlockProps {
   orderIndex: number;
   novelId: string;
   structureMode: StructureMode;
+  isOutlineOpen: boolean;
   onDeleteScene: (sceneId: string) => void;
 }
 
 /** A scene's place on the page. Its text and its outline come to life when their turn has come. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene, orderIndex } = props;
-  const { isOutlineSidebarOpen } = useUIState();
+  const { scene, orderIndex, isOutlineOpen } = props;
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
@@ -40,7 +39,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
           <div className="main-column">
             <SceneEditor scene={scene} stored={stored} orderIndex={orderIndex} place={place} />
           </div>
-          {isOutlineSidebarOpen && (
+          {isOutlineOpen && (
             <div className="outline-column">{isNear && <SceneOutlinePanel {...props} />}</div>
           )}
         </>

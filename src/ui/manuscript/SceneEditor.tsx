@@ -32,6 +32,9 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor', orderIndex }, editor);
   useCaret(scene.id, editor);
+  const loreEntries = useInTurn(place, surroundings.loreEntries);
+  const searchHighlights = useInTurn(place, useSearchHighlights(scene.id, 'editor'));
+  const addedProps = useSceneEditorProps(scene);
   return (
     <>
       {scene.subtitle != null && (
@@ -55,11 +58,11 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
             trackEditorCaret(scene.id, focused);
           }}
           onBlur={saving.leave}
-          loreEntries={useInTurn(place, surroundings.loreEntries)}
-          searchHighlights={useInTurn(place, useSearchHighlights(scene.id, 'editor'))}
+          loreEntries={loreEntries}
+          searchHighlights={searchHighlights}
           spellcheckSettings={surroundings.spellcheckSettings}
           enablePasteStyleAutocorrect
-          {...useSceneEditorProps(scene)}
+          {...addedProps}
         />
       </div>
       {sceneParts.map((Part, index) => (

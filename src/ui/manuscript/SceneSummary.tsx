@@ -1,15 +1,17 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import { useCallback, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { useNovelPreferences } from '../shell/novel-preferences';
 import {
   useOptionalNovelSearch,
   useSearchedText,
   useSearchHighlights,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
+import { useNovelEditor } from './NovelEditorProvider';
 import { type StructureScene, useSceneChange } from './novel-structure';
 import { PlainTextField } from './PlainTextField';
 import { useHistoryRefresh } from './structure-actions';
@@ -66,15 +68,18 @@ type FieldProps = SceneSummaryProps & {
 /** Plain text until the writer comes near: a novel has hundreds of summaries on one page. */
 function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) {
   const isSearched = useSummariesSearched();
-  const [isAttended, setAttended] = useState(false);
-  const isEntered = useRef(false);
-  const enter = () => {
-    isEntered.current = true;
-    setAttended(true);
-  };
-  if (isAttended || isSearched) {
+  const [attention, setAttention] = useState<'none' | 'near' | 'entered'>('none');
+  const enter = () => setAttention('entered');
+  if (attention !== 'none' || isSearched) {
     return (
-      <LiveSummary scene={scene} orderIndex={orderIndex} summary={summary} isEntered={isEntered} {...field} />
+      <LiveSummary
+        {...field}
+        scene={scene}
+        orderIndex={orderIndex}
+        summary={summary}
+        isEntered={attention === 'entered'}
+        onEnter={enter}
+      />
     );
   }
   return (
@@ -86,7 +91,7 @@ function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) 
       aria-disabled={field.disabled}
       tabIndex={0}
       className="summary-text"
-      onPointerEnter={() => setAttended(true)}
+      onPointerEnter={() => setAttention('near')}
       onFocus={enter}
     >
       {field.value || <span className="summary-placeholder">{field.placeholder}</span>}
@@ -94,26 +99,25 @@ function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) 
   );
 }
 
-type LiveProps = Omit<FieldProps, 'orderIndex'> & { orderIndex: number; isEntered: { current: boolean } };
+type LiveProps = FieldProps & { orderIndex: number; isEntered: boolean; onEnter: () => void };
 
-function LiveSummary({ scene, orderIndex, summary, isEntered, ...field }: LiveProps) {
+function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field }: LiveProps) {
   const search = useOptionalNovelSearch();
+  const { novelStructure } = useNovelEditor();
+  const { preferences } = useNovelPreferences(novelStructure?.id);
   const [editor, setEditor] = useState<Editor | null>(null);
+  const searchHighlights = useSearchHighlights(scene.id, 'summary');
   useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
-  const takeFocus = useCallback(
-    (ready: Editor | null) => {
-      setEditor(ready);
-      if (isEntered.current) ready?.commands.focus('end', { scrollIntoView: false });
-      isEntered.current = false;
-    },
-    [isEntered],
-  );
+  useEffect(() => {
+    if (isEntered && editor && !editor.isFocused) editor.commands.focus('end', { scrollIntoView: false });
+  }, [isEntered, editor]);
   return (
     <PlainTextField
       {...field}
       undoScope="scene"
-      searchHighlights={useSearchHighlights(scene.id, 'summary')}
-      onEditorReady={takeFocus}
+      spellcheckSettings={preferences?.spellcheckSettings}
+      searchHighlights={searchHighlights}
+      onEditorReady={setEditor}
       onChange={(text) => {
         search?.commitPeekNavigation();
         summary.change(text);
@@ -121,6 +125,7 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, ...field }: LivePr
       }}
       onFocus={() => {
         search?.commitPeekNavigation();
+        onEnter();
         summary.visit.onFocus();
       }}
       onBlur={summary.visit.onBlur}
