@@ -8,6 +8,17 @@ import { builtMark, programFolder } from './ground.js';
 const inProgram = (path) => join(programFolder, path);
 const common = { configFile: false, logLevel: 'warn', publicDir: false };
 
+/** The libraries of the first screen, in pieces of like size: the browser compiles them side by side. */
+const startingPieces = {
+  react: /node_modules.(react|react-dom|scheduler)[\\/]/,
+  mui: /node_modules.@(mui|emotion)[\\/]/,
+  tools: /node_modules.(react-router|react-hook-form|i18next|lodash|@tanstack)[\\/]/,
+  admin: /node_modules/,
+};
+
+/** The browser would otherwise compile a function at its first call, when the writer waits. */
+const compileAtOnce = '//# allFunctionsCalledOnLoad';
+
 const page = {
   ...common,
   root: inProgram('src/ui'),
@@ -20,6 +31,17 @@ const page = {
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 10_000,
     reportCompressedSize: false,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          // A module goes to the first piece that takes it.
+          groups: Object.entries(startingPieces)
+            .reverse()
+            .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
+        },
+        postBanner: ({ name, isEntry }) => (isEntry || name in startingPieces ? compileAtOnce : ''),
+      },
+    },
   },
 };
 
@@ -37,6 +59,7 @@ const bridge = {
 /** Each becomes a file of its own beside the others. */
 const programs = {
   main: 'src/main/main.ts',
+  program: 'src/main/app/program.ts',
   browser: 'src/host/browser.ts',
   'textcheck-worker': 'src/main/textcheck/worker.ts',
 };

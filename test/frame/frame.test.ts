@@ -88,6 +88,16 @@ test('the gate opens for the newer status, whichever way it came', async () => {
   expect(await address()).toBe('#/novels');
 });
 
+test('a screen that fails says why, and the bars lead away from it', async () => {
+  await page.evaluate(() => {
+    location.hash = '#/broken';
+  });
+  await page.waitForSelector('#main-content [role=alert]');
+  expect(await page.$eval('#main-content', (screen) => screen.textContent)).toContain('this screen is lost');
+  await page.click('nav a[href="#/novels"]');
+  await page.waitForFunction(() => document.querySelector('h1')?.textContent === 'Your Novels');
+});
+
 describe('with a save that fails', () => {
   beforeEach(async () => {
     await openTitle();

@@ -54,7 +54,14 @@ function Scene() {
 
 const Panel = () => <p>Panel</p>;
 
-screens.push({ path: '/novels/:novelId/settings/title', screen: TitleScreen });
+function BrokenScreen(): never {
+  throw new Error('The map of this screen is lost.');
+}
+
+screens.push(
+  { path: '/novels/:novelId/settings/title', screen: TitleScreen },
+  { path: '/broken', screen: BrokenScreen },
+);
 Object.assign(sidebarPanels, { lore: Panel, notes: Panel, chat: Panel, search: Panel });
 
 // The bars look at the lists of screens when they load.

@@ -6,10 +6,12 @@ import { isCrashReportingEnabled } from './run-flags';
 
 interface Props {
   translate: (key: string) => string;
+  /** Where the page is: at another place the children get another chance. */
+  place?: string;
   children: ReactNode;
 }
 
-/** The last resort of a page: it has no themes and no data, only the message and the way back by reloading. */
+/** Shows what went wrong in place of what failed. It needs no themes and no data, and so can stand around everything. */
 export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
   override state = { error: null };
   private readonly logger = ConsoleLogger.child(['RENDERER', 'REACT']);
@@ -17,6 +19,10 @@ export class AppErrorBoundary extends Component<Props, { error: Error | null }> 
 
   static getDerivedStateFromError(thrown: unknown) {
     return { error: toError(thrown) };
+  }
+
+  override componentDidUpdate({ place }: Props) {
+    if (this.state.error && place !== this.props.place) this.setState({ error: null });
   }
 
   override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo) {

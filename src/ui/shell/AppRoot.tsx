@@ -1,17 +1,17 @@
+import { CssBaseline } from '@mui/material';
 import { QueryClient } from '@tanstack/react-query';
-import { type ComponentType, Suspense, useEffect } from 'react';
-import { AdminContext, AdminUI, CustomRoutes, Resource } from 'react-admin';
-import { Navigate, Route, useLocation } from 'react-router';
+import { type ComponentType, Suspense, useEffect, useState } from 'react';
+import { AdminContext, NotFound, Notification, Resource } from 'react-admin';
+import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
 import { texts } from '../i18n';
 import { floatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
 import { dataProvider } from './data-provider';
 import { LayoutChooser } from './LayoutChooser';
 import { Nested } from './Nested';
 import { pageStore } from './page-store';
-import { loadAllParts } from './parts';
+import { loadAllParts, part } from './parts';
 import { darkTheme, lightTheme } from './themes';
 import { UIStateProvider } from './UIStateProvider';
-import { UpdateNotice } from './updates/UpdateNotice';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 
 /** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
@@ -19,21 +19,20 @@ const queryClient = new QueryClient({
   defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
 });
 
-/** In milliseconds. The code of the other screens comes after it. */
+const UpdateNotice = part(() => import('./updates/UpdateNotice'), 'UpdateNotice');
+
+/** In milliseconds. */
 const TIME_FOR_FIRST_SCREEN = 1000;
 
 export function AppRoot() {
   const { pathname } = useLocation();
   const Overlay: ComponentType | null = floatersOverlay;
   if (pathname.startsWith('/floaters-overlay')) return Overlay && <Overlay />;
-  return <Pages />;
+  return pages;
 }
 
 function Pages() {
-  useEffect(() => {
-    const timer = setTimeout(loadAllParts, TIME_FOR_FIRST_SCREEN);
-    return () => clearTimeout(timer);
-  }, []);
+  const isFirstScreenUp = useFirstScreenTime();
   return (
     <UIStateProvider>
       <UpdateStatusProvider>
@@ -45,22 +44,15 @@ function Pages() {
           lightTheme={lightTheme}
           darkTheme={darkTheme}
         >
+          <CssBaseline enableColorScheme />
           <Nested wrappers={pageProviders}>
-            <AdminUI
-              layout={LayoutChooser}
-              title="Tamberlyn"
-              loginPage={false}
-              authCallbackPage={false}
-              disableTelemetry
-            >
-              <CustomRoutes>
-                <Route path="/" element={<Navigate to="/novels" replace />} />
-                {routes(screens.filter((screen) => !screen.isBare))}
-              </CustomRoutes>
-              <CustomRoutes noLayout>{routes(screens.filter((screen) => screen.isBare))}</CustomRoutes>
-              <Resource name="novels" {...novelPages} />
-            </AdminUI>
-            <UpdateNotice />
+            <Screens />
+            <Notification />
+            {isFirstScreenUp && (
+              <Suspense>
+                <UpdateNotice />
+              </Suspense>
+            )}
             {pageFixtures.map((Fixture, index) => (
               <Fixture key={index} />
             ))}
@@ -68,6 +60,42 @@ function Pages() {
         </AdminContext>
       </UpdateStatusProvider>
     </UIStateProvider>
+  );
+}
+
+/** True once the first screen had its time. What does not belong to it comes now. */
+function useFirstScreenTime() {
+  const [isOver, setIsOver] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      setIsOver(true);
+      loadAllParts();
+    }, TIME_FOR_FIRST_SCREEN);
+    return () => clearTimeout(timer);
+  }, []);
+  return isOver;
+}
+
+/** The same element for ever: at a new location only those render again who look at it. */
+const pages = <Pages />;
+
+function Screens() {
+  return (
+    <Routes>
+      <Route path="/" element={<Navigate to="/novels" replace />} />
+      {routes(screens.filter((screen) => screen.isBare))}
+      <Route
+        element={
+          <LayoutChooser>
+            <Outlet />
+          </LayoutChooser>
+        }
+      >
+        {routes(screens.filter((screen) => !screen.isBare))}
+        <Route path="/novels/*" element={<Resource name="novels" {...novelPages} />} />
+        <Route path="*" element={<NotFound />} />
+      </Route>
+    </Routes>
   );
 }
 

@@ -1,5 +1,4 @@
-import { Suspense } from 'react';
-import type { LayoutProps } from 'react-admin';
+import { type ReactNode, Suspense } from 'react';
 import { matchPath, useLocation } from 'react-router';
 import { MainLayout } from './MainLayout';
 import { part } from './parts';
@@ -11,7 +10,7 @@ const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');
 const novelRoutes = ['manuscript/*', 'settings/*', 'storyboard', 'lore', 'chats', 'diff', 'revisions'];
 
 /** Stays while the location changes, and so does what is not saved yet. */
-export function LayoutChooser(props: LayoutProps) {
+export function LayoutChooser({ children }: { children: ReactNode }) {
   const { pathname } = useLocation();
   const isNovelRoute = novelRoutes.some((route) => matchPath(`/novels/:novelId/${route}`, pathname));
   const Layout = isNovelRoute ? NovelLayout : MainLayout;
@@ -22,7 +21,7 @@ export function LayoutChooser(props: LayoutProps) {
       <NoteChangeRefresher />
       <NovelStructureRefresher />
       <Suspense fallback={null}>
-        <Layout {...props} />
+        <Layout>{children}</Layout>
       </Suspense>
     </SavingStatusProvider>
   );

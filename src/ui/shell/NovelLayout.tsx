@@ -1,14 +1,14 @@
-import { Layout, type LayoutProps } from 'react-admin';
+import type { ReactNode } from 'react';
 import { novelDialogs, novelInnerProviders, novelProviders } from './areas';
 import { NovelEditorAppBar } from './bars/NovelEditorAppBar';
 import { Nested } from './Nested';
 import { NovelEditorLayout } from './NovelEditorLayout';
 import { NovelSidebarProvider } from './NovelSidebarProvider';
+import { PageFrame } from './PageFrame';
 import { NovelSidebar } from './sidebar/NovelSidebar';
 import { hasSidebar } from './sidebar/tabs';
 import { UndoRedoProvider } from './undo/UndoRedoProvider';
 
-const nothing = () => null;
 const contextOffset = 'var(--tamber-context-layout-offset, var(--tamber-context-bar-height, 0px))';
 const wrappers = [
   ...novelProviders,
@@ -19,28 +19,16 @@ const wrappers = [
 ];
 
 /** The frame of every page of an open novel. */
-export function NovelLayout(props: LayoutProps) {
+export function NovelLayout({ children }: { children?: ReactNode }) {
   return (
     <Nested wrappers={wrappers}>
-      <Layout
-        {...props}
-        appBar={NovelEditorAppBar}
-        menu={nothing}
-        sidebar={hasSidebar ? NovelSidebar : nothing}
-        sx={{
-          minWidth: 0,
-          '& .RaLayout-appFrame': { mt: 0 },
-          '& .RaLayout-contentWithSidebar': { minWidth: 0 },
-          '& .RaLayout-content': {
-            minWidth: 0,
-            maxWidth: 1280,
-            mx: 'auto',
-            px: 2,
-            pt: contextOffset,
-            scrollPaddingTop: contextOffset,
-          },
-        }}
-      />
+      <PageFrame
+        bar={NovelEditorAppBar}
+        sidebar={hasSidebar ? NovelSidebar : undefined}
+        sx={{ maxWidth: 1280, mx: 'auto', px: 2, pt: contextOffset, scrollPaddingTop: contextOffset }}
+      >
+        {children}
+      </PageFrame>
       {novelDialogs.map((Dialog, index) => (
         <Dialog key={index} />
       ))}

@@ -134,47 +134,54 @@ function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'c
 function useUpdatedText() {
   const translate = useTranslate();
   const [locale] = useLocaleState();
-  const format = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
-  return (updatedAt: string) =>
-    translate('system.novelQuickSwitcher.updated', {
-      context: 'novel',
-      date: format.format(new Date(updatedAt)),
-    });
+  let format: Intl.DateTimeFormat | undefined;
+  return (updatedAt: string) => {
+    // Takes some milliseconds to make, and most bars show no date.
+    format ??= new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
+    const date = format.format(new Date(updatedAt));
+    return translate('system.novelQuickSwitcher.updated', { context: 'novel', date });
+  };
 }
 
 const plain = (text: string) => text.trim().toLowerCase();
 
-function NovelMenu(props: {
+interface NovelMenuProps {
   anchor: HTMLElement | null;
   novels: Novel[];
   currentNovelId: string | null;
   onClose: () => void;
-}) {
-  const { anchor, novels, currentNovelId, onClose } = props;
+}
+
+function NovelMenu(props: NovelMenuProps) {
+  return (
+    <Menu
+      anchorEl={props.anchor}
+      open={Boolean(props.anchor)}
+      onClose={props.onClose}
+      autoFocus={false}
+      disableAutoFocusItem
+      slotProps={{ paper: { sx: { width: 320, maxHeight: 480 } } }}
+    >
+      <NovelChoices {...props} />
+    </Menu>
+  );
+}
+
+/** Begins anew whenever the menu opens. */
+function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
   const updated = useUpdatedText();
   const [search, setSearch] = useState('');
   const found = novels.filter(({ title }) => plain(title ?? '').includes(plain(search)));
 
-  const close = () => {
-    onClose();
-    setSearch('');
-  };
   const open = async ({ id, viewPosition }: Novel) => {
-    close();
+    onClose();
     navigate(await resolveNovelOpenPath({ novelId: id, fallbackViewPosition: viewPosition }));
   };
 
   return (
-    <Menu
-      anchorEl={anchor}
-      open={Boolean(anchor)}
-      onClose={close}
-      autoFocus={false}
-      disableAutoFocusItem
-      slotProps={{ paper: { sx: { width: 320, maxHeight: 480 } } }}
-    >
+    <>
       <SearchField value={search} onChange={setSearch} />
       <Divider component="li" sx={{ my: 0.5 }} />
       {found.length === 0 && (
@@ -197,7 +204,7 @@ function NovelMenu(props: {
           </MenuItem>
         );
       })}
-    </Menu>
+    </>
   );
 }
 

@@ -1,0 +1,38 @@
+import { Box, type SxProps, type Theme } from '@mui/material';
+import type { ComponentType, ReactNode } from 'react';
+import { SkipNavigationButton } from 'react-admin';
+import { useLocation } from 'react-router';
+import { texts } from '../i18n';
+import { AppErrorBoundary } from './AppErrorBoundary';
+
+interface PageFrameProps {
+  bar: ComponentType;
+  sidebar?: ComponentType;
+  /** Of the column that holds the screen. */
+  sx: SxProps<Theme>;
+  children?: ReactNode;
+}
+
+/** What every screen stands in: the window's bar, a sidebar, and the column of its own. */
+export function PageFrame({ bar: Bar, sidebar: Sidebar, sx, children }: PageFrameProps) {
+  const { pathname } = useLocation();
+  return (
+    <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh', bgcolor: 'background.default' }}>
+      <SkipNavigationButton />
+      <Bar />
+      <Box component="main" sx={{ display: 'flex', flexGrow: 1, minWidth: 0 }}>
+        {Sidebar && <Sidebar />}
+        <Box
+          id="main-content"
+          sx={
+            [{ display: 'flex', flexDirection: 'column', flex: '1 1 0', minWidth: 0 }, sx] as SxProps<Theme>
+          }
+        >
+          <AppErrorBoundary translate={texts.translate} place={pathname}>
+            {children}
+          </AppErrorBoundary>
+        </Box>
+      </Box>
+    </Box>
+  );
+}
