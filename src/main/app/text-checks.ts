@@ -6,6 +6,9 @@ import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { Ground } from './services';
 import { TextRechecks } from './text-rechecks';
 
+/** In milliseconds. The workers would take the processors that draw it. */
+const TIME_FOR_FIRST_SCREEN = 2000;
+
 /** The writing checks of the running program, and what checks a text again after the story has changed. */
 export function buildTextChecks(
   db: Database,
@@ -13,13 +16,19 @@ export function buildTextChecks(
   { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: Ground,
 ) {
   settleLanguageDataPaths(dataFolder, isScripted);
-  const { runTextCheck, resetTextCheckCaches, dispose } = startTextChecks({ isScripted });
+  const { runTextCheck, resetTextCheckCaches, warmup, dispose } = startTextChecks({ isScripted });
   onWillQuit(dispose);
   const spellcheck = new SpellcheckService(db, ignoredGrammar, {
     runTextCheck,
     onAsyncSceneRefresh: (result) => broadcast(channels.textCheck.onUpdated, result),
   });
-  if (!isScripted) void spellcheck.warmup();
+  if (!isScripted) {
+    const timer = setTimeout(() => {
+      warmup();
+      void spellcheck.warmup();
+    }, TIME_FOR_FIRST_SCREEN);
+    onWillQuit(() => clearTimeout(timer));
+  }
   return {
     spellcheck,
     rechecks: new TextRechecks({ spellcheck, broadcast, isQuitting, resetTextCheckCaches }),

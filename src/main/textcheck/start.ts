@@ -18,36 +18,35 @@ export function settleLanguageDataPaths(dataFolder: string, isScripted: boolean)
 }
 
 export interface TextChecks {
+  /** Has a worker read what it needs before the first text comes. */
+  warmup: () => void;
   runTextCheck: TextCheckRun;
   /** To be called whenever language data came or went. */
   resetTextCheckCaches: () => Promise<void>;
   dispose: () => void;
 }
 
-/** Starts the workers. Where there can be none, checks run in this process. */
+/** The workers start with the first check. Where there can be none, checks run in this process. */
 export function startTextChecks({ isScripted }: { isScripted: boolean }): TextChecks {
-  let pool: TextCheckWorkerPool | undefined;
+  let pool: TextCheckWorkerPool | null | undefined;
   let isDisposed = false;
-  try {
-    const workerPath = TextCheckWorkerPool.defaultWorkerPath();
-    pool = new TextCheckWorkerPool({
-      workerPath,
-      size: isScripted ? 1 : undefined,
-      runInProcess: runTextCheck,
-    });
-  } catch (error) {
-    log.warn('Failed to initialize text check worker pool; falling back to inline checks', { error });
-  }
-  if (!isScripted) {
-    pool?.warmup('en-US', 'picky').catch((error) => {
-      if (isTextCheckRunCancelledError(error)) return;
-      log.warn('Failed to warm up text check worker pool', { error });
-    });
-  }
+  const openPool = () => {
+    if (pool === undefined) pool = startPool(isScripted);
+    return pool;
+  };
   return {
+    warmup: () => {
+      if (isDisposed) return;
+      openPool()
+        ?.warmup('en-US', 'picky')
+        .catch((error) => {
+          if (isTextCheckRunCancelledError(error)) return;
+          log.warn('Failed to warm up text check worker pool', { error });
+        });
+    },
     runTextCheck: async (input, urgent) => {
       if (isDisposed) throw new TextCheckRunCancelledError();
-      return pool ? pool.runTextCheck(input, urgent) : runTextCheck(input);
+      return openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input);
     },
     resetTextCheckCaches: async () => {
       await resetRunnerCaches();
@@ -58,4 +57,18 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
       pool?.dispose();
     },
   };
+}
+
+function startPool(isScripted: boolean): TextCheckWorkerPool | null {
+  try {
+    const workerPath = TextCheckWorkerPool.defaultWorkerPath();
+    return new TextCheckWorkerPool({
+      workerPath,
+      size: isScripted ? 1 : undefined,
+      runInProcess: runTextCheck,
+    });
+  } catch (error) {
+    log.warn('Failed to initialize text check worker pool; falling back to inline checks', { error });
+    return null;
+  }
 }
