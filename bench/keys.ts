@@ -1,8 +1,7 @@
 import type { CDPSession, KeyInput, Page } from 'puppeteer-core';
+import { median } from './times';
 
 const keys = 60;
-
-export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 const settle = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));

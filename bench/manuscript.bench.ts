@@ -6,7 +6,8 @@ import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
-import { costOfKey, median } from './keys';
+import { costOfKey } from './keys';
+import { median } from './times';
 
 export interface ManuscriptMeasures {
   /** From the wish to open the novel until its first scene shows a key that was typed. */

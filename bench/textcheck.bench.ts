@@ -8,30 +8,12 @@ import { defaultSpellcheckSettings } from '../src/shared/records/textcheck';
 import { buildRuleConfig } from '../src/shared/textcheck/rule-config';
 import { createTestDatabase } from '../test/support/database';
 import { insertSmallNovel } from '../test/support/small-novel';
+import type { Road } from './roads';
+import { longestHold } from './times';
 
 const WORDS_PER_SCENE = 2000;
 const SCENES = 150;
 const SLIPS = 'teh recieve definately tommorow wich dissapointed couldnt wierd seperate realy'.split(' ');
-
-export interface TextCheckMeasures {
-  /** From the request to the answer, for a scene of 2,000 words with ten misspellings, once the worker is warm. */
-  sceneMilliseconds: number;
-  workerMegabytes: number;
-  workers: number;
-  /** The longest that anything else had to wait while a novel of 300,000 words was checked. */
-  longestWaitMilliseconds: number;
-  novelSeconds: number;
-  /** On clean chapters, with all default rules and the names of their codex. */
-  falseFindingsPerThousandWords: number;
-}
-
-export const textCheckGoals: Partial<TextCheckMeasures> = {
-  sceneMilliseconds: 100,
-  workerMegabytes: 200,
-  workers: 4,
-  longestWaitMilliseconds: 50,
-  falseFindingsPerThousandWords: 2,
-};
 
 const proseFolder = join(import.meta.dirname, 'prose');
 const read = (file: string) => readFileSync(join(proseFolder, file), 'utf8').trim();
@@ -50,13 +32,8 @@ function writeScene(number: number): string {
   return scene.join(' ');
 }
 
-export async function measureTextChecks(): Promise<TextCheckMeasures> {
-  const measures = { ...(await measureWorker()), ...(await measureNovel()) };
-  for (const [name, value] of Object.entries(measures)) {
-    const goal = textCheckGoals[name as keyof TextCheckMeasures];
-    console.log(`text checks, ${name}: ${value.toFixed(1)}${goal === undefined ? '' : ` (goal ${goal})`}`);
-  }
-  return measures;
+export async function measureTextChecks(): Promise<Road[]> {
+  return [...(await measureWorker()), ...(await measureNovel())];
 }
 
 function toInput(text: string, locale: string): TextCheckRunInput {
@@ -72,7 +49,7 @@ function toInput(text: string, locale: string): TextCheckRunInput {
   };
 }
 
-async function measureWorker() {
+async function measureWorker(): Promise<Road[]> {
   const before = process.memoryUsage.rss();
   const pool = new TextCheckWorkerPool({ workerPath: TextCheckWorkerPool.defaultWorkerPath(), size: 1 });
   try {
@@ -84,20 +61,24 @@ async function measureWorker() {
       // The first scenes warm the worker up.
       if (number >= 5) times.push(performance.now() - start);
     }
-    const workerMegabytes = (process.memoryUsage.rss() - before) / 1e6;
+    const megabytes = (process.memoryUsage.rss() - before) / 1e6;
     let found = 0;
     for (const { text, locale } of chapters) {
       const { words, grammarFindings } = await pool.runTextCheck(toInput(text, locale));
       found += Object.keys(words).length + grammarFindings.length;
     }
-    const falseFindingsPerThousandWords = (found * 1000) / prose.split(/\s+/).length;
-    return { sceneMilliseconds: Math.max(...times), workerMegabytes, falseFindingsPerThousandWords };
+    const falseFindings = (found * 1000) / prose.split(/\s+/).length;
+    return [
+      { name: 'check a scene of 2,000 words', takes: Math.max(...times), limit: 100 },
+      { name: 'memory of a worker that checks texts', takes: megabytes, limit: 200, unit: 'MB' },
+      { name: 'false findings in 1,000 words of clean prose', takes: falseFindings, limit: 2, unit: '' },
+    ];
   } finally {
     pool.dispose();
   }
 }
 
-async function measureNovel() {
+async function measureNovel(): Promise<Road[]> {
   const { db, sqlite } = createTestDatabase();
   const scenes = Array.from({ length: SCENES }, (_, number) => [`scene-${number}`, writeScene(number)]);
   insertSmallNovel(db, Object.fromEntries(scenes));
@@ -107,20 +88,13 @@ async function measureNovel() {
   const service = new SpellcheckService(db, undefined, { runTextCheck: (input) => pool.runTextCheck(input) });
   const workers = pool.size;
   await service.warmup();
-
-  let longestWaitMilliseconds = 0;
-  let last = performance.now();
-  const clock = setInterval(() => {
-    const now = performance.now();
-    longestWaitMilliseconds = Math.max(longestWaitMilliseconds, now - last - 1);
-    last = now;
-  }, 1);
-  const start = performance.now();
   try {
-    await service.recheckNovel('novel');
-    return { workers, longestWaitMilliseconds, novelSeconds: (performance.now() - start) / 1000 };
+    const hold = await longestHold(() => service.recheckNovel('novel'));
+    return [
+      { name: 'check the whole novel: longest hold of the main loop', takes: hold, limit: 50 },
+      { name: 'workers that check texts', takes: workers, limit: 4, unit: '' },
+    ];
   } finally {
-    clearInterval(clock);
     pool.dispose();
     sqlite.close();
   }

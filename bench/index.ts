@@ -1,0 +1,36 @@
+import { measureTyping } from './editor.bench';
+import { measureManuscript } from './manuscript.bench';
+import { printRoads, type Road } from './roads';
+import { measureStart } from './start.bench';
+import { measureStory } from './story.bench';
+import { measureTextChecks } from './textcheck.bench';
+
+async function measureEditor(): Promise<Road[]> {
+  const { editor, bare } = await measureTyping();
+  return [{ name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 }];
+}
+
+async function measureOpenNovel(): Promise<Road[]> {
+  const { openMilliseconds, staticMilliseconds, keyMilliseconds, bareKeyMilliseconds } =
+    await measureManuscript();
+  return [
+    {
+      name: 'open the manuscript until its first scene takes a key',
+      takes: openMilliseconds,
+      floor: staticMilliseconds,
+      limit: 2,
+    },
+    {
+      name: 'one key in the manuscript with every scene alive',
+      takes: keyMilliseconds,
+      floor: bareKeyMilliseconds,
+      limit: 1.5,
+    },
+  ];
+}
+
+/** One after the other, since they would disturb each other. The first tells the memory that it adds to the process. */
+const measures = [measureTextChecks, measureStory, measureStart, measureEditor, measureOpenNovel];
+const roads: Road[] = [];
+for (const measure of measures) roads.push(...(await measure()));
+process.exit(printRoads(roads).length ? 1 : 0);

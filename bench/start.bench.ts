@@ -1,0 +1,73 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { findBrowser } from '../src/host/browser';
+import { BROWSER_MANNERS } from '../src/host/browser-manners';
+import { BrowserProcess } from '../src/host/browser-process';
+import { longNovel, storeLongNovel } from '../test/support/long-novel';
+import type { Road } from './roads';
+import { median } from './times';
+
+const rounds = 7;
+
+/** The built program with the long novel on its shelf, beside the same browser with an empty page. */
+export async function measureStart(): Promise<Road[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  try {
+    storeLongNovel(folder);
+    // The first start builds the search index, and a browser makes its profile then.
+    await startProgram(folder);
+    await startBrowser(folder);
+    const starts: number[] = [];
+    const blanks: number[] = [];
+    for (let round = 0; round < rounds; round += 1) {
+      blanks.push(await startBrowser(folder));
+      starts.push(await startProgram(folder));
+    }
+    const name = 'start to the first usable screen';
+    return [{ name, takes: median(starts), floor: median(blanks), limit: 2 }];
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function startProgram(folder: string): Promise<number> {
+  const env = { ...process.env, TAMBERLYN_WINDOW_VISIBLE: '0', TAMBERLYN_LOG_DIR: join(folder, 'logs') };
+  const script = join(import.meta.dirname, 'started.js');
+  const begun = Date.now();
+  const { stdout } = await promisify(execFile)(process.execPath, [script, folder, longNovel.title], {
+    env,
+    timeout: 60_000,
+  });
+  return Number(/shown at (\d+)/.exec(stdout)![1]) - begun;
+}
+
+async function startBrowser(folder: string): Promise<number> {
+  const begun = Date.now();
+  const browser = new BrowserProcess(findBrowser()!, [
+    ...BROWSER_MANNERS,
+    `--user-data-dir=${join(folder, 'blank')}`,
+    '--headless=new',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    '--app=data:text/html,<title>blank</title>',
+  ]);
+  try {
+    while (!(await showsBlank(browser)));
+    return Date.now() - begun;
+  } finally {
+    await browser.close();
+  }
+}
+
+/** The page may still be on its way. */
+async function showsBlank({ line }: BrowserProcess): Promise<boolean> {
+  const { targetInfos } = await line.browser.send('Target.getTargets');
+  const target = targetInfos.find(({ title }) => title === 'blank');
+  if (!target) return false;
+  const page = await line.attach(target.targetId);
+  const drawn = 'new Promise((done) => requestAnimationFrame(() => setTimeout(done)))';
+  await page.send('Runtime.evaluate', { expression: drawn, awaitPromise: true });
+  return true;
+}

@@ -1,0 +1,26 @@
+import { startProgram } from '../dist/main/program.js';
+
+/** Starts the built program and tells the time at which its page shows a text: `node started.js <data folder> <text>`. */
+
+const [dataFolder, text] = process.argv.slice(2);
+const program = await startProgram({ dataFolder });
+const { desktop, windows } = program;
+const page = await desktop.line.attach(windows.main.id);
+await page.send('Runtime.evaluate', {
+  expression: `(${shows})(${JSON.stringify(text)})`,
+  awaitPromise: true,
+});
+console.log(`shown at ${Date.now()}`);
+await program.end();
+process.exit(0);
+
+/** Runs in the page. */
+function shows(text) {
+  return new Promise((done) => {
+    const look = () => {
+      if (document.body?.textContent.includes(text)) requestAnimationFrame(() => setTimeout(done));
+      else requestAnimationFrame(look);
+    };
+    look();
+  });
+}

@@ -1,0 +1,81 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildStory } from '../src/main/app/story';
+import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
+import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
+import type { Road } from './roads';
+import { longestHold, median, timeOf } from './times';
+
+type Story = ReturnType<typeof buildStory>;
+
+/** The novel of 300,000 words in a database on the disk, behind the services that the program runs. */
+export async function measureStory(): Promise<Road[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongNovel(folder);
+  const handles = openDatabase(join(folder, 'app.db'));
+  try {
+    const story = buildStory(handles);
+    await story.novelSearchIndex.rebuildAllDocuments();
+    await story.mentions.rescanNovel(longNovel.id);
+    return [measureSaving(story, handles), measureFinding(story, handles), await measureRenaming(story)];
+  } finally {
+    handles.sqlite.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/** Scene after scene gets some more words near its start, so that all names after them have moved. */
+function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Road {
+  const update = sqlite.prepare('UPDATE scenes SET content = ?, updated_at = ? WHERE id = ?');
+  const saves: number[] = [];
+  const updates: number[] = [];
+  for (let round = 0; round < 600; round += 1) {
+    const number = (round % 150) + 1;
+    const id = `scene-${number}`;
+    const content = writeLongScene(number);
+    const text = content.content![3]!.content![0]!;
+    text.text = `${'and then '.repeat(1 + (round % 7))}${text.text}`;
+    const json = JSON.stringify(content);
+    updates.push(timeOf(() => update.run(json, new Date().toISOString(), id)));
+    text.text = `So ${text.text}`;
+    saves.push(timeOf(() => scenes.update(id, { content })));
+  }
+  return {
+    name: 'save a scene with its mentions and search documents',
+    takes: median(saves.slice(100)),
+    floor: median(updates.slice(100)),
+    limit: 5,
+  };
+}
+
+const words = 'water river rain night mother stone light door hand table garden winter letter window'.split(
+  ' ',
+);
+
+function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles): Road {
+  const query = sqlite.prepare(
+    'SELECT scene_id FROM novel_search_documents WHERE novel_id = ? AND text LIKE ?',
+  );
+  const searches: number[] = [];
+  const queries: number[] = [];
+  for (const word of [...words, ...words.map((word) => `${word}s`), ...words.map((word) => `the ${word}`)]) {
+    queries.push(timeOf(() => query.all(longNovel.id, `%${word}%`)));
+    const request = { novelId: longNovel.id, query: word, caseSensitive: false, wholeWord: false };
+    searches.push(timeOf(() => novelSearchIndex.searchNovel(request)));
+  }
+  return {
+    name: 'find a word in the whole novel',
+    takes: median(searches),
+    floor: median(queries),
+    limit: 3,
+  };
+}
+
+async function measureRenaming({ loreEntries }: Story): Promise<Road> {
+  const holds: number[] = [];
+  for (let round = 0; round < 5; round += 1) {
+    holds.push(await longestHold(() => loreEntries.update('lore-7', { name: `Renamed ${round}` })));
+  }
+  return { name: 'rename a lore entry: longest hold of the main loop', takes: median(holds), limit: 50 };
+}
