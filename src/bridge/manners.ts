@@ -1,8 +1,12 @@
 import { windowControls } from '#shared/channels/windows';
+import { letterOf } from '#shared/keyboard';
 import { ask, countListeners, on, tell } from './transport';
 
-/** What a browser would do by itself and a writing program must not: new windows, reloads, saving the page as a file. */
-const BROWSER_KEYS = ['d', 'h', 'j', 'n', 'o', 'p', 'r', 's', 't', 'u'];
+/** What a browser would do by itself and a writing program must not: new windows, reloads, printing the page. */
+const BROWSER_COMMANDS = [...'dfghjnoprstu'];
+/** With Shift they open a web developer's tools. */
+const DEVELOPER_COMMANDS = ['c', 'i'];
+const BROWSER_KEYS = ['F3', 'F5', 'F7', 'F12'];
 
 /** Makes the browser's window behave like a program's, and tells the host what only the page sees. */
 export function mindManners() {
@@ -15,8 +19,10 @@ export function mindManners() {
     closeWhatNobodyHolds();
   }
   addEventListener('keydown', (event) => {
-    const command = (event.ctrlKey || event.metaKey) && BROWSER_KEYS.includes(event.key.toLowerCase());
-    if (command || event.key === 'F5') event.preventDefault();
+    const letter = event.ctrlKey || event.metaKey ? letterOf(event) : '';
+    const isCommand =
+      BROWSER_COMMANDS.includes(letter) || (event.shiftKey && DEVELOPER_COMMANDS.includes(letter));
+    if (isCommand || BROWSER_KEYS.includes(event.key)) event.preventDefault();
   });
   addEventListener('contextmenu', (event) => {
     if (!isTextPlace(event.target)) event.preventDefault();

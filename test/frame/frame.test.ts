@@ -94,7 +94,7 @@ test('a screen that fails says why, and the bars lead away from it', async () =>
   });
   await page.waitForSelector('#main-content [role=alert]');
   expect(await page.$eval('#main-content', (screen) => screen.textContent)).toContain('this screen is lost');
-  await page.click('nav a[href="#/novels"]');
+  await page.click('nav [role=link]');
   await page.waitForFunction(() => document.querySelector('h1')?.textContent === 'Your Novels');
 });
 

@@ -3,7 +3,7 @@ import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } fr
 import { getContrastRatio } from '@mui/material/styles';
 import { type ReactNode, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
-import { Link } from 'react-router';
+import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { hasScreen } from '../shell/areas';
 import { bridge } from '../shell/bridge';
@@ -90,6 +90,7 @@ function LabelsMenu({
 }: LabelsMenuProps) {
   const translate = useTranslate();
   const notify = useNotify();
+  const navigate = useNavigate();
   const [locale] = useLocaleState();
   const { data: labels, isLoading } = useWholeList('labels');
   const [isBusy, setBusy] = useState(false);
@@ -134,7 +135,7 @@ function LabelsMenu({
       ])}
       {hasScreen(labelSettings) && <Divider />}
       {hasScreen(labelSettings) && (
-        <MenuItem component={Link} to={`/novels/${novelId}/settings/labels`} onClick={onClose}>
+        <MenuItem onClick={() => navigate(`/novels/${novelId}/settings/labels`)}>
           {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
         </MenuItem>
       )}

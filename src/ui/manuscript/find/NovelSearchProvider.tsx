@@ -9,7 +9,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { letterOf } from '../../shell/keyboard';
+import { letterOf } from '#shared/keyboard';
 import {
   createFindShortcutScopeId,
   isActiveFindShortcutScope,

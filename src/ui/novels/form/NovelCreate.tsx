@@ -1,8 +1,9 @@
 import AutoStories from '@mui/icons-material/AutoStories';
 import { Box, Button, Card } from '@mui/material';
 import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-admin';
-import { Link, useNavigate } from 'react-router';
+import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { useLink } from '../../shell/link';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
 import { NovelForm } from './NovelForm';
@@ -38,7 +39,7 @@ export function NovelCreateToolbar() {
   const translate = useTranslate();
   return (
     <Box sx={{ display: 'flex', justifyContent: 'space-between', mt: 3 }}>
-      <Button component={Link} to="/novels" variant="outlined">
+      <Button {...useLink('/novels')} variant="outlined">
         {translate('novels.list.novelCreate.backButton', { context: 'action_command' })}
       </Button>
       <SaveButton

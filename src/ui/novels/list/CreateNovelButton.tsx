@@ -1,12 +1,12 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { Link } from 'react-router';
+import { useLink } from '../../shell/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();
   return (
-    <Button component={Link} to="/novels/create" variant="contained" startIcon={<Add />}>
+    <Button {...useLink('/novels/create')} variant="contained" startIcon={<Add />}>
       {translate('novels.list.createNovel', { context: 'action_command' })}
     </Button>
   );

@@ -2,7 +2,7 @@ import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { useLayoutEffect } from 'react';
 import { Loading, useTranslate } from 'react-admin';
-import { Link, Outlet, useMatch } from 'react-router';
+import { Outlet, useMatch, useNavigate } from 'react-router';
 import { useNovelStructure } from '../../manuscript/NovelEditorProvider';
 import { CenteredNotice, NovelNotFound } from '../Notices';
 
@@ -11,6 +11,7 @@ const views = [{ path: 'meta', label: 'novels.settings.metaTab', icon: InfoOutli
 /** The settings of one novel, a tab for each kind. */
 export function NovelSettingsLayout() {
   const translate = useTranslate();
+  const navigate = useNavigate();
   const { novelStructure: novel, isLoading, error } = useNovelStructure();
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
   useLayoutEffect(() => {
@@ -27,7 +28,11 @@ export function NovelSettingsLayout() {
   if (!novel) return <NovelNotFound />;
   return (
     <Box sx={{ maxWidth: 980, mx: 'auto', pt: 'calc(var(--tamber-appbar-height, 70px) + 16px)', pb: 6 }}>
-      <Tabs value={views.some(({ path }) => path === view) ? view : 'meta'} sx={{ mb: 3 }}>
+      <Tabs
+        value={views.some(({ path }) => path === view) ? view : 'meta'}
+        onChange={(_, path) => navigate(`/novels/${novel.id}/settings/${path}`)}
+        sx={{ mb: 3 }}
+      >
         {views.map(({ path, label, icon: Icon }) => (
           <Tab
             key={path}
@@ -35,8 +40,6 @@ export function NovelSettingsLayout() {
             label={translate(label)}
             icon={<Icon fontSize="small" />}
             iconPosition="start"
-            component={Link}
-            to={`/novels/${novel.id}/settings/${path}`}
           />
         ))}
       </Tabs>

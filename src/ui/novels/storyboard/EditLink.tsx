@@ -1,10 +1,11 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { IconButton } from '@mui/material';
+import { useLink } from '../../shell/link';
 
 /** From a card to its text in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
   return (
-    <IconButton href={`#${to}`} size="small" title={tooltip} aria-label={label}>
+    <IconButton {...useLink(to)} size="small" title={tooltip} aria-label={label}>
       <Edit fontSize="small" />
     </IconButton>
   );

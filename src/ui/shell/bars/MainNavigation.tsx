@@ -7,8 +7,9 @@ import TextSnippetOutlined from '@mui/icons-material/TextSnippetOutlined';
 import { Box, Button } from '@mui/material';
 import type { ComponentType } from 'react';
 import { useTranslate } from 'react-admin';
-import { Link, useMatch } from 'react-router';
+import { useMatch } from 'react-router';
 import { hasScreen } from '../areas';
+import { useLink } from '../link';
 import { noDrag } from './WindowTitleBar';
 
 interface NavIcon {
@@ -38,8 +39,7 @@ export function MainNavButton({ to, label, icon }: { to: string; label: string; 
   const Icon = isActive ? icon.solid : icon.regular;
   return (
     <Button
-      component={Link}
-      to={to}
+      {...useLink(to)}
       className="main-nav-button"
       variant={isActive ? 'contained' : 'text'}
       aria-current={isActive ? 'page' : undefined}

@@ -5,9 +5,10 @@ import Settings from '@mui/icons-material/Settings';
 import { Box, Button, Fade, type Theme, Tooltip } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
-import { Link, useMatch } from 'react-router';
+import { useMatch } from 'react-router';
 import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
 import { hasScreen } from '../areas';
+import { useLink } from '../link';
 import { useNovelEditorLayout } from '../NovelEditorLayout';
 import { useOpenNovelId } from '../refreshers';
 import { BackToNovels } from '../sidebar/BackToNovels';
@@ -80,6 +81,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const translate = useTranslate();
   const pattern = `/novels/:novelId/${mode.path}${['manuscript', 'settings'].includes(mode.path) ? '/*' : ''}`;
   const isActive = useMatch(pattern) !== null;
+  const link = useLink(`/novels/${novelId}/${mode.path}`);
   const title = translate(`editor.novelEditor.appBar.${mode.name}`, { context: 'title' });
   const action = translate(`editor.novelEditor.appBar.${mode.name}Mode`, { context: 'action_command' });
   const Icon = mode.icon;
@@ -87,8 +89,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
     <Tooltip title={isActive ? title : action}>
       <span>
         <Button
-          component={Link}
-          to={novelId ? `/novels/${novelId}/${mode.path}` : '#'}
+          {...link}
           disabled={!novelId}
           className="main-nav-button"
           aria-label={action}

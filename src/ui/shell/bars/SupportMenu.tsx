@@ -7,7 +7,7 @@ import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Tooltip, Typography
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { Link } from 'react-router';
+import { useNavigate } from 'react-router';
 import { barParts, hasScreen } from '../areas';
 import { bridge } from '../bridge';
 import { RoundButton } from './RoundButton';
@@ -22,6 +22,7 @@ interface SupportMenuProps {
 /** The gear of both bars and its menu. */
 export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }: SupportMenuProps) {
   const translate = useTranslate();
+  const navigate = useNavigate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const close = () => setAnchor(null);
   const closeAnd = (open: () => void) => () => {
@@ -66,7 +67,7 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
           </MenuItem>
         )}
         {hasScreen('/settings') && (
-          <MenuItem component={Link} to="/settings" onClick={close}>
+          <MenuItem onClick={closeAnd(() => navigate('/settings'))}>
             <Row icon={<Settings />} text={translate('system.supportMenu.settings', { context: 'title' })} />
           </MenuItem>
         )}

@@ -1,13 +1,13 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import { IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { Link } from 'react-router';
+import { useLink } from '../link';
 
 export function BackToNovels() {
   const name = useTranslate()('system.novelSidebar.backToNovels', { context: 'action_command' });
   return (
     <Tooltip title={name}>
-      <IconButton component={Link} to="/novels" aria-label={name}>
+      <IconButton {...useLink('/novels')} aria-label={name}>
         <ArrowBack fontSize="small" />
       </IconButton>
     </Tooltip>

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
+import { letterOf } from '#shared/keyboard';
 import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
 import { bridge } from '../bridge';
-import { letterOf } from '../keyboard';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { useUIState } from '../UIStateProvider';
 import { usePageEvent } from '../window-events';

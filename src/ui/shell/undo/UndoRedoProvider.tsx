@@ -8,7 +8,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { useNotify, useRefresh, useTranslate } from 'react-admin';
-import { letterOf } from '../keyboard';
+import { letterOf } from '#shared/keyboard';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { useSavingRegister } from '../SavingStatusProvider';
 import { usePageEvent } from '../window-events';
