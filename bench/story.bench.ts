@@ -73,9 +73,6 @@ function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles
 }
 
 async function measureRenaming({ loreEntries }: Story): Promise<Road> {
-  const holds: number[] = [];
-  for (let round = 0; round < 5; round += 1) {
-    holds.push(await longestHold(() => loreEntries.update('lore-7', { name: `Renamed ${round}` })));
-  }
-  return { name: 'rename a lore entry: longest hold of the main loop', takes: median(holds), limit: 50 };
+  const hold = await longestHold(5, (round) => loreEntries.update('lore-7', { name: `Renamed ${round}` }));
+  return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
 }

@@ -89,7 +89,7 @@ async function measureNovel(): Promise<Road[]> {
   const workers = pool.size;
   await service.warmup();
   try {
-    const hold = await longestHold(() => service.recheckNovel('novel'));
+    const hold = await longestHold(3, () => service.recheckNovel('novel'));
     return [
       { name: 'check the whole novel: longest hold of the main loop', takes: hold, limit: 50 },
       { name: 'workers that check texts', takes: workers, limit: 4, unit: '' },

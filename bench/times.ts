@@ -10,17 +10,27 @@ export function timeOf(work: () => unknown): number {
   return performance.now() - start;
 }
 
-/** The longest that any other request would have to wait while the work is done. */
-export async function longestHold(work: () => unknown): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  const clock = setInterval(() => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  }, 1);
-  await work();
-  await wait(5);
-  clearInterval(clock);
-  return longest;
+/**
+ * The longest that any other request would have to wait while the work is done: of several rounds the usual one, since
+ * now and then the whole process has to wait for others.
+ */
+export async function longestHold(
+  rounds: number,
+  work: (round: number) => Promise<unknown>,
+): Promise<number> {
+  const holds: number[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    let last = performance.now();
+    let longest = 0;
+    const clock = setInterval(() => {
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    }, 1);
+    await work(round);
+    await wait(5);
+    clearInterval(clock);
+    holds.push(longest);
+  }
+  return median(holds);
 }
