@@ -1,11 +1,12 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { Secrets } from './secrets';
 
-const keyring = vi.hoisted(() => ({ password: null as string | null, isThere: true }));
-vi.mock('@napi-rs/keyring', () => ({
+const keyring = { password: null as string | null, isThere: true };
+Object.assign(createRequire(import.meta.url)('@napi-rs/keyring'), {
   Entry: class {
     constructor() {
       if (!keyring.isThere) throw new Error('no keyring');
@@ -15,7 +16,7 @@ vi.mock('@napi-rs/keyring', () => ({
       keyring.password = password;
     };
   },
-}));
+});
 
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-secrets-'));
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { Entry } from '@napi-rs/keyring';
 
 const CIPHER = 'aes-256-gcm';
 const PREFIX = 'sealed:';
@@ -58,6 +58,8 @@ const newKey = () => randomBytes(32).toString('base64');
 
 /** The system's keyring holds one random key. Linux also has one that forgets everything when the machine stops. */
 function keyringKey(): string {
+  // Loaded when a secret needs it: the program's window does not wait for it.
+  const { Entry }: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)('@napi-rs/keyring');
   const entry = new Entry('Tamberlyn', 'secrets', { linux: { store: 'secret-service' } });
   const held = entry.getPassword();
   if (held) return held;
