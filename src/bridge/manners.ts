@@ -22,7 +22,9 @@ export function mindManners() {
     const letter = event.ctrlKey || event.metaKey ? letterOf(event) : '';
     const isCommand =
       BROWSER_COMMANDS.includes(letter) || (event.shiftKey && DEVELOPER_COMMANDS.includes(letter));
-    if (isCommand || BROWSER_KEYS.includes(event.key)) event.preventDefault();
+    // Everything on the page is no selection that a writer could want.
+    const marksPage = letter === 'a' && !isEditable(event.target);
+    if (isCommand || marksPage || BROWSER_KEYS.includes(event.key)) event.preventDefault();
   });
   addEventListener('contextmenu', (event) => {
     if (!isTextPlace(event.target)) event.preventDefault();
@@ -67,7 +69,10 @@ function closeWhatNobodyHolds() {
 
 /** Where the browser's menu offers what a writer wants: cut, copy and paste. */
 function isTextPlace(target: EventTarget | null): boolean {
-  const editable =
-    target instanceof HTMLElement && target.closest('input, textarea, [contenteditable="true"]');
-  return Boolean(editable) || getSelection()?.isCollapsed === false;
+  return isEditable(target) || getSelection()?.isCollapsed === false;
+}
+
+function isEditable(target: EventTarget | null): boolean {
+  const places = 'input, textarea, [contenteditable="true"]';
+  return target instanceof HTMLElement && target.closest(places) !== null;
 }

@@ -1,6 +1,7 @@
 /** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
 export const BROWSER_MANNERS = [
   '--no-first-run',
+  '--enable-features=OverlayScrollbar',
   '--no-default-browser-check',
   '--no-pings',
   '--disable-background-networking',

@@ -5,6 +5,7 @@ import {
   FormLabel,
   IconButton,
   Popover,
+  Stack,
   type SxProps,
   type Theme,
   Tooltip,
@@ -37,14 +38,17 @@ export function LabeledField(props: LabeledFieldProps) {
   const { source, staticLabel, children, helperDescription, infoPopover, sx, className } = props;
   const [infoAnchor, setInfoAnchor] = useState<HTMLElement | null>(null);
   return (
-    <Box sx={sx} className={className}>
-      {staticLabel && <Header {...props} staticLabel={staticLabel} onInfo={setInfoAnchor} />}
-      {helperDescription && (
-        <Typography variant="body2" color="text.secondary" sx={{ mb: 0.5 }}>
-          {helperDescription}
-        </Typography>
-      )}
+    <Stack sx={sx} className={className}>
       {children}
+      {/* Seen first, reached last: the Tab key goes from field to field before it comes to their help. */}
+      <Box sx={{ order: -1 }}>
+        {staticLabel && <Header {...props} staticLabel={staticLabel} onInfo={setInfoAnchor} />}
+        {helperDescription && (
+          <Typography variant="body2" color="text.secondary" sx={{ mb: 0.5 }}>
+            {helperDescription}
+          </Typography>
+        )}
+      </Box>
       {infoPopover && (
         <Popover
           id={infoAnchor ? `info-popover-${source}` : undefined}
@@ -57,7 +61,7 @@ export function LabeledField(props: LabeledFieldProps) {
           {infoPopover}
         </Popover>
       )}
-    </Box>
+    </Stack>
   );
 }
 

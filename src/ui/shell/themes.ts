@@ -51,7 +51,10 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       styleOverrides: (theme: Theme) => ({
         ':focus-visible': { outline: focusRing(theme), outlineOffset: 2 },
         '.ProseMirror:focus-visible, input:focus-visible, textarea:focus-visible': { outline: 'none' },
-        body: { scrollbarColor: `${theme.palette.action.disabled} transparent` },
+        // What the writer wrote and what went wrong can be marked and copied, the rest is furniture.
+        body: { scrollbarColor: `${theme.palette.action.disabled} transparent`, userSelect: 'none' },
+        '.ProseMirror, [role=alert]': { userSelect: 'text' },
+        img: { WebkitUserDrag: 'none' },
       }),
     },
     MuiButtonBase: {
@@ -104,7 +107,10 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       },
     },
     MuiIconButton: {
-      styleOverrides: { sizeMedium: { width: 40, height: 40 }, sizeSmall: { width: 32, height: 32 } },
+      styleOverrides: {
+        sizeMedium: { width: 40, height: 40 },
+        sizeSmall: { width: 32, height: 32, '&.Mui-focusVisible': { outlineOffset: -2 } },
+      },
     },
   },
 });

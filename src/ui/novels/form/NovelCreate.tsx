@@ -3,6 +3,7 @@ import { Box, Button, Card } from '@mui/material';
 import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { enterWhenThere } from '../../manuscript/enter';
 import { useLink } from '../../shell/link';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
@@ -16,6 +17,7 @@ export function NovelCreate() {
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     navigate(novelOpenPath({ novelId: id, viewPosition }));
+    enterWhenThere('.scene .ProseMirror');
   };
   return (
     <Box sx={{ maxWidth: 980, mx: 'auto' }}>
