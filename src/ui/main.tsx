@@ -10,11 +10,7 @@ import { SearchIndexGate } from './shell/SearchIndexGate';
 import { installWindowErrorHandlers } from './shell/window-errors';
 
 if (isCrashReportingEnabled()) {
-  startCrashReports({
-    endpoint: import.meta.env.VITE_CRASH_REPORT_ENDPOINT,
-    environment: crashReportEnvironment(),
-    release: '1.0.7',
-  });
+  startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
 }
 installWindowErrorHandlers();
 

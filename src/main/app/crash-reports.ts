@@ -1,11 +1,6 @@
-import { toError } from '#shared/errors';
-
-interface CrashReportSettings {
-  /** Where reports are sent. Without it none leaves the machine. */
-  endpoint: string | undefined;
-  environment: string;
-  release: string;
-}
+import { crashReports } from '#shared/channels/index';
+import { type CrashReport, writeCrashReport } from '#shared/crash-reports';
+import type { Router } from './router';
 
 const isOn = (value: string | undefined) =>
   ['1', 'true', 'yes', 'on'].includes(value?.trim().toLowerCase() ?? '');
@@ -19,18 +14,20 @@ export function resolveCrashReportEnvironment({ env } = process): string {
   return env.TAMBERLYN_ENV_MODE || env.NODE_ENV || env.MODE || 'production';
 }
 
-export type CrashReporter = (reason: unknown) => void;
+export type CrashReporter = (thrown: unknown) => void;
 
-/** Reports say what broke in the program, never what the writer wrote. */
-export function startCrashReporting({ endpoint, environment, release }: CrashReportSettings): CrashReporter {
+/** Reports of the program and of its pages say what broke, never what the writer wrote. */
+export function startCrashReporting(router: Router, release: string): CrashReporter {
+  const endpoint = shouldStartCrashReporting() && process.env.TAMBERLYN_CRASH_REPORT_ENDPOINT;
   if (!endpoint) return () => {};
-  return (reason) => {
-    const { name, message, stack } = toError(reason);
-    const report = { error: { name, message, stack }, environment, release, at: new Date().toISOString() };
+  const send = (report: CrashReport) => {
     fetch(endpoint, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(report),
     }).catch(() => {});
   };
+  router.hear(crashReports.send, send);
+  return (thrown) =>
+    send(writeCrashReport(thrown, { environment: resolveCrashReportEnvironment(), release }));
 }

@@ -29,12 +29,7 @@ import {
   shouldShowWindows,
 } from '../storage/environment';
 import { flushLog, initLogging, logger } from '../storage/logging';
-import {
-  type CrashReporter,
-  resolveCrashReportEnvironment,
-  shouldStartCrashReporting,
-  startCrashReporting,
-} from './crash-reports';
+import { startCrashReporting } from './crash-reports';
 import { installProcessErrorHandlers } from './faults';
 import { serveFloaterOverlay } from './floaters/channels';
 import { FloaterOverlay } from './floaters/overlay';
@@ -157,7 +152,7 @@ export class Program {
       version: programVersion(),
     });
     this.#mindSignals(quitOn);
-    this.#endings.push(installProcessErrorHandlers(crashReporter()));
+    this.#endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
     this.desktop = this.#openDesktop(pageFolder);
     this.windows = new ProgramWindows({
       desktop: this.desktop,
@@ -301,13 +296,4 @@ export class Program {
     if (this.#installsUpdate) await this.#startNextRelease();
     this.#hasEnded.emit();
   }
-}
-
-function crashReporter(): CrashReporter {
-  if (!shouldStartCrashReporting()) return () => {};
-  return startCrashReporting({
-    endpoint: process.env.TAMBERLYN_CRASH_REPORT_ENDPOINT,
-    environment: resolveCrashReportEnvironment(),
-    release: programVersion(),
-  });
 }

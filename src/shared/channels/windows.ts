@@ -1,3 +1,4 @@
+import type { CrashReport } from '../crash-reports';
 import type {
   AppInfo,
   FloaterDialogueState,
@@ -8,9 +9,12 @@ import type {
   UpdateStatus,
   WindowState,
 } from '../records/windows';
-import { area, ask, askFor, type Done, push } from './define';
+import { area, ask, askFor, type Done, push, tell } from './define';
 
 export const appInfo = area('app', { getInfo: ask<AppInfo>() });
+
+/** What broke in a page. The program sends it on when it has an address for it. */
+export const crashReports = area('crash-reports', { send: tell<CrashReport>() });
 
 export const updates = area('updates', {
   getStatus: ask<UpdateStatus>(),

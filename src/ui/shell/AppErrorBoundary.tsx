@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { toError } from '#shared/errors';
 import { ConsoleLogger } from './console-logger';
 import { reportCrash } from './crash-reports';
-import { toError } from './errors';
 import { isCrashReportingEnabled } from './run-flags';
 
 interface Props {

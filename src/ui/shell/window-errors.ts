@@ -1,6 +1,6 @@
+import { toError } from '#shared/errors';
 import { ConsoleLogger } from './console-logger';
 import { reportCrash } from './crash-reports';
-import { toError } from './errors';
 import { isCrashReportingEnabled } from './run-flags';
 
 const logger = ConsoleLogger.child(['RENDERER', 'WINDOW']);

@@ -1,0 +1,41 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { afterAll, expect, test } from 'vitest';
+import { startProgram } from '../support/program';
+
+/** Where a page cannot send anything itself. */
+const server = createServer(async (request, response) => {
+  server.emit('report', JSON.parse(await text(request)));
+  response.end();
+});
+afterAll(() => server.close());
+
+test('what breaks in a page is reported, once there is an address for reports', async () => {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const program = await startProgram({
+    scripted: false,
+    env: {
+      TAMBERLYN_CRASH_REPORT_ENDPOINT: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      NODE_ENV: 'production',
+      VITEST: undefined,
+    },
+  });
+  try {
+    await program.page.waitForSelector('#main-content');
+    const reported = once(server, 'report');
+    await program.page.evaluate(() => {
+      window.dispatchEvent(new ErrorEvent('error', { error: new TypeError('The ink has run out.') }));
+    });
+    expect((await reported)[0]).toMatchObject({
+      error: { name: 'TypeError', message: 'The ink has run out.' },
+      tags: { 'error.scope': 'renderer-window' },
+      extras: { type: 'window-error' },
+      release: '1.0.7',
+    });
+  } finally {
+    await program.stop();
+  }
+});
