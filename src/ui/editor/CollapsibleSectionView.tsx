@@ -124,6 +124,7 @@ interface SectionTitleProps {
 
 /** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
 function SectionTitle({ title, readOnly, onChange }: SectionTitleProps) {
+  const translate = useTranslate();
   const [typed, setTyped] = useState(title);
   useEffect(() => setTyped(title), [title]);
   return (
@@ -136,7 +137,7 @@ function SectionTitle({ title, readOnly, onChange }: SectionTitleProps) {
         onChange(target.value);
       }}
       onClick={(event) => event.stopPropagation()}
-      inputProps={{ 'aria-label': 'Section title' }}
+      inputProps={{ 'aria-label': translate('fancyEditor.collapsibleBlock.sectionTitle') }}
       sx={{
         color: 'inherit',
         fontWeight: 'bold',

@@ -50,7 +50,7 @@ export function HighlightColorPicker({
     <Picker
       editor={editor}
       value="highlight"
-      label={active ? text(active.name.toLowerCase()) : 'Highlight'}
+      label={text(active ? active.name.toLowerCase() : 'highlight')}
       caption={<BorderColor fontSize="small" sx={{ color: active?.color }} />}
       isSelected={!!active}
       disabled={disabled || !editor}

@@ -64,14 +64,14 @@ export function SelectionBubbleMenu({
           {words > 0 && translate('editor.bubbleMenu.wordCount', { count: words, smart_count: words })}
         </Typography>
         <HistoryButton
-          label="Undo"
+          label={translate('history.undo', { context: 'action_command_undo_redo' })}
           disabled={!editor.can().undo()}
           onClick={() => stepThroughHistory('undo')}
         >
           <Undo fontSize="small" />
         </HistoryButton>
         <HistoryButton
-          label="Redo"
+          label={translate('history.redo', { context: 'action_command_undo_redo' })}
           disabled={!editor.can().redo()}
           onClick={() => stepThroughHistory('redo')}
         >
@@ -81,7 +81,7 @@ export function SelectionBubbleMenu({
       <Box sx={{ display: 'flex', gap: 0.5 }}>
         <Card>
           {marks.map(({ name, label, icon, toggle }) => (
-            <Toggle key={name} editor={editor} name={name} label={label} toggle={toggle}>
+            <Toggle key={name} editor={editor} name={name} label={translate(label)} toggle={toggle}>
               {icon}
             </Toggle>
           ))}
@@ -89,7 +89,7 @@ export function SelectionBubbleMenu({
           <Toggle
             editor={editor}
             name="blockquote"
-            label="Blockquote"
+            label={translate('editor.bubbleMenu.blockquote')}
             toggle={(chain) => chain.toggleBlockquote()}
           >
             <FormatQuote fontSize="small" />
@@ -115,28 +115,29 @@ export function SelectionBubbleMenu({
   );
 }
 
+/** Each with the key of its label. */
 const marks: (Pick<ToggleProps, 'name' | 'label' | 'toggle'> & { icon: ReactNode })[] = [
   {
     name: 'bold',
-    label: 'Bold',
+    label: 'editor.bubbleMenu.bold',
     icon: <FormatBold fontSize="small" />,
     toggle: (chain) => chain.toggleBold(),
   },
   {
     name: 'italic',
-    label: 'Italic',
+    label: 'editor.bubbleMenu.italic',
     icon: <FormatItalic fontSize="small" />,
     toggle: (chain) => chain.toggleItalic(),
   },
   {
     name: 'underline',
-    label: 'Underline',
+    label: 'editor.bubbleMenu.underline',
     icon: <FormatUnderlined fontSize="small" />,
     toggle: (chain) => chain.toggleUnderline(),
   },
   {
     name: 'strike',
-    label: 'Strikethrough',
+    label: 'editor.bubbleMenu.strikethrough',
     icon: <StrikethroughS fontSize="small" />,
     toggle: (chain) => chain.toggleStrike(),
   },

@@ -361,7 +361,7 @@ describe('sections', () => {
     await open({ value: doc(paragraph('one two'), paragraph('three four')), sceneId: 'scene' });
     await press('Control+a');
     await settle();
-    expect(await page.$eval('[role="toolbar"]', (toolbar) => toolbar.textContent)).toContain('4 words');
+    expect(await page.$eval('[role="toolbar"]', (toolbar) => toolbar.textContent)).toContain('4 Words');
     await page.click('[aria-label="Wrap in a section"]');
     await settle();
     expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs)).toMatchObject({

@@ -5,14 +5,14 @@ const english = createTexts('en');
 const ukrainian = createTexts('uk');
 
 test.each([
-  [1, '1 слово', '1 word'],
-  [3, '3 слова', '3 words'],
-  [5, '5 слів', '5 words'],
-  [11, '11 слів', '11 words'],
-  [21, '21 слово', '21 words'],
+  [1, '1 слово', '1 Word'],
+  [3, '3 слова', '3 Words'],
+  [5, '5 слів', '5 Words'],
+  [11, '11 слів', '11 Words'],
+  [21, '21 слово', '21 Words'],
 ])('%d words are counted as each language counts', (smart_count, uk, en) => {
   expect(ukrainian.translate('editor.bubbleMenu.wordCount', { smart_count })).toBe(uk);
-  expect(english.translate('editor.bubbleMenu.wordCount', { smart_count }).toLowerCase()).toBe(en);
+  expect(english.translate('editor.bubbleMenu.wordCount', { smart_count })).toBe(en);
 });
 
 test.each([
