@@ -107,7 +107,7 @@ export const MenuList = ({ items, selected, command }: MenuListProps) =>
     <List
       key={group.name}
       dense
-      sx={{ maxWidth: 360, minWidth: '13rem' }}
+      sx={{ pt: 0.5, maxWidth: 360, minWidth: '13rem' }}
       subheader={<ListSubheader sx={{ lineHeight: 2.2, background: 'none' }}>{group.title}</ListSubheader>}
     >
       {group.commands.map((item) => (

@@ -1,5 +1,4 @@
 import ChevronRight from '@mui/icons-material/ChevronRight';
-import DeleteOutline from '@mui/icons-material/DeleteOutline';
 import MoreHoriz from '@mui/icons-material/MoreHoriz';
 import Tune from '@mui/icons-material/Tune';
 import {
@@ -16,6 +15,7 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { DeletionDialog } from '../shell/DeletionDialog';
 import type { RewriteRequest } from '../shell/window-events';
 
 export interface SummarizationPrompt {
@@ -61,6 +61,7 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
   const { renderAs = 'button', ariaLabelPrefix = 'Item' } = props;
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isAsking, setAsking] = useState(false);
   const title = translate('novels.actionsMenu.title');
   const button = {
     'aria-label': `${ariaLabelPrefix} ${title}`,
@@ -79,7 +80,22 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
           <MoreHoriz fontSize="small" />
         </IconButton>
       )}
-      {anchor && <ActionsMenu {...props} anchor={anchor} onClose={() => setAnchor(null)} />}
+      {anchor && (
+        <ActionsMenu
+          {...props}
+          anchor={anchor}
+          onDelete={() => setAsking(true)}
+          onClose={() => setAnchor(null)}
+        />
+      )}
+      {isAsking && (
+        <DeletionDialog
+          question={translate('novels.actionsMenu.deleteConfirmation')}
+          action={translate('novels.actionsMenu.delete', { context: 'action_command' })}
+          onDelete={props.onDelete}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </>
   );
 }
@@ -92,9 +108,6 @@ function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
   const choose = (act: () => void) => () => {
     onClose();
     act();
-  };
-  const confirmDelete = () => {
-    if (window.confirm(translate('novels.actionsMenu.deleteConfirmation'))) props.onDelete();
   };
   const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
   return (
@@ -119,10 +132,7 @@ function ActionsMenu({ anchor, onClose, ...props }: OpenMenuProps) {
       )}
       <MenuItem onClick={choose(props.onCopy)}>{text('copyText')}</MenuItem>
       <Divider />
-      <MenuItem onClick={choose(confirmDelete)} sx={{ color: 'error.main' }}>
-        <ListItemIcon sx={{ color: 'inherit', '&&': { minWidth: 28 } }}>
-          <DeleteOutline fontSize="small" />
-        </ListItemIcon>
+      <MenuItem onClick={choose(props.onDelete)} sx={{ color: 'error.main' }}>
         {text('delete')}
       </MenuItem>
     </Menu>

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 import { useAutosave } from '../../shell/autosave';
+import { DeletionDialog } from '../../shell/DeletionDialog';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
@@ -30,8 +31,8 @@ export function LanguageRow(props: LanguageRowProps) {
     isSame: (typed, stored) => typed.trim() === '' || typed.trim() === stored,
     save: (typed) => onUpdate(language.id, typed.trim()),
   });
+  const [isAsking, setAsking] = useState(false);
   const remove = async () => {
-    if (!window.confirm(text('deleteConfirmation', { name }))) return;
     await typedName.flush().catch(() => undefined);
     await onDelete(language.id);
   };
@@ -49,12 +50,20 @@ export function LanguageRow(props: LanguageRowProps) {
           <IconButton
             aria-label={`${text('remove', { context: 'action_command' })} ${name}`}
             disabled={isDeleteDisabled}
-            onClick={remove}
+            onClick={() => setAsking(true)}
           >
             <Delete fontSize="small" />
           </IconButton>
         </span>
       </Tooltip>
+      {isAsking && (
+        <DeletionDialog
+          question={text('deleteConfirmation', { name })}
+          action={text('remove', { context: 'action_command' })}
+          onDelete={remove}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </Box>
   );
 }
