@@ -1,34 +1,37 @@
 import type { Palette } from '@mui/material';
 
 /** The look of `SceneCardSummary`, for the sheet of the page that shows it. */
-export const sceneSummaryLook = (palette: Palette) => ({
-  '.scene-summary': {
-    lineHeight: 1.45,
-    '& .ProseMirror, & .summary-text': {
-      whiteSpace: 'pre-wrap',
-      overflowWrap: 'anywhere',
-      maxHeight: '11.6em',
-      overflowY: 'auto',
-      outline: 'none',
-      cursor: 'text',
+export const sceneSummaryLook = ({ text }: Palette) => {
+  const placeholder = { color: text.secondary, fontStyle: 'italic' };
+  return {
+    '.scene-summary': {
+      lineHeight: 1.45,
+      '& .ProseMirror, & .summary-text': {
+        whiteSpace: 'pre-wrap',
+        overflowWrap: 'anywhere',
+        maxHeight: '11.6em',
+        overflowY: 'auto',
+        outline: 'none',
+        cursor: 'text',
+      },
+      '& .ProseMirror p': { m: 0 },
+      '& .summary-placeholder': placeholder,
+      '& p.is-empty::before': {
+        content: 'attr(data-placeholder)',
+        float: 'left',
+        height: 0,
+        pointerEvents: 'none',
+        ...placeholder,
+      },
     },
-    '& .ProseMirror p': { m: 0 },
-    '& .summary-placeholder': { color: palette.text.disabled },
-    '& p.is-empty::before': {
-      content: 'attr(data-placeholder)',
-      float: 'left',
-      height: 0,
-      pointerEvents: 'none',
-      color: palette.text.disabled,
+    '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
+    '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
+    '.scene-menus .MuiButton-root': {
+      height: 28,
+      minWidth: 0,
+      px: 0.75,
+      fontSize: '0.75rem',
+      color: 'text.secondary',
     },
-  },
-  '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
-  '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
-  '.scene-menus .MuiButton-root': {
-    height: 28,
-    minWidth: 0,
-    px: 0.75,
-    fontSize: '0.75rem',
-    color: 'text.secondary',
-  },
-});
+  };
+};

@@ -24,6 +24,7 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
 };
 
 export const screens: Screen[] = [
+  { path: '/settings', screen: part(() => import('./settings/AppSettingsPage'), 'AppSettingsPage') },
   {
     path: '/novels/:novelId/manuscript',
     screen: part(() => import('../novels/ManuscriptLoader'), 'ManuscriptLoader'),
