@@ -37,6 +37,13 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
   ['special characters as they are', [entry('d', 'Dr. (Who?)')], 'Dr. (Who?) DrX (Who', ['d:Dr. (Who?)']],
   ['the later entry of one name', [entry('a', 'Fox'), entry('b', 'fox')], 'The Fox', ['b:Fox']],
   ['Cyrillic names', [entry('o', 'Олена')], 'олена, Оленакс', ['o:олена']],
+  ['a name after words that end or begin with it', [entry('a', 'Ann')], 'JoAnn Anna Ann', ['a:Ann']],
+  [
+    'no name right behind another',
+    [entry('a', 'Dr.'), entry('b', '(Who)')],
+    'Dr.(Who) (Who)',
+    ['a:Dr.', 'b:(Who)'],
+  ],
   [
     'neighbours with one space between',
     [entry('a', 'Ann'), entry('b', 'Bo')],
