@@ -1,6 +1,6 @@
 import { CssBaseline } from '@mui/material';
 import { QueryClient } from '@tanstack/react-query';
-import { type ComponentType, Suspense, useEffect, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import { AdminContext, NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
 import { texts } from '../i18n';
@@ -48,11 +48,7 @@ function Pages() {
           <Nested wrappers={pageProviders}>
             <Screens />
             <Notification />
-            {isFirstScreenUp && (
-              <Suspense>
-                <UpdateNotice />
-              </Suspense>
-            )}
+            {isFirstScreenUp && <UpdateNotice />}
             {pageFixtures.map((Fixture, index) => (
               <Fixture key={index} />
             ))}
@@ -99,18 +95,12 @@ function Screens() {
   );
 }
 
-const shown = (Screen: ComponentType) => (
-  <Suspense fallback={null}>
-    <Screen />
-  </Suspense>
-);
-
 function routes(places: typeof screens) {
-  return places.map(({ path, screen, tabs = [] }) => (
-    <Route key={path} path={path} element={shown(screen)}>
+  return places.map(({ path, screen: Screen, tabs = [] }) => (
+    <Route key={path} path={path} element={<Screen />}>
       {tabs[0] && <Route index element={<Navigate to={tabs[0].path} replace />} />}
-      {tabs.map((tab) => (
-        <Route key={tab.path} path={tab.path} element={shown(tab.screen)} />
+      {tabs.map(({ path, screen: Tab }) => (
+        <Route key={path} path={path} element={<Tab />} />
       ))}
     </Route>
   ));

@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense } from 'react';
+import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
 import { MainLayout } from './MainLayout';
 import { part } from './parts';
@@ -20,9 +20,7 @@ export function LayoutChooser({ children }: { children: ReactNode }) {
       <LoreChangeRefresher />
       <NoteChangeRefresher />
       <NovelStructureRefresher />
-      <Suspense fallback={null}>
-        <Layout>{children}</Layout>
-      </Suspense>
+      <Layout>{children}</Layout>
     </SavingStatusProvider>
   );
 }

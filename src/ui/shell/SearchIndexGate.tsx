@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { SearchIndexStatus } from '#shared/records/search';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
@@ -20,11 +20,7 @@ export function SearchIndexGate({ children }: { children: ReactNode }) {
   const isLate = useIsLate();
   if (status.phase === 'ready') return children;
   if (status === booting && !isLate) return null;
-  return (
-    <Suspense>
-      <GateCard status={status} isRetrying={isRetrying} onRetry={retry} />
-    </Suspense>
-  );
+  return <GateCard status={status} isRetrying={isRetrying} onRetry={retry} />;
 }
 
 /** An ordinary start is over before the writer would want to know about it. */

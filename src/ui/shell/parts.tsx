@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, useState } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 
 /** What of the pages is fetched apart from the first screen. */
 
@@ -12,15 +12,21 @@ export function part<Name extends string, Props extends object>(
   let fetched: ComponentType<Props> | undefined;
   const fetchPart = async () => {
     fetched = (await load())[name];
-    return { default: fetched };
   };
-  const Fetching = lazy(fetchPart) as unknown as ComponentType<Props>;
   loads.push(fetchPart);
   // biome-ignore lint/correctness/noComponentHookFactories: a part is made once, when the module that names it loads
   return function Part(props) {
-    // A lazy component leaves its place empty once even when its code is there.
-    const [Shown] = useState(() => fetched ?? Fetching);
-    return <Shown {...props} />;
+    const [Shown, setShown] = useState(() => fetched);
+    useEffect(() => {
+      if (Shown) return;
+      const show = () => setShown(() => fetched);
+      const fail = (error: unknown) =>
+        setShown(() => {
+          throw error;
+        });
+      fetchPart().then(show, fail);
+    }, [Shown]);
+    return Shown && <Shown {...props} />;
   };
 }
 

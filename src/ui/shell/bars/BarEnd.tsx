@@ -1,5 +1,5 @@
 import { Box, type Theme, useMediaQuery } from '@mui/material';
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { barParts } from '../areas';
 import { usePageEvent } from '../window-events';
 import { SavingIndicator } from './SavingIndicator';
@@ -18,9 +18,7 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   const dialogs = { providers: providersDialog, promptCollection: promptCollectionDialog };
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
-      <Suspense fallback={null}>
-        {StateIndicator && <StateIndicator onOpenProviders={openProviders} />}
-      </Suspense>
+      {StateIndicator && <StateIndicator onOpenProviders={openProviders} />}
       <SavingIndicator />
       {children}
       {isLarge && <ThemeToggleButton />}
@@ -30,11 +28,9 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
         onOpenPromptCollection={() => setOpenDialog('promptCollection')}
       />
       <WindowControlButtons />
-      <Suspense fallback={null}>
-        {Object.entries(dialogs).map(
-          ([name, Dialog]) => Dialog && <Dialog key={name} open={openDialog === name} onClose={close} />,
-        )}
-      </Suspense>
+      {Object.entries(dialogs).map(
+        ([name, Dialog]) => Dialog && <Dialog key={name} open={openDialog === name} onClose={close} />,
+      )}
     </Box>
   );
 }

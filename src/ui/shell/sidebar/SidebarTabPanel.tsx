@@ -1,5 +1,4 @@
 import { Box, type BoxProps } from '@mui/material';
-import { Suspense } from 'react';
 
 /** Renders its content only while it is the selected one. */
 export function SidebarTabPanel({
@@ -20,7 +19,7 @@ export function SidebarTabPanel({
         isSelected ? { display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, p: 2 } : undefined
       }
     >
-      {isSelected && <Suspense fallback={null}>{children}</Suspense>}
+      {isSelected && children}
     </Box>
   );
 }
