@@ -17,22 +17,33 @@ interface SceneOfLabel {
   subtitle?: string | null;
 }
 
+export type PartKind = 'act' | 'chapter' | 'scene';
+
+interface LabelOptions {
+  includeChapter?: boolean;
+  /** How a part is called by its number. */
+  nameOf?: (kind: PartKind, number: number | string) => string;
+}
+
+const englishNames = { act: 'Act', chapter: 'Chapter', scene: 'Scene' };
+const englishName = (kind: PartKind, number: number | string) => `${englishNames[kind]} ${number}`;
+
 /** As in "Chapter 2: Arrival - Scene 3". */
 export function formatSceneLabel(
   chapter: ChapterOfLabel,
   scene: SceneOfLabel,
-  { includeChapter = true } = {},
+  { includeChapter = true, nameOf = englishName }: LabelOptions = {},
 ): string {
-  const label = `Scene ${scene.number}`;
+  const label = nameOf('scene', scene.number);
   if (!includeChapter) return label;
   const title = chapter.title ? `: ${chapter.title}` : '';
-  return `Chapter ${positionToNumber(chapter.position)}${title} - ${label}`;
+  return `${nameOf('chapter', positionToNumber(chapter.position))}${title} - ${label}`;
 }
 
 export function formatSceneLabelWithSubtitle(
   chapter: ChapterOfLabel,
   scene: SceneOfLabel,
-  options?: { includeChapter?: boolean },
+  options?: LabelOptions,
 ): string {
   const subtitle = scene.subtitle?.trim();
   return formatSceneLabel(chapter, scene, options) + (subtitle ? `: ${subtitle}` : '');

@@ -27,7 +27,7 @@ function textsOf(language: string): Map<string, string> {
 
 const english = textsOf('en');
 const ukrainian = textsOf('uk');
-const placeholders = (text: string) => [...new Set(text.match(/{{\w+}}/g))].sort();
+const placeholders = (text: string) => [...new Set(text.match(/{{\w+/g))].sort();
 const plural = /_(zero|one|few|many|other)$/;
 
 describe.each([

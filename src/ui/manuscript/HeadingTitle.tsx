@@ -1,6 +1,7 @@
 import { positionToNumber } from '#shared/scene-labels';
 import { useHeadingTitle } from './heading-title';
 import type { StructureAct, StructureChapter } from './novel-structure';
+import { usePartName } from './part-names';
 
 interface HeadingTitleProps {
   kind: 'act' | 'chapter';
@@ -12,7 +13,7 @@ const names = { act: 'Act', chapter: 'Chapter' };
 /** The title over an act or a chapter, written where it is read. Without one its number stands there. */
 export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
   const title = useHeadingTitle(kind, heading);
-  const label = `${names[kind]} ${positionToNumber(heading.position)}`;
+  const label = usePartName()(kind, positionToNumber(heading.position));
   return (
     <div className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
       <span className="heading-number">{title.value && label}</span>

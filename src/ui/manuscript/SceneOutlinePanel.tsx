@@ -11,6 +11,7 @@ import { useCopyStructureText } from './copy-structure-text';
 import { enterWhenThere } from './enter';
 import { useNovelEditor } from './NovelEditorProvider';
 import type { StructureChapter, StructureScene } from './novel-structure';
+import { usePartName } from './part-names';
 import { SceneCardSummary } from './SceneCardSummary';
 import { SceneLabelMenu } from './SceneLabels';
 import { SceneLoreMenu } from './SceneLore';
@@ -47,7 +48,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
   const label = formatSceneLabelWithSubtitle(
     chapter,
     { number, subtitle: scene.subtitle },
-    { includeChapter },
+    { includeChapter, nameOf: usePartName() },
   );
   const place = [
     `Act ${positionToNumber(props.actPosition)}`,
@@ -111,8 +112,12 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
 });
 
 function SceneWords({ sceneId }: { sceneId: string }) {
-  const words = useWordsOf([sceneId]);
-  return words > 0 && <span className="outline-words"> — {words} Words</span>;
+  const translate = useTranslate();
+  const count = useWordsOf([sceneId]);
+  if (count === 0) return null;
+  return (
+    <span className="outline-words"> — {translate('novels.storyboard.sceneCard.words', { count })}</span>
+  );
 }
 
 function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scene' | 'novelId'>) {

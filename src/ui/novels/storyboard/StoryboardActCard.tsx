@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import type { StructureAct } from '../../manuscript/novel-structure';
+import { usePartName } from '../../manuscript/part-names';
 import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
@@ -15,7 +16,7 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
   const translate = useTranslate();
   const text = (key: string, options?: object) => translate(`novels.storyboard.actCard.${key}`, options);
   const actions = useStoryboardContext();
-  const label = `Act ${positionToNumber(act.position)}`;
+  const label = usePartName()('act', positionToNumber(act.position));
   const name = act.title || label;
   return (
     <section className="act-card" data-act-id={act.id} aria-label={`Act card for ${name}`}>

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import type { StructureChapter } from '../../manuscript/novel-structure';
+import { usePartName } from '../../manuscript/part-names';
 import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
@@ -27,7 +28,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
   const text = (key: string, options?: object) => translate(`novels.storyboard.chapterCard.${key}`, options);
   const actions = useStoryboardContext();
   const { id, scenes } = chapter;
-  const label = `Chapter ${positionToNumber(chapter.position)}`;
+  const label = usePartName()('chapter', positionToNumber(chapter.position));
   const name = chapter.title || label;
   return (
     <section
@@ -40,7 +41,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
         <div className="card-heading">
           <CardTitle kind="chapter" heading={chapter} label={label} name={name} />
         </div>
-        <span className="card-count">{`${scenes.length} ${scenes.length === 1 ? 'scene' : 'scenes'}`}</span>
+        <span className="card-count">{text('scenes', { count: scenes.length })}</span>
         <EditLink
           to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
           tooltip={text('editChapter', { context: 'action_command' })}

@@ -3,6 +3,7 @@ import { useTranslate } from 'react-admin';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useAwake } from '../../manuscript/nearest-first';
 import type { StructureScene } from '../../manuscript/novel-structure';
+import { usePartName } from '../../manuscript/part-names';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import { SceneLabelMenu } from '../../manuscript/SceneLabels';
 import { SceneLoreMenu } from '../../manuscript/SceneLore';
@@ -24,7 +25,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
   const { scene, sceneNumber, layout = 'list' } = props;
   const card = useRef<HTMLElement>(null);
   const isAwake = useAwake(card);
-  const label = `Scene ${sceneNumber}`;
+  const label = usePartName()('scene', sceneNumber);
   return (
     <article
       ref={card}
