@@ -52,7 +52,7 @@ export function NovelEditorAppBar() {
           {!hasSidebar && <BackToNovels />}
           {!(hasSidebar && isSidebarOpen) && (
             <Fade in>
-              <Box sx={{ maxWidth: 240 }}>
+              <Box sx={{ maxWidth: 240, minWidth: 0 }}>
                 <NovelQuickSwitcher
                   size="compact"
                   currentNovelId={novelId}
@@ -61,7 +61,7 @@ export function NovelEditorAppBar() {
               </Box>
             </Fade>
           )}
-          <Box component="nav" sx={{ display: 'flex', gap: '10px' }}>
+          <Box component="nav" sx={{ display: 'flex', flexShrink: 0, gap: '10px' }}>
             {modes.map((mode) => (
               <ModeButton key={mode.name} mode={mode} novelId={novelId} />
             ))}
@@ -97,20 +97,29 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
           variant={isActive ? 'contained' : 'outlined'}
           sx={isActive ? activeMode : inactiveMode}
         >
-          {isActive ? <Icon sx={{ fontSize: 20 }} /> : title}
+          <Icon sx={{ fontSize: 20, display: isActive ? 'block' : narrowOnly }} />
+          {!isActive && (
+            <Box component="span" sx={{ display: wideOnly }}>
+              {title}
+            </Box>
+          )}
         </Button>
       </span>
     </Tooltip>
   );
 }
 
+/** A narrow window has room for the pictures only. */
+const narrowOnly = { xs: 'block', md: 'none' };
+const wideOnly = { xs: 'none', md: 'inline' };
+
 const activeMode = { ...noDrag, px: '10px', py: '6px', minWidth: 44, border: 1, borderColor: 'divider' };
 const inactiveMode = (theme: Theme) => {
   const isDark = theme.palette.mode === 'dark';
   return {
     ...noDrag,
-    padding: '6px 16px',
-    minWidth: 64,
+    padding: { xs: '6px 10px', md: '6px 16px' },
+    minWidth: { xs: 44, md: 64 },
     color: 'text.primary',
     backgroundColor: 'background.paper',
     borderColor: alpha(isDark ? '#ffffff' : '#000000', 0.5),

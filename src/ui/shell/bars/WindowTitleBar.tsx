@@ -56,7 +56,7 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
         }
       >
         <Box sx={{ ...drag, position: 'absolute', inset: 0, pointerEvents: 'none' }} />
-        <Box sx={{ ...slot, ...noDrag, flexShrink: 0 }}>{left}</Box>
+        <Box sx={{ ...slot, ...noDrag }}>{left}</Box>
         <Box sx={{ ...slot, ...(centerDragRegion ? drag : noDrag), flexGrow: 1, justifyContent: 'center' }}>
           {center}
         </Box>
