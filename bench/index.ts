@@ -32,5 +32,8 @@ async function measureOpenNovel(): Promise<Road[]> {
 /** One after the other, since they would disturb each other. The first tells the memory that it adds to the process. */
 const measures = [measureTextChecks, measureStory, measureStart, measureEditor, measureOpenNovel];
 const roads: Road[] = [];
+const { log } = console;
+console.log = () => {};
 for (const measure of measures) roads.push(...(await measure()));
+console.log = log;
 process.exit(printRoads(roads).length ? 1 : 0);
