@@ -1,13 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { novelPages, screens } from '../src/ui/shell/areas';
-import { inspectPage, layoutShift } from './support/inspect-page';
+import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 
-/** Every place of the program, as a writer sees it, in one of the two looks. */
+/** Every place of the program, as a writer sees it, in one of the two looks. A screen with tabs opens on the first. */
 const places = [
   '/novels',
   ...(novelPages.create ? ['/novels/create'] : []),
-  ...screens.flatMap(({ path, tabs = [] }) => [path, ...tabs.map((tab) => `${path}/${tab.path}`)]),
+  ...screens.flatMap(({ path, tabs }) => tabs?.map((tab) => `${path}/${tab.path}`) ?? path),
 ];
 const looks = [
   { theme: 'light', locale: 'en' },
@@ -15,7 +15,8 @@ const looks = [
 ];
 
 let program: Awaited<ReturnType<typeof startProgram>>;
-const ids: Record<string, string> = {};
+/** What stands in an address for its parameters. */
+const ids: Record<string, string> = { view: 'all' };
 
 beforeAll(async () => {
   program = await startProgram();
@@ -35,22 +36,21 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
   '$place can be read and reached ($theme, $locale)',
   async ({ place, theme, locale }) => {
     const { page } = program;
-    const address = place.replace(/:(\w+)/g, (_, name) => ids[name] ?? name);
-    const loaded = page.waitForNavigation({ waitUntil: 'load' });
+    const address = place.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
     await page.evaluate(
       (route, settings) => {
         for (const [name, value] of Object.entries(settings)) {
           localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
         }
+        document.body.id = 'former';
         history.replaceState(null, '', `#${route}`);
         setTimeout(() => location.reload());
       },
       address,
       { theme, locale },
     );
-    await loaded;
-    await page.waitForSelector('#main-content');
-    await page.waitForNetworkIdle({ idleTime: 300 });
+    await page.waitForSelector('body:not(#former) #main-content');
+    await untilCalm(page);
     expect(await inspectPage(page)).toEqual([]);
     expect(await layoutShift(page)).toBeLessThan(0.05);
   },

@@ -99,25 +99,40 @@ function findFaults(): string[] {
   return [...new Set(faults)];
 }
 
-/** How far what was on the page has moved since it was loaded, without the writer's doing. */
-export function layoutShift(page: Page): Promise<number> {
+/** Resolves when the page shows what it had to load, and has not changed for a moment. */
+export function untilCalm(page: Page): Promise<void> {
   return page.evaluate(
     () =>
-      new Promise<number>((resolve) => {
-        let sum = 0;
-        const observer = new PerformanceObserver((list) => {
-          for (const entry of list.getEntries() as (PerformanceEntry & {
-            value: number;
-            hadRecentInput: boolean;
-          })[]) {
-            if (!entry.hadRecentInput) sum += entry.value;
-          }
-        });
-        observer.observe({ type: 'layout-shift', buffered: true });
-        setTimeout(() => {
-          observer.disconnect();
-          resolve(sum);
-        }, 100);
+      new Promise<void>((resolve) => {
+        const isLoading = () =>
+          !document.querySelector('#main-content')?.textContent ||
+          document.querySelector('[role=progressbar]') !== null ||
+          document.fonts.status === 'loading' ||
+          [...document.images].some((image) => !image.complete);
+        let timer: ReturnType<typeof setTimeout>;
+        const wait = () => {
+          clearTimeout(timer);
+          timer = setTimeout(() => {
+            if (isLoading()) return wait();
+            changes.disconnect();
+            resolve();
+          }, 250);
+        };
+        const changes = new MutationObserver(wait);
+        changes.observe(document, { attributes: true, characterData: true, childList: true, subtree: true });
+        wait();
       }),
   );
+}
+
+/** How far what was on the page has moved since it was loaded, without the writer's doing. */
+export function layoutShift(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    type Shift = PerformanceEntry & { value: number; hadRecentInput: boolean };
+    const observer = new PerformanceObserver(() => {});
+    observer.observe({ type: 'layout-shift', buffered: true });
+    const shifts = observer.takeRecords() as Shift[];
+    observer.disconnect();
+    return shifts.reduce((sum, { value, hadRecentInput }) => sum + (hadRecentInput ? 0 : value), 0);
+  });
 }

@@ -49,6 +49,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
   components: {
     MuiCssBaseline: {
       styleOverrides: (theme: Theme) => ({
+        // What a page shows must not move aside when it grows longer than its window.
+        html: { scrollbarGutter: 'stable' },
         ':focus-visible': { outline: focusRing(theme), outlineOffset: 2 },
         '.ProseMirror:focus-visible, input:focus-visible, textarea:focus-visible': { outline: 'none' },
         // What the writer wrote and what went wrong can be marked and copied, the rest is furniture.
@@ -231,7 +233,8 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     secondary: { light: '#6ec6ff', main: blue[800], contrastText: darkScale[50] },
     background: { default: neutralColors[900], paper: neutralColors[800] },
     warning: { main: warningScale[100], light: warningScale[400], dark: pink[900], contrastText: pink[900] },
-    text: { secondary: darkScale[400], disabled: darkScale[700] },
+    error: { main: '#f87171', contrastText: neutralColors[900] },
+    text: { secondary: darkScale[300], disabled: darkScale[700] },
     custom: {
       beatBlockBackground: {
         main: alpha(slate[900], 0.5),

@@ -181,7 +181,6 @@ export function StructurePreviewChip({ label }: { label: string }) {
         py: 0.25,
         borderRadius: 0.5,
         fontSize: '0.58rem',
-        color: 'text.secondary',
         backgroundColor: 'action.selected',
       }}
     >

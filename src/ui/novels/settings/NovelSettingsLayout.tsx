@@ -27,7 +27,15 @@ export function NovelSettingsLayout() {
   }
   if (!novel) return <NovelNotFound />;
   return (
-    <Box sx={{ maxWidth: 980, mx: 'auto', pt: 'calc(var(--tamber-appbar-height, 70px) + 16px)', pb: 6 }}>
+    <Box
+      sx={{
+        width: '100%',
+        maxWidth: 980,
+        mx: 'auto',
+        pt: 'calc(var(--tamber-appbar-height, 70px) + 16px)',
+        pb: 6,
+      }}
+    >
       <Tabs
         value={views.some(({ path }) => path === view) ? view : 'meta'}
         onChange={(_, path) => navigate(`/novels/${novel.id}/settings/${path}`)}
