@@ -111,7 +111,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
       <div id="novel-top" />
       {withActs &&
         acts.map((act) => (
-          <section key={act.id} id={`act-${act.id}`} className="act">
+          <SceneStretch key={act.id} id={`act-${act.id}`} className="act" sceneIds={sceneIdsOf(act)}>
             <Row
               main={<HeadingTitle kind="act" heading={act} />}
               outline={
@@ -120,7 +120,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
             />
             {act.chapters.map(chapterBlock)}
             {addButtons(act)}
-          </section>
+          </SceneStretch>
         ))}
       {withActs && <AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />}
       {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}
@@ -135,6 +135,9 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
     </Box>
   );
 });
+
+const sceneIdsOf = ({ chapters }: StructureAct) =>
+  chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id));
 
 const Row = ({ main, outline }: { main: ReactNode; outline: ReactNode }) => (
   <div className="row">

@@ -7,7 +7,7 @@ import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './
 import { useInTurn } from './nearest-first';
 import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
-import { readSelectionOnlyInFocus } from './quiet-selection';
+import { quietEditor } from './quiet-editor';
 import { SceneSubtitle } from './SceneSubtitle';
 import { useSceneSurroundings } from './SceneSurroundings';
 import { useSceneSaving } from './scene-saving';
@@ -95,7 +95,7 @@ function keepCaretInSight({ view }: Editor) {
 function useCaret(sceneId: string, editor: Editor | null) {
   useEffect(() => {
     if (!editor) return;
-    readSelectionOnlyInFocus(editor);
+    quietEditor(editor);
     const track = () => trackEditorCaret(sceneId, editor);
     editor.on('selectionUpdate', track);
     return () => {

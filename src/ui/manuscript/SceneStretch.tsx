@@ -23,15 +23,20 @@ export function stretchesOf<Item extends { scene: { id: string } }>(list: readon
   return stretches;
 }
 
+interface SceneStretchProps {
+  sceneIds: readonly string[];
+  id?: string;
+  className?: string;
+  children: ReactNode;
+}
+
 /** A run of scenes. The browser looks into it only when it comes near the screen. */
-export function SceneStretch({ sceneIds, children }: { sceneIds: readonly string[]; children: ReactNode }) {
+export function SceneStretch({ sceneIds, className = 'stretch', ...section }: SceneStretchProps) {
   const { texts } = useNovelEditor();
   const height = useSyncExternalStore(texts.subscribe, () =>
     sceneIds.reduce((sum, id) => sum + expectedHeight(texts.stored(id)), 0),
   );
   return (
-    <div className="stretch" style={{ containIntrinsicBlockSize: `auto ${height}px` }}>
-      {children}
-    </div>
+    <section className={className} style={{ containIntrinsicBlockSize: `auto ${height}px` }} {...section} />
   );
 }

@@ -14,7 +14,11 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.main-column > *': { maxWidth: 912, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 190 },
 
-  '.stretch, .scene': { contentVisibility: 'auto' },
+  // Far from the screen, whole acts cost the browser nothing; where the writer is, it need not ask what it can see.
+  '.act, .stretch, .scene': {
+    contentVisibility: 'auto',
+    '&:focus-within': { contentVisibility: 'visible' },
+  },
   '.scene-text': {
     py: 4,
     minHeight: 120,
@@ -72,9 +76,8 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&::placeholder': { color: palette.text.primary, opacity: 0.6 },
   },
 
+  '.scene .outline-panel': { position: 'sticky', top: `calc(${belowBars} + 8px)` },
   '.outline-panel': {
-    position: 'sticky',
-    top: `calc(${belowBars} + 8px)`,
     py: 3,
     fontSize: '0.8rem',
     color: 'text.secondary',

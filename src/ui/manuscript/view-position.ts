@@ -22,16 +22,18 @@ export function findTopViewPosition(): ViewPosition | null {
   const parts = document.querySelectorAll<HTMLElement>(
     '[data-top-entry-type][data-entry-id], [data-scene-id]',
   );
-  let stretch: Element | null = null;
-  let isPassed = false;
-  for (const part of parts) {
+  const passed = new Map<Element, boolean>();
+  const isPassed = (element: Element): boolean => {
+    const known = passed.get(element);
+    if (known !== undefined) return known;
     // The browser need not look into what it passes over.
-    const around = part.closest('.stretch');
-    if (around !== stretch) {
-      stretch = around;
-      isPassed = Boolean(stretch && stretch.getBoundingClientRect().bottom <= line);
-    }
-    if (isPassed || part.getBoundingClientRect().bottom <= line) continue;
+    const around = element.parentElement?.closest('.stretch, .act');
+    const answer = (around ? isPassed(around) : false) || element.getBoundingClientRect().bottom <= line;
+    passed.set(element, answer);
+    return answer;
+  };
+  for (const part of parts) {
+    if (isPassed(part)) continue;
     const { topEntryType, entryId, sceneId } = part.dataset;
     if (topEntryType && entryId) {
       return withOffset({
