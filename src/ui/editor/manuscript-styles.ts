@@ -82,7 +82,7 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
     hr: { border: 'none', borderTop: `1px solid ${palette.divider}`, margin: '2rem 0' },
     'p.is-empty::before': {
       content: 'attr(data-placeholder)',
-      color: palette.text.disabled,
+      color: palette.text.secondary,
       float: 'left',
       height: 0,
       pointerEvents: 'none',

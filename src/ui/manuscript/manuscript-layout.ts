@@ -20,12 +20,12 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&:focus-within': { contentVisibility: 'visible' },
   },
   '.scene-text': {
-    py: 4,
-    minHeight: 120,
     border: `1px solid ${palette.divider}`,
     borderRadius: 3,
     backgroundColor: 'background.paper',
   },
+  // All of the paper belongs to the text: a click anywhere on it is a place to write.
+  '.scene-text .ProseMirror': { py: 4, minHeight: 118 },
   '.scene-subtitle': {
     display: 'block',
     width: '100%',
@@ -36,7 +36,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     color: 'text.primary',
     background: 'none',
     font: `700 1.15rem ${typography.fontFamily}`,
-    '&::placeholder': { color: palette.text.disabled },
+    '&::placeholder': { color: palette.text.secondary, opacity: 1 },
     '&[data-found]': { backgroundColor: 'rgba(20, 184, 166, 0.14)' },
     '&[data-found="active"]': { boxShadow: 'inset 0 0 0 1px rgba(20, 184, 166, 0.7)' },
   },
