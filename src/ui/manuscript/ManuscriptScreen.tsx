@@ -9,6 +9,7 @@ import { sceneAt, targetOf, useArrival } from './arrival';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
+import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useNovelEditor } from './NovelEditorProvider';
 import { NearestFirst, NearestFirstContext } from './nearest-first';
 import type { NovelStructure } from './novel-structure';
@@ -52,7 +53,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const { settings } = useFormatSettings();
   const structureKey = useMemo(() => keyOf(structure), [structure]);
   const isTracked = hasArrived && isOwnPlace && settings.rememberCursorPosition !== false;
-  useViewPositionTracking(isTracked, structureKey, structure.id);
+  const { view } = useManuscriptView();
+  const withHeadings = view !== 'all';
+  useViewPositionTracking({ isEnabled: isTracked, structureKey, novelId: structure.id, withHeadings });
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
   useEffect(() => () => window.scrollTo(0, 0), []);

@@ -95,16 +95,18 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
       )}
     </section>
   );
-  const addButtons = (act: StructureAct) => (
-    <ActAddButtons
-      act={act}
-      viewMode={view}
-      structureMode={structureMode}
-      isBusy={isBusy}
-      onAddScene={addScene}
-      onAddChapter={addChapter}
-    />
-  );
+  const underText = (buttons: ReactNode) => <Row main={buttons} outline={isOutlineSidebarOpen && <span />} />;
+  const addButtons = (act: StructureAct) =>
+    underText(
+      <ActAddButtons
+        act={act}
+        viewMode={view}
+        structureMode={structureMode}
+        isBusy={isBusy}
+        onAddScene={addScene}
+        onAddChapter={addChapter}
+      />,
+    );
 
   return (
     <Box sx={manuscriptSx}>
@@ -122,16 +124,16 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
             {addButtons(act)}
           </SceneStretch>
         ))}
-      {withActs && <AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />}
+      {withActs && underText(<AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />)}
       {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}
       {structureMode === 'chapters_scenes' && acts[0] && addButtons(acts[0])}
       {structureMode === 'scenes_only' &&
         scenes(
           chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter: chapters[0]! }))),
         )}
-      {structureMode === 'scenes_only' && chapters[0] && (
-        <AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={addScene} />
-      )}
+      {structureMode === 'scenes_only' &&
+        chapters[0] &&
+        underText(<AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={addScene} />)}
     </Box>
   );
 });

@@ -17,11 +17,11 @@ export const headerBottom = (): number =>
   document.querySelector('[data-tamberlyn-context-bar]')?.getBoundingClientRect().bottom ?? usualHeader;
 
 /** Null while the scene at the top has not come to life. */
-export function findTopViewPosition(): ViewPosition | null {
+export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition | null {
   const line = headerBottom();
-  const parts = document.querySelectorAll<HTMLElement>(
-    '[data-top-entry-type][data-entry-id], [data-scene-id]',
-  );
+  const scenes = '[data-scene-id]';
+  const headings = '[data-top-entry-type][data-entry-id]';
+  const parts = document.querySelectorAll<HTMLElement>(withHeadings ? `${headings}, ${scenes}` : scenes);
   const passed = new Map<Element, boolean>();
   const isPassed = (element: Element): boolean => {
     const known = passed.get(element);
@@ -101,19 +101,29 @@ export function scrollToViewPosition(
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');
 
-/** Remembers where the writer is while they scroll. A changed `structureKey` has the same place saved again. */
-export function useViewPositionTracking(isEnabled: boolean, structureKey: string, novelId?: string) {
+interface ViewPositionTracking {
+  isEnabled: boolean;
+  /** When it changes, the same place is saved again. */
+  structureKey: string;
+  novelId: string;
+  /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
+  withHeadings: boolean;
+}
+
+/** Remembers where the writer is while they scroll. */
+export function useViewPositionTracking(tracking: ViewPositionTracking) {
+  const { isEnabled, structureKey, novelId, withHeadings } = tracking;
   const { registerSaveHandler } = useSavingRegister();
   const savedKey = useRef('');
   // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
   useEffect(() => {
     savedKey.current = '';
-    if (!isEnabled || !novelId) return;
+    if (!isEnabled) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      const position = findTopViewPosition();
+      const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey.current) return;
       savedKey.current = keyOf(position);
       await saveViewPosition(novelId, position).catch((error) =>
@@ -132,5 +142,5 @@ export function useViewPositionTracking(isEnabled: boolean, structureKey: string
       window.removeEventListener('scroll', onScroll);
       unregister();
     };
-  }, [isEnabled, structureKey, novelId, registerSaveHandler]);
+  }, [isEnabled, structureKey, novelId, withHeadings, registerSaveHandler]);
 }
