@@ -15,6 +15,7 @@ import { NearestFirst, NearestFirstContext } from './nearest-first';
 import type { NovelStructure } from './novel-structure';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
+import { resumeCaret } from './resumed-caret';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
 import { useSceneTexts } from './use-scene-texts';
 import { useViewPositionTracking } from './view-position';
@@ -56,6 +57,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const { view } = useManuscriptView();
   const withHeadings = view !== 'all';
   useViewPositionTracking({ isEnabled: isTracked, structureKey, novelId: structure.id, withHeadings });
+  useEffect(() => {
+    if (isTracked) resumeCaret();
+  }, [isTracked]);
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
   useEffect(() => () => window.scrollTo(0, 0), []);

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { rememberCaret } from './resumed-caret';
 
 /** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
@@ -123,6 +124,7 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
+      rememberCaret();
       const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey.current) return;
       savedKey.current = keyOf(position);

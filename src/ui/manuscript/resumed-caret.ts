@@ -1,0 +1,23 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { getTrackedCaret } from './caret-registry';
+
+const storageKey = 'manuscript.caret';
+
+export function rememberCaret() {
+  const caret = getTrackedCaret();
+  if (caret) localStorage.setItem(storageKey, JSON.stringify([caret.sceneId, caret.from]));
+}
+
+/** Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. */
+export function resumeCaret() {
+  const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey) ?? '[]') as [string?, number?];
+  if (!sceneId || from === undefined || document.activeElement !== document.body) return;
+  const text = document.querySelector<TiptapEditorHTMLElement>(
+    `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
+  );
+  const editor = text?.editor;
+  if (!editor || from > editor.state.doc.content.size) return;
+  const { top, bottom } = editor.view.coordsAtPos(from);
+  if (top < 0 || bottom > window.innerHeight) return;
+  editor.commands.focus(from, { scrollIntoView: false });
+}
