@@ -39,7 +39,7 @@ const page = {
             .reverse()
             .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
         },
-        postBanner: ({ name, isEntry }) => (isEntry || name in startingPieces ? compileAtOnce : ''),
+        postBanner: compileAtOnce,
       },
     },
   },
