@@ -12,12 +12,12 @@ import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useNovelEditor } from './NovelEditorProvider';
 import { NearestFirst, NearestFirstContext } from './nearest-first';
-import type { NovelStructure } from './novel-structure';
+import { type NovelStructure, scenesOf } from './novel-structure';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
 import { resumeCaret } from './resumed-caret';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
-import { useSceneTexts } from './use-scene-texts';
+import { useSceneTexts, useStoredText } from './use-scene-texts';
 import { useViewPositionTracking } from './view-position';
 
 /** The writing screen: a whole novel in one scroll. */
@@ -49,7 +49,10 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const [queue] = useState(() => new NearestFirst());
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
-  const { error } = useSceneTexts(sceneAt(structure, targetOf(location)));
+  const firstScene = sceneAt(structure, targetOf(location)) ?? scenesOf(structure)[0]?.id ?? '';
+  const { error } = useSceneTexts(firstScene);
+  // Until then nobody knows how high anything is, and what stands below would jump.
+  const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;
   const hasArrived = useArrival();
   const { settings } = useFormatSettings();
   const structureKey = useMemo(() => keyOf(structure), [structure]);
@@ -73,7 +76,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
               <Fixture key={index} novelId={structure.id} />
             ))}
             {error && <Alert severity="error">{messageOf(error)}</Alert>}
-            <ManuscriptText structure={structure} />
+            <div style={{ opacity: isMeasured ? undefined : 0 }}>
+              <ManuscriptText structure={structure} />
+            </div>
           </NovelSearchProvider>
         </SceneSurroundingsProvider>
       </NearestFirstContext>
