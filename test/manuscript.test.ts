@@ -101,7 +101,7 @@ const press = async (page: Page, letter: 'z' | 'f') => {
   await page.keyboard.up('Control');
 };
 
-test('a sentence that is typed while the window closes is there after the next start', async () => {
+test('a sentence that is typed while the window closes goes on after the next start', async () => {
   const startAgain = restarts();
   const first = await startAgain();
   const { novelId, sceneIds } = await writeNovel(first, paragraphs('The river rose.'));
@@ -114,7 +114,26 @@ test('a sentence that is typed while the window closes is there after the next s
 
   const second = await startAgain();
   await open(second.page, address, sceneIds[0]!);
-  expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that nig');
+  await second.page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await second.page.keyboard.type('ht.');
+  expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that night.');
+});
+
+test('a right click in the text offers to cut and to paste', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('rose The river'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const line = `${textIn(sceneIds[0]!)} p`;
+  const firstWord = { offset: { x: 8, y: 8 } };
+  const choose = async (name: string, place = {}) => {
+    await page.click(line, { button: 'right', ...place });
+    await page.locator(`[role=menuitem] ::-p-text(${name})`).click();
+  };
+  await page.click(line, { count: 2, ...firstWord });
+  await choose('Cut', firstWord);
+  await vi.waitFor(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
+  await choose('Paste');
+  await vi.waitFor(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
 });
 
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {

@@ -26,9 +26,7 @@ export function mindManners() {
     const marksPage = letter === 'a' && !isEditable(event.target);
     if (isCommand || marksPage || BROWSER_KEYS.includes(event.key)) event.preventDefault();
   });
-  addEventListener('contextmenu', (event) => {
-    if (!isTextPlace(event.target)) event.preventDefault();
-  });
+  addEventListener('contextmenu', (event) => event.preventDefault());
   addEventListener('dragover', keepPage);
   addEventListener('drop', keepPage);
 }
@@ -65,11 +63,6 @@ function closeWhatNobodyHolds() {
   on(onCloseRequest.channel, () => {
     if (countListeners(onCloseRequest.channel) === 1) ask(confirmClose.channel);
   });
-}
-
-/** Where the browser's menu offers what a writer wants: cut, copy and paste. */
-function isTextPlace(target: EventTarget | null): boolean {
-  return isEditable(target) || getSelection()?.isCollapsed === false;
 }
 
 function isEditable(target: EventTarget | null): boolean {

@@ -98,6 +98,11 @@ export class DesktopWindow extends FramePage {
     return layer;
   }
 
+  /** Does one of the browser's editing commands with the text in focus. */
+  async edit(command: string) {
+    await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
   /** Pages tell where the pointer is only while somebody wants to know. */
   watchPointer(isWatched: boolean) {
     this.send('host:watch-pointer', isWatched);

@@ -107,7 +107,8 @@ export class ProgramWindows {
 
 /** The requests of a page's own window buttons, and its answers when it is asked to save. */
 export function serveWindowControls(router: Router, windows: ProgramWindows) {
-  const { minimize, toggleMaximize, close, confirmClose, declineClose, getState } = channels.windowControls;
+  const { minimize, toggleMaximize, close, confirmClose, declineClose, getState, edit } =
+    channels.windowControls;
   const isMaximized = (page: Page) => windows.windowOf(page)?.isMaximized ?? false;
 
   router.answer(minimize, async (_, caller) => windows.windowOf(caller)?.minimize());
@@ -116,6 +117,7 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
     return { isMaximized: isMaximized(caller) };
   });
   router.answer(getState, (_, caller) => ({ isMaximized: isMaximized(caller) }));
+  router.answer(edit, async (command, caller) => windows.windowOf(caller)?.edit(command));
   router.answer(close, (_, caller) => {
     const window = windows.windowOf(caller);
     if (window) windows.askToClose(window);

@@ -1,6 +1,7 @@
 import type { CrashReport } from '../crash-reports';
 import type {
   AppInfo,
+  EditCommand,
   FloaterDialogueState,
   FloaterHitTarget,
   FloaterHover,
@@ -32,6 +33,7 @@ export const windowControls = area('window', {
   /** The page could not save: its window stays, and the next wish to close asks again. */
   declineClose: ask<void>('decline-close'),
   getState: ask<WindowState>(),
+  edit: askFor<EditCommand, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
 });

@@ -115,3 +115,6 @@ export interface FloaterHitTarget {
   cardHeight?: number;
   resizeHandles?: { id: FloaterResizeHandle; x: number; y: number; width: number; height: number }[];
 }
+
+/** What the system's editing keys do with the text in focus. Only the browser may read the clipboard. */
+export type EditCommand = 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll';

@@ -8,15 +8,22 @@ export function rememberCaret() {
   if (caret) localStorage.setItem(storageKey, JSON.stringify([caret.sceneId, caret.from]));
 }
 
-/** Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. */
-export function resumeCaret() {
+/**
+ * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. The text
+ * may take some frames to come to life.
+ */
+export function resumeCaret(attempts = 120) {
   const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey) ?? '[]') as [string?, number?];
   if (!sceneId || from === undefined || document.activeElement !== document.body) return;
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
   );
   const editor = text?.editor;
-  if (!editor || from > editor.state.doc.content.size) return;
+  if (!editor) {
+    if (attempts > 0) requestAnimationFrame(() => resumeCaret(attempts - 1));
+    return;
+  }
+  if (from > editor.state.doc.content.size) return;
   const { top, bottom } = editor.view.coordsAtPos(from);
   if (top < 0 || bottom > window.innerHeight) return;
   editor.commands.focus(from, { scrollIntoView: false });

@@ -62,7 +62,7 @@ export const floatersOverlay: ComponentType | null = null;
 export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 
 /** Beside the screens, on every page: notices and listeners. */
-export const pageFixtures: ComponentType[] = [];
+export const pageFixtures: ComponentType[] = [part(() => import('./TextMenu'), 'TextMenu')];
 
 /** Around the screens of an open novel, outermost first. */
 export const novelProviders: ComponentType<{ children: ReactNode }>[] = [

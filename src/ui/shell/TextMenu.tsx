@@ -1,0 +1,83 @@
+import { Divider, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { EditCommand } from '#shared/records/windows';
+import { bridge } from './bridge';
+import { isMacPlatform } from './platform';
+
+const items: { command: EditCommand; keys: string; needs?: 'selection' | 'field' }[] = [
+  { command: 'cut', keys: 'X', needs: 'selection' },
+  { command: 'copy', keys: 'C', needs: 'selection' },
+  { command: 'paste', keys: 'V', needs: 'field' },
+  { command: 'pasteAndMatchStyle', keys: 'Shift+V', needs: 'field' },
+  { command: 'selectAll', keys: 'A', needs: 'field' },
+];
+
+interface Place {
+  top: number;
+  left: number;
+  isField: boolean;
+  isRich: boolean;
+  hasSelection: boolean;
+}
+
+/** What a right click offers in a text, in the program's own look and language. */
+export function TextMenu() {
+  const translate = useTranslate();
+  const [place, setPlace] = useState<Place | null>(null);
+  const chosen = useRef<EditCommand | null>(null);
+  useEffect(() => {
+    const open = (event: MouseEvent) => setPlace(placeOf(event));
+    document.addEventListener('contextmenu', open);
+    return () => document.removeEventListener('contextmenu', open);
+  }, []);
+  const choose = (command: EditCommand | null) => {
+    chosen.current = command;
+    setPlace(null);
+  };
+  // The text has the focus again by then.
+  const run = () => chosen.current && bridge.windowControls.edit(chosen.current);
+  const isOffered = ({ command }: (typeof items)[number]) => {
+    if (command === 'pasteAndMatchStyle') return place?.isRich;
+    return place?.isField || command === 'copy';
+  };
+  return (
+    <Menu
+      open={place !== null}
+      onClose={() => choose(null)}
+      onContextMenu={() => choose(null)}
+      anchorReference="anchorPosition"
+      anchorPosition={place ?? undefined}
+      transitionDuration={0}
+      slotProps={{ transition: { onExited: run }, list: { dense: true }, paper: { sx: { minWidth: 220 } } }}
+    >
+      {items.filter(isOffered).flatMap(({ command, keys, needs }) => [
+        command === 'selectAll' && <Divider key="divider" />,
+        <MenuItem
+          key={command}
+          disabled={needs === 'selection' && !place?.hasSelection}
+          onClick={() => choose(command)}
+        >
+          <ListItemText primary={translate(`system.textMenu.${command}`)} />
+          <Typography variant="caption" color="text.secondary" sx={{ ml: 3 }}>
+            {`${isMacPlatform() ? '⌘' : 'Ctrl+'}${keys}`}
+          </Typography>
+        </MenuItem>,
+      ])}
+    </Menu>
+  );
+}
+
+const fields = 'textarea, [contenteditable="true"], input:not([type=checkbox], [type=radio], [type=file])';
+
+/** Null where there is no text to do anything with. */
+function placeOf({ target, clientX: left, clientY: top }: MouseEvent): Place | null {
+  const field = target instanceof Element ? target.closest(fields) : null;
+  const hasSelection =
+    field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+      ? field.selectionStart !== field.selectionEnd
+      : getSelection()?.isCollapsed === false;
+  if (!field && !hasSelection) return null;
+  const isRich = field?.matches('[contenteditable]') ?? false;
+  return { top, left, isField: field !== null, isRich, hasSelection };
+}
