@@ -17,6 +17,7 @@ import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
 import { resumeCaret } from './resumed-caret';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
+import { useStayingCaret } from './staying-caret';
 import { useSceneTexts, useStoredText } from './use-scene-texts';
 import { useViewPositionTracking } from './view-position';
 
@@ -63,6 +64,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useEffect(() => {
     if (isTracked) resumeCaret();
   }, [isTracked]);
+  useStayingCaret();
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
   useEffect(() => () => window.scrollTo(0, 0), []);

@@ -92,7 +92,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     lineHeight: 1.5,
   },
   '.outline-panel p': { m: 0, mb: 1 },
-  '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400 },
+  '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400, whiteSpace: 'nowrap' },
   ...sceneSummaryLook(palette),
   '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
 });
