@@ -2,6 +2,7 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { getTrackedCaret } from './caret-registry';
 
 const storageKey = 'manuscript.caret';
+const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
 
 export function rememberCaret() {
   const caret = getTrackedCaret();
@@ -14,7 +15,7 @@ export function rememberCaret() {
  */
 export function resumeCaret(attempts = 120) {
   const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey) ?? '[]') as [string?, number?];
-  if (!sceneId || from === undefined || document.activeElement !== document.body) return;
+  if (!sceneId || from === undefined || document.activeElement?.closest(elsewhere)) return;
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
   );

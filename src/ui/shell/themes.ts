@@ -79,6 +79,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // Without its scrollbar the page would jump whenever a menu opens.
     MuiModal: { defaultProps: { disableScrollLock: true } },
     MuiPopover: { defaultProps: { disableScrollLock: true } },
+    // The buttons end where the text above them ends.
+    MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: {

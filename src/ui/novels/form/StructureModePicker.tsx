@@ -93,7 +93,7 @@ export function StructureModeCard({ mode, isSelected, onSelect, disabled = false
       <Box aria-hidden sx={{ minHeight: 124 }}>
         <Preview mode={mode} />
       </Box>
-      <Typography component="span" variant="body2" color="text.secondary" sx={{ mt: 'auto' }}>
+      <Typography component="span" variant="body2" color="text.secondary">
         <Box component="span" sx={{ ...capitals, fontSize: '0.7rem', display: 'block' }}>
           {text('bestForLabel')}
         </Box>
