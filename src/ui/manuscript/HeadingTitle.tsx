@@ -1,5 +1,5 @@
 import { positionToNumber } from '#shared/scene-labels';
-import { useHeadingTitle } from './heading-title';
+import { offerNewTitle, useHeadingTitle } from './heading-title';
 import type { StructureAct, StructureChapter } from './novel-structure';
 import { usePartName } from './part-names';
 
@@ -23,6 +23,7 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
         placeholder={label}
         data-undo-scope={kind}
         value={title.value}
+        onClick={offerNewTitle}
         onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

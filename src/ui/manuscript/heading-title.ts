@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
@@ -24,4 +25,11 @@ export function useHeadingTitle(
     },
     onFailure: (message) => notify(`Failed to save ${kind} title: ${message}`, { type: 'warning' }),
   });
+}
+
+const namesOfNew = ['Untitled Act', 'Untitled Chapter'];
+
+/** For a click on the field: a title that nobody has chosen gives way to the first one that is typed. */
+export function offerNewTitle({ currentTarget: field }: MouseEvent<HTMLInputElement | HTMLTextAreaElement>) {
+  if (namesOfNew.includes(field.value) && field.selectionStart === field.selectionEnd) field.select();
 }

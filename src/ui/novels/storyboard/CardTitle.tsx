@@ -1,4 +1,4 @@
-import { useHeadingTitle } from '../../manuscript/heading-title';
+import { offerNewTitle, useHeadingTitle } from '../../manuscript/heading-title';
 import type { StructureAct, StructureChapter } from '../../manuscript/novel-structure';
 
 interface CardTitleProps {
@@ -20,6 +20,7 @@ export function CardTitle({ kind, heading, label, name }: CardTitleProps) {
         data-undo-scope={kind}
         placeholder={label}
         value={title.value}
+        onClick={offerNewTitle}
         onChange={(event) => title.change(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();

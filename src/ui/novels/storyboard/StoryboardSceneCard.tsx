@@ -37,7 +37,9 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
         <Content scene={scene} label={label} />
       ) : (
         <>
-          <header>{label}</header>
+          <header>
+            <h4>{headingOf(scene, label)}</h4>
+          </header>
           <div className="scene-summary">{scene.summary}</div>
           <div className="scene-menus" />
         </>
@@ -46,6 +48,9 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
   );
 });
 
+const headingOf = ({ subtitle }: StructureScene, label: string) =>
+  subtitle ? `${label}: ${subtitle}` : label;
+
 function Content({ scene, label }: { scene: StructureScene; label: string }) {
   const translate = useTranslate();
   const { novelId, onCopyScene, onDeleteScene, onLabelChange } = useStoryboardContext();
@@ -53,7 +58,7 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
     <>
       <header>
         <DragHandle className="scene-drag-handle" label={`Drag to reorder ${label}`} />
-        <h4>{label}</h4>
+        <h4>{headingOf(scene, label)}</h4>
         <Words sceneId={scene.id} />
         <EditLink
           to={`/novels/${novelId}/manuscript/all/${scene.id}`}

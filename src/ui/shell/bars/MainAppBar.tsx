@@ -1,5 +1,6 @@
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { barParts } from '../areas';
 import { BarEnd } from './BarEnd';
 import { MainNavigation } from './MainNavigation';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
@@ -8,6 +9,7 @@ import { WindowTitleBar } from './WindowTitleBar';
 /** The bar of every page outside a novel. */
 export function MainAppBar() {
   const translate = useTranslate();
+  const gear = barParts.providersDialog ? 'aiSupport' : 'settings';
   return (
     <WindowTitleBar
       center={
@@ -16,7 +18,7 @@ export function MainAppBar() {
           <NovelQuickSwitcher />
         </Box>
       }
-      right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport', { context: 'title' })} />}
+      right={<BarEnd supportTooltip={translate(`system.supportMenu.${gear}`, { context: 'title' })} />}
     />
   );
 }
