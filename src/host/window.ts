@@ -22,6 +22,9 @@ interface PageFault {
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
+/** That of a window whose page has not come yet. */
+const BACKGROUND = { r: 0x11, g: 0x11, b: 0x18, a: 1 };
+
 /** How long the writer's hand must rest before a window that was made too small grows back. */
 const RESIZE_REST = 250;
 
@@ -71,7 +74,11 @@ export class DesktopWindow extends FramePage {
   async prepare(bridgeSource: string) {
     this.#holdOnLeaving();
     this.#session.on('Page.frameDetached', ({ frameId }) => this.#forgetLayer(frameId));
-    await layLine(this.#session, bridgeSource, (frame) => this.pageOf(frame));
+    await Promise.all([
+      layLine(this.#session, bridgeSource, (frame) => this.pageOf(frame)),
+      // By itself the browser shows a white sheet between two documents.
+      this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color: BACKGROUND }),
+    ]);
   }
 
   /** The page can be asked something. */
