@@ -108,7 +108,7 @@ export const MenuList = ({ items, selected, command }: MenuListProps) =>
       key={group.name}
       dense
       sx={{ pt: 0.5, maxWidth: 360, minWidth: '13rem' }}
-      subheader={<ListSubheader sx={{ lineHeight: 2.2, background: 'none' }}>{group.title}</ListSubheader>}
+      subheader={<ListSubheader sx={{ lineHeight: 2.2 }}>{group.title}</ListSubheader>}
     >
       {group.commands.map((item) => (
         <ListItemButton

@@ -71,7 +71,7 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
           </ToggleButton>
         ))}
       </ToggleButtonGroup>
-      <Box sx={{ maxWidth: 300, mt: 2 }}>
+      <Box sx={{ maxWidth: 300, mt: 3 }}>
         <CharacterChoice
           novelId={novelId}
           disabled={disabled}
@@ -170,13 +170,19 @@ function PovForm({ scene, novelId, onClose, onSceneUpdated, titleId }: PovFormPr
         <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} disabled={isBusy} />
       </DialogContent>
       <DialogActions>
-        <Button
-          color="error"
-          disabled={isBusy}
-          onClick={() => (scene.pov ? store(null, 'povOverrideRemoved', 'deletePovError') : onClose())}
-        >
-          {text('deleteButton')}
-        </Button>
+        {scene.pov ? (
+          <Button
+            color="error"
+            disabled={isBusy}
+            onClick={() => store(null, 'povOverrideRemoved', 'deletePovError')}
+          >
+            {text('deleteButton')}
+          </Button>
+        ) : (
+          <Button disabled={isBusy} onClick={onClose}>
+            {translate('ra.action.cancel')}
+          </Button>
+        )}
         <Button
           variant="contained"
           disabled={isBusy || !chosen.type || !isChanged}

@@ -94,6 +94,11 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
+    // A heading that stuck to a menu's edge would need the menu's own shade behind it.
+    MuiListSubheader: {
+      defaultProps: { disableSticky: true },
+      styleOverrides: { root: { backgroundColor: 'transparent' } },
+    },
     MuiMenuItem: {
       styleOverrides: { root: { fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } } },
     },
