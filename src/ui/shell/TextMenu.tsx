@@ -27,7 +27,9 @@ export function TextMenu() {
   const [place, setPlace] = useState<Place | null>(null);
   const chosen = useRef<EditCommand | null>(null);
   useEffect(() => {
-    const open = (event: MouseEvent) => setPlace(placeOf(event));
+    // The click has put the caret somewhere else. The text hears of it only while it still has the focus.
+    const open = (event: MouseEvent) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event))));
     document.addEventListener('contextmenu', open);
     return () => document.removeEventListener('contextmenu', open);
   }, []);
