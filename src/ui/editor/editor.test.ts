@@ -618,6 +618,14 @@ describe('lore names', () => {
     }
   });
 
+  test('are marked in the text that comes up when a long passage is cut', async () => {
+    await open({ value: doc(...Array.from({ length: 300 }, () => paragraph('Ann'))), loreEntries });
+    await page.$eval('.ProseMirror > p:first-child', (element) => element.scrollIntoView());
+    await page.waitForSelector('.ProseMirror > p:first-child .lore-match');
+    await withEditor((editor) => editor.commands.deleteRange({ from: 0, to: 200 * 5 }));
+    await page.waitForSelector('.ProseMirror > p:nth-child(9) .lore-match');
+  });
+
   test('open and close the card of their entry', async () => {
     await open({ value: doc(paragraph('Ann and Ann')), loreEntries });
     const card = () => page.$('[data-testid="lore-match-popover"]');

@@ -55,11 +55,11 @@ const loreHighlighting = (getEntries: () => readonly NamedEntry[]) =>
     props: {
       decorations: (state) => loreHighlightKey.getState(state)?.decorations,
     },
-    view: (view) => ({
-      destroy: followNearText(view, (near) =>
-        view.dispatch(markPassiveUiSync(view.state.tr.setMeta(loreHighlightKey, { near }))),
-      ),
-    }),
+    view: (view) =>
+      followNearText(view, {
+        known: () => loreHighlightKey.getState(view.state)!.near,
+        tell: (near) => view.dispatch(markPassiveUiSync(view.state.tr.setMeta(loreHighlightKey, { near }))),
+      }),
   });
 
 /** All scenes of a manuscript are given the same list. */

@@ -1,3 +1,4 @@
+import type { PluginView } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { DocumentRange } from './transactions';
 
@@ -8,7 +9,8 @@ import type { DocumentRange } from './transactions';
 interface Follower {
   view: EditorView;
   isOnScreen: boolean;
-  known: DocumentRange | null;
+  /** What it was told last, as it stands after the changes since then. */
+  known: () => DocumentRange;
   tell: (range: DocumentRange) => void;
 }
 
@@ -23,6 +25,14 @@ function refreshSoon() {
     isRefreshing = false;
     for (const follower of followers.values()) if (follower.isOnScreen) refresh(follower);
   });
+}
+
+let pause: ReturnType<typeof setTimeout> | undefined;
+
+/** A cut or a folded section brings up text from below without any scrolling. */
+function refreshAfterTyping() {
+  clearTimeout(pause);
+  pause = setTimeout(refreshSoon, 200);
 }
 
 function observe(entries: IntersectionObserverEntry[]) {
@@ -50,25 +60,30 @@ function startWatching() {
   });
 }
 
-/** Returns what ends it. */
-export function followNearText(view: EditorView, tell: Follower['tell']): () => void {
+export function followNearText(
+  view: EditorView,
+  { known, tell }: Pick<Follower, 'known' | 'tell'>,
+): PluginView {
   if (!observer) startWatching();
-  followers.set(view.dom, { view, isOnScreen: false, known: null, tell });
+  followers.set(view.dom, { view, isOnScreen: false, known, tell });
   watch(view.dom);
-  return () => {
-    observer?.unobserve(view.dom);
-    followers.delete(view.dom);
+  return {
+    update({ state }, previous) {
+      if (state.doc !== previous.doc) refreshAfterTyping();
+    },
+    destroy() {
+      observer?.unobserve(view.dom);
+      followers.delete(view.dom);
+    },
   };
 }
 
 /** Tells a wider range than is needed at once, so that a little scrolling changes nothing. */
-function refresh(follower: Follower) {
-  const { view, known } = follower;
+function refresh({ view, known, tell }: Follower) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
-  if (known && needed.from >= known.from && needed.to <= known.to) return;
-  follower.known = blocksWithin(view, window.innerHeight);
-  follower.tell(follower.known);
+  const { from, to } = known();
+  if (needed.from < from || needed.to > to) tell(blocksWithin(view, window.innerHeight));
 }
 
 function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {
