@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { createTexts } from '../../i18n';
 import type { NovelStructure } from '../../manuscript/novel-structure';
-import { historyActionLabel, positionToNumber } from './history-labels';
+import { historyActionLabel } from './history-labels';
 
 const { translate } = createTexts('en');
 const structure = {
@@ -48,15 +48,4 @@ test.each([
   ['something.new', {}, 'Change'],
 ] as [string, Partial<UndoHistoryEntry>, string][])('%s %j', (actionType, more, text) => {
   expect(historyActionLabel(entry(actionType, more), translate, structure)).toContain(text);
-});
-
-test.each([
-  [0, undefined, 1],
-  [1, undefined, 1],
-  [2.9, undefined, 2],
-  [-3, undefined, 1],
-  [null, 4, 5],
-  [null, undefined, 1],
-])('position %s at index %s is number %d', (position, index, number) => {
-  expect(positionToNumber(position, index)).toBe(number);
 });

@@ -1,4 +1,5 @@
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import { positionToNumber } from '#shared/scene-labels';
 import type { NovelStructure } from '../../manuscript/novel-structure';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
@@ -14,12 +15,6 @@ export function historyActionLabel(
   if (!action) return entry.description ?? translate('history.actions.generic');
   const [key, values] = action(names, entry);
   return translate(`history.actions.${key}`, values);
-}
-
-/** The number that a writer sees for a position counted from 0 or from 1. */
-export function positionToNumber(position?: number | null, fallbackIndex?: number): number {
-  if (Number.isFinite(position)) return Math.max(1, Math.floor(position!) || 1);
-  return Number.isFinite(fallbackIndex) ? Math.max(1, Math.floor(fallbackIndex!) + 1) : 1;
 }
 
 export function historySceneLabel(
