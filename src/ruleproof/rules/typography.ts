@@ -51,8 +51,12 @@ export const quotes: Rule[] = [
     message: 'This quotation mark has no partner.',
     category: 'PUNCTUATION',
     find: findUnpairedQuotes,
-    wrong: ['[“]Come in, she said.', 'Come in,[”] she said.'],
-    right: ['“Come in,” she said.', '“It began there.\n\n“And it ended there,” he said.'],
+    wrong: ['[“]Come in, she said.', 'Come in,[”] she said.', '[„]Come in, she said.'],
+    right: [
+      '“Come in,” she said.',
+      '„Come in,“ she said.',
+      '“It began there.\n\n“And it ended there,” he said.',
+    ],
   },
 ];
 
@@ -61,15 +65,16 @@ function* findUnpairedQuotes({ text, paragraphs }: Passage): Iterable<Hit> {
   for (const [number, { from, to }] of paragraphs.entries()) {
     let open: number | undefined;
     const next = paragraphs[number + 1];
-    for (const { 0: mark, index } of text.slice(from, to).matchAll(/["“”]/g)) {
+    for (const { 0: mark, index } of text.slice(from, to).matchAll(/["„“”]/g)) {
       const at = from + index;
       if (mark === '"' && /\d/.test(text[at - 1] ?? '')) continue;
-      const closes = mark === '”' || (mark === '"' && open !== undefined);
+      const opening = open === undefined ? undefined : text[open];
+      const closes = mark === '”' || (mark === '"' && opening) || (mark === '“' && opening === '„');
       if (closes && open === undefined) yield { from: at, to: at + 1 };
       if (!closes && open !== undefined) yield { from: open, to: open + 1 };
       open = closes ? undefined : at;
     }
-    if (open !== undefined && !(next && /["“]/.test(text[next.from]!))) yield { from: open, to: open + 1 };
+    if (open !== undefined && !(next && /["„“]/.test(text[next.from]!))) yield { from: open, to: open + 1 };
   }
 }
 
