@@ -1,6 +1,7 @@
 import * as channels from '#shared/channels/index';
 import type { Database } from '../storage/database';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
+import { LanguageAssetService } from '../textcheck/language-assets';
 import { SpellcheckService } from '../textcheck/spellcheck-service';
 import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { Ground } from './services';
@@ -31,6 +32,10 @@ export function buildTextChecks(
   }
   return {
     spellcheck,
+    languageAssets: new LanguageAssetService({
+      onStatus: (status) => broadcast(channels.textCheck.onLanguageAssetInstallStatus, status),
+      onBeforeValidation: resetTextCheckCaches,
+    }),
     rechecks: new TextRechecks({ spellcheck, broadcast, isQuitting, resetTextCheckCaches }),
   };
 }

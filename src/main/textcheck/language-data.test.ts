@@ -1,8 +1,9 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { writeNgramDataset } from '#ruleproof';
+import { LanguageAssetService } from './language-assets';
 import {
   buildLanguageAssetInfo,
   idleInstallStatus,
@@ -64,6 +65,25 @@ describe('installed data', () => {
     const message = 'The Ukrainian dictionary is damaged.';
     const info = await buildLanguageAssetInfo('uk');
     expect(info).toMatchObject({ state: 'invalid', message, files: [{ validationError: message }, {}] });
+  });
+
+  it('is taken away with its manifest; a removal that fails says why', async () => {
+    const phases: string[] = [];
+    const letGo = vi.fn(async () => {});
+    const service = new LanguageAssetService({
+      onStatus: ({ phase }) => phases.push(phase),
+      onBeforeValidation: letGo,
+    });
+    letGo.mockRejectedValueOnce(new Error('Still open.'));
+    await expect(service.removeAssets('uk')).rejects.toMatchObject({ code: 'remove_failed' });
+    expect(service.getStatus()).toMatchObject({ phase: 'error', language: 'uk', error: 'Still open.' });
+    letGo.mockImplementationOnce(async () => {
+      expect(await service.getInfo('uk')).toMatchObject({ state: 'removing', canRemove: false });
+    });
+    await service.removeAssets('uk');
+    expect(phases).toEqual(['removing', 'error', 'removing', 'idle']);
+    expect(readdirSync(join(root, 'uk'))).toEqual([]);
+    expect(await service.getInfo('uk')).toMatchObject({ state: 'not_installed' });
   });
 
   it('tells how the English n-grams are', () => {

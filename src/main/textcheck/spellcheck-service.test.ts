@@ -165,6 +165,7 @@ it('hides ignored findings until they are gone from the text', async () => {
   answers = async () => ({ words: {}, grammarFindings: [], skipped: true });
   await service.recheckScene('one');
   expect(kept()).toBe(1);
+  expect(storedRow()).toBeUndefined();
 
   answers = undefined;
   write('The end.');

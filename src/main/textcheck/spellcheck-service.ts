@@ -276,7 +276,8 @@ export class SpellcheckService {
       ? normalizeGrammarFindings(output?.grammarFindings)
       : [];
     if (!this.findScene(sceneId)) return emptyResult(sceneId, checkedAt);
-    if (!output?.skipped) {
+    if (output?.skipped) this.cache.invalidateScene(sceneId);
+    else {
       if (settings.grammarCheckEnabled && output) {
         this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
       }

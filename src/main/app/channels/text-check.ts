@@ -1,10 +1,11 @@
 import * as channels from '#shared/channels/index';
+import { LanguageAssetLanguage } from '#shared/records/textcheck';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { answerData } from './records';
 
 export function registerTextCheck(router: Router, services: Services): void {
-  const { spellcheck, ignoredGrammar, rechecks } = services;
+  const { spellcheck, ignoredGrammar, rechecks, languageAssets, novelPreferences } = services;
 
   answerData(router, channels.textCheck.getScene, (id) => spellcheck.checkScene(id));
   answerData(router, channels.textCheck.getScenes, (ids) => spellcheck.checkScenes(ids));
@@ -14,6 +15,19 @@ export function registerTextCheck(router: Router, services: Services): void {
     const status = await spellcheck.getNgramStatus(novelId);
     if (status.enabled && !status.available) await rechecks.resetTextCheckCaches();
     return status;
+  });
+
+  answerData(router, channels.textCheck.getLanguageAssetInfo, ({ language }) =>
+    languageAssets.getInfo(LanguageAssetLanguage.parse(language)),
+  );
+  answerData(router, channels.textCheck.getLanguageAssetInstallStatus, () => languageAssets.getStatus());
+  answerData(router, channels.textCheck.removeLanguageAssets, async (request) => {
+    const language = LanguageAssetLanguage.parse(request.language);
+    await languageAssets.removeAssets(language);
+    const affectedNovelIds = language === 'en' ? novelPreferences.disableEnglishNgramsForAllNovels() : [];
+    for (const novelId of affectedNovelIds) rechecks.refreshNovelTextChecks(novelId);
+    rechecks.refreshNovelsUsing(language);
+    return { affectedNovelIds };
   });
 
   router.answer(channels.ignoredGrammarOccurrences.list, (request) => ignoredGrammar.list(request));
