@@ -36,10 +36,9 @@ export function tellOfLoreEntry(
   action: LoreChangedEvent['action'],
   { id, novelId = null, seriesId = null }: Pick<LoreEntry, 'id' | 'novelId' | 'seriesId'>,
 ): void {
-  if (novelId) {
-    spellcheck.invalidateLoreWordsCache(novelId);
-    rechecks.refreshNovelTextChecks(novelId);
-  }
+  // The words of all novels: the entry may have belonged to another one.
+  spellcheck.invalidateLoreWordsCache();
+  rechecks.refreshNovelTextChecks(novelId);
   const change: LoreChangedEvent = { novelId, seriesId, entity: 'lore_entry', action, ids: [id] };
   broadcast(channels.loreEvents.onChange, change);
 }

@@ -98,7 +98,7 @@ export class FloaterOverlay {
       sendToWindow(this.#layer, events.onSpawn, {
         initials: toText(initials) ?? '',
         sourceId: id,
-        label: toText(label?.trim()),
+        label: toText(toText(label)?.trim()),
       });
     }
     this.syncOverlayVisibility();
@@ -207,7 +207,8 @@ function showsOthers(now: FloaterOverlayState, before: FloaterOverlayState): boo
 }
 
 function pinnedIn({ floaterSettings }: FloaterOverlayState): string[] {
-  return distinctTexts(floaterSettings?.loreFloaters?.map(({ sourceId }) => sourceId));
+  const floaters: unknown = floaterSettings?.loreFloaters;
+  return Array.isArray(floaters) ? distinctTexts(floaters.map((floater) => floater?.sourceId)) : [];
 }
 
 function distinctTexts(values: unknown): string[] {
