@@ -77,7 +77,7 @@ test('entries of one millisecond keep the order in which they were written', () 
   expect(titles()).toEqual(['>c', '>b', '>a']);
   expect(log.getLatestUndoable()?.id).toBe(third?.id);
 
-  record(rename('', 'a2', { entityId: 'a' }));
+  record(rename('a', 'a2', { entityId: 'a' }));
   expect(log.getLatestUndoable()?.id).toBe(first?.id);
   record(rename('', 'b2', { entityId: 'b' }), {});
   expect(log.listUndoableScopeRange(second!)).toHaveLength(2);

@@ -22,6 +22,7 @@ import {
   promptsTable,
   scenesTable,
 } from '../storage/schema';
+import { same } from './patches';
 
 export interface UndoDraft {
   entityType: UndoEntityType;
@@ -105,19 +106,23 @@ export class UndoHistoryModel {
     return this.toEntry(merged);
   }
 
-  /** The entry that may absorb the draft: of its group however old it is, without a group only a recent one. */
+  /**
+   * The entry that may absorb the draft: of its group however old it is, without a group only a recent one. The draft
+   * has to begin where it ended, or undo would run over what was done in between.
+   */
   private mergeable(connection: Connection, draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
     const near = draft.groupId
       ? eq(log.groupId, draft.groupId)
       : and(gte(log.createdAt, since), lte(log.createdAt, now.toISOString()));
-    return connection
-      .select({ id: log.id, groupId: log.groupId })
+    const newest = connection
+      .select({ id: log.id, groupId: log.groupId, after: log.afterJson })
       .from(log)
       .where(and(inScope(draft), live, near))
       .orderBy(...newestFirst)
       .limit(1)
       .get();
+    return newest && same(newest.after, draft.before) ? newest : undefined;
   }
 
   toEntry(row: Row): UndoHistoryEntry {

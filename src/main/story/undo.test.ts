@@ -219,6 +219,24 @@ test('a group is undone and made again as one', async () => {
   expect(titles()).toEqual(['Drought', 'Water']);
 });
 
+test('two reorderings stay two steps when a scene has left the chapter in between', async () => {
+  const { id: other } = story.chaptersModel.create({ actId: 'act' });
+  pause();
+  const before = rows();
+  const options = { undoGroupId: 'chat_message:3' };
+  story.scenesModel.reorder('chapter', ['noon', 'dusk', 'dawn'], options);
+  const places = {
+    fromChapterId: 'chapter',
+    toChapterId: other,
+    fromOrder: ['noon', 'dawn'],
+    toOrder: ['dusk'],
+  };
+  story.scenesModel.move({ sceneId: 'dusk', ...places }, options);
+  story.scenesModel.reorder('chapter', ['dawn', 'noon'], options);
+  await story.history.undo();
+  expect(rows()).toEqual(before);
+});
+
 test('a group of which one part cannot be undone stays as it is', async () => {
   const groupId = 'chat_message:2';
   const broken = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content', groupId } as never;
