@@ -85,7 +85,17 @@ export class Speller {
   }
 
   isCorrect(word: string): boolean {
+    return this.knows(word) || (this.language.startsWith('en') && this.knowsWithoutAccents(word));
+  }
+
+  private knows(word: string): boolean {
     return this.open.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
+  }
+
+  /** English dictionaries list "cafe" and "fiancee", and writers may as well keep the accents. */
+  private knowsWithoutAccents(word: string): boolean {
+    const bare = word.normalize('NFD').replace(/\p{M}/gu, '');
+    return bare !== word && this.knows(bare);
   }
 
   suggest(word: string): string[] {

@@ -1,15 +1,36 @@
 /** Words of stories that the dictionaries leave out. */
 const everywhere = `
 aah aargh ach agh ahem argh aw aww bah brr duh eek eep eh er erm ew eww gah gonna gotta grr ha hah haha heh hm hmm
-hmph huh hullo kinda lemme meh mhm mm mmm mmhmm nah nope nuh oho ooh oof oops ouch ow oy pfft phew pssst psst rawr
-sh shh shhh shush sorta tch tsk tut ugh uh uhh um umm wanna whoa whoosh woah wow yay yeah yep yikes yuck yup zzz
-em til tis twas twere twill cause bout round ol goin o'er ne'er e'er ma'am y'all o'clock c'mon d'you
-okay ok alright axe axes ye backstory bedside bloodstained candlelit daydreaming doorjamb downstream dreamlike earbuds
-firelit flagstone flagstones floorboard floorboards footfall footfalls gaslight gravelly greatcoat gunmetal
-hairline headscarf heartbeats highborn hilltop lamplight lamplit lowborn moonlit nightstand overcoat pocketknife
-rainwater riverbank riverbed roadside rooftop rooftops saddlebag saddlebags selfie smartphone snowmelt starlit
-streetlamp streetlamps sunlit sunbaked teacup threadbare torchlight torchlit treeline tripwire wifi hearted haired handed minded windblown
-windowsill windowsills woodsmoke wildfire worktop unspooled unblinking unhurried unsmiling unsaid
+hmph huh hullo kinda lemme meh mhm mm mmm mmhmm nah nope nuh oho ooh oof oops ouch ow oy pfft phew pssst psst rawr sh
+shh shhh shush sorta tch tsk tut ugh uh uhh um umm wanna whoa whoosh woah wow yay yeah yep yikes yuck yup zzz em til
+tis twas twere twill cause bout round ol goin o'er ne'er e'er ma'am y'all o'clock c'mon d'you okay ok alright axe axes
+ye backstory bedside bloodstained candlelit daydreaming doorjamb downstream dreamlike earbuds firelit flagstone
+flagstones floorboard floorboards footfall footfalls gaslight gravelly greatcoat gunmetal hairline headscarf
+heartbeats highborn hilltop lamplight lamplit lowborn moonlit nightstand overcoat pocketknife rainwater riverbank
+riverbed roadside rooftop rooftops saddlebag saddlebags selfie smartphone snowmelt starlit streetlamp streetlamps
+sunlit sunbaked teacup threadbare torchlight torchlit treeline tripwire wifi hearted haired handed minded windblown
+windowsill windowsills woodsmoke wildfire worktop unspooled unblinking unhurried unsmiling unsaid doorframe doorframes
+armoire armoires sigil sigils spellbook spellbooks shapeshift shapeshifted shapeshifter shapeshifters hellhound
+hellhounds revenant revenants fae elven dwarven dwarves starship starships starfighter starfighters starport
+shuttlecraft exosuit comms datapad viewscreen forcefield terraforming cryosleep starfield moonrise moonset waterskin
+wineskin foredeck seafoam seagrass stormcloud stormclouds sunburnt knucklebones ribcage ribcages glovebox seatbelt
+seatbelts carpark gearstick stovetop countertop countertops backsplash bedframe bedsheets hoofbeat hoofbeats
+hoofprints henhouse laneway bellringer bellringers handbell handbells belltower bellpull stablehand stablehands
+pocketwatch grandad gramps nana whispery snuck dreamt kneeled hiccupped sniggered stubbled goateed downturned
+otherworld archmage mage mages backlit barstool barstools bassline bloodlust brainstem bushfire chainmail chestplate
+crewmate crewmates crossguard cupbearer dirtbag dreamscape eyepatch facedown faceplate fairytale fingerless fletched
+fletching forepaw forepaws ghostlike grandmaster grandsire gravesite greatsword guildmaster halfling halflings
+handprint handprints handspan inkpot jailor keycard keycards keyring knifepoint lakeshore lockbox lockpick lockpicks
+lockpicking longsword longswords loveseat lycanthrope manticore merfolk midmorning midafternoon midstride minotaur
+minotaurs nametag nametags nanites outlander outlanders papercut passcode phaser plotline ratcatcher rearview
+safehouse scrollwork scrubland shortbow shortsword showerhead spearman spearmen spellcaster spellcasters spellcasting
+steepled stepmum stepmom stepdad swordfight swordswoman teleport teleported teleporting teleporter toolbelt toolshed
+touchpad treehouse treehouses tricorne undead upslope downslope upswept valkyrie valkyries vambrace vambraces walkie
+talkie warband warbands warchief warhammer waystation wetsuit wingbeat wingbeats wyrm wyrms wyvern wyverns youngling
+younglings orc orcs droid droids campfire campfires flashlight flashlights gunslinger hoodie hoodies midair newlyweds
+nighttime passerby passersby roommate roommates saltwater someplace steampunk storefront storefronts texted texting
+touchscreen turtleneck wildflower wildflowers deja vu brulee vis cul pickaxe
+pickaxes chimneypiece
 `;
 
 const newZealand = `
