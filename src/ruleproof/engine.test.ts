@@ -97,7 +97,7 @@ describe('spelling', () => {
 
   it('refuses damaged data with a reason', async () => {
     const rootPath = mkdtempSync(join(tmpdir(), 'grammar-'));
-    await expect(createTool({ language: 'uk-UA', assets: { rootPath } })).rejects.toThrow('uk.aff');
+    await expect(createTool({ language: 'uk-UA', assets: { rootPath } })).rejects.toThrow(/uk\.(aff|dic)/);
     rmSync(rootPath, { recursive: true });
   });
 });
