@@ -84,11 +84,16 @@ export const confusions: Rule[] = [
       [`^ [you're] ${belongings} is|was|had|has|were|are`, 'your'],
       ["[you're] own", 'your'],
       ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
+      [
+        "like|love|take|open|close|shut|wash|drop|lower|raise|watch|use|hold|keep|bring|mind|give [you're] hat|coat|hair|dress|eyes|hand|hands|mouth|step|tongue|voice|head|gun|sword|weapon|weapons|phone|bag|shoes|things",
+        'your',
+      ],
     ],
     wrong: [
       '[You’re] house is lovely. → Your',
       'Mind [you’re] own business. → your',
       'Look in [you’re] pocket. → your',
+      'Watch [you’re] step. → your',
     ],
     right: ['You’re home.', 'Come in, you’re late.'],
   },
@@ -117,9 +122,14 @@ export const confusions: Rule[] = [
         `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed|lose|lost|loose|losing [there|they're] ${body}`,
         'their',
       ],
+      [
+        "left|took|packed|gathered|grabbed|put|wore|carried|drew|dropped|forgot|found [there|they're] coats|hats|bags|shoes|boots|clothes|weapons|swords|guns|horses|belongings|drinks|homes|jobs|wives|husbands|children|parents",
+        'their',
+      ],
     ],
     wrong: [
       '[There] dog was old. → Their',
+      'They left [there] coats behind. → their',
       'They built it with [there] own hands. → their',
       'They shook [there] heads. → their',
     ],
@@ -147,8 +157,13 @@ export const confusions: Rule[] = [
         "[who's] house|fault|idea|turn|side|name|car|book|voice|face|blood|hand|hands|eyes|son|daughter",
         'whose',
       ],
+      ["^ [who's] <noun> is|are|was|were this|that|it|these|those", 'whose'],
     ],
-    wrong: ['“[Whose] there?” → Who’s', 'I know [who’s] fault it is. → whose'],
+    wrong: [
+      '“[Whose] there?” → Who’s',
+      'I know [who’s] fault it is. → whose',
+      '[Who’s] coat is this? → Whose',
+    ],
     right: ['Whose house is this?', 'Who’s coming?'],
   },
   {
@@ -184,8 +199,12 @@ export const confusions: Rule[] = [
         'too',
       ],
       ['^ [to] late|much|many $', 'too'],
+      [
+        "is|was|were|am|are|been|i'm|he's|she's|it's|we're [to] tired|late|early|young|old|weak|afraid|busy|drunk|sick|ill|scared|small|dark to",
+        'too',
+      ],
     ],
-    wrong: ['It was [to] late. → too', 'He is far [to] young. → too'],
+    wrong: ['It was [to] late. → too', 'He is far [to] young. → too', 'She was [to] tired to talk. → too'],
     right: ['He was kind to many people.', 'From early to late she worked.', 'It was too late.'],
   },
   {
@@ -227,6 +246,7 @@ export const confusions: Rule[] = [
     phrases: [
       ['[quiet] a|an few|lot|bit|while|sight|good|some', 'quite'],
       ['be|keep|stay|kept|stayed|went|fell [quite] $', 'quiet'],
+      ['[quite] as a mouse|grave|tomb', 'quiet'],
     ],
     wrong: ['There were [quiet] a few of them. → quite', '“Be [quite]!” → quiet'],
     right: ['It was quiet a moment ago.', 'Not quite.', 'Quite a few came.'],
@@ -408,7 +428,10 @@ export const confusions: Rule[] = [
     phrases: [
       ["i'm|i|am|are|get|got|was|were (not) [use] to it|this|that|him|her|them|being", 'used'],
       ["am|is|are|was|were|be|i'm|you're|he's|she's|it's|we're|they're|not|what's [suppose] to", 'supposed'],
-      ['^ i|he|she|we|they [use] to be|have|live|think|love|like|know|play|work|dream', 'used'],
+      [
+        '^ i|he|she|we|they [use] to be|have|live|think|love|like|know|play|work|dream|sing|come|go|say|tell|call|sit|hate|want|believe|feel|wonder|dance|swim|visit',
+        'used',
+      ],
     ],
     wrong: [
       'She got [use] to it. → used',
@@ -507,6 +530,17 @@ export const confusions: Rule[] = [
       ['as [per say]', 'per se'],
       ['[low] and behold', 'lo'],
       ['make|made [due] with|without', 'do'],
+      ['[payed] for|the|my|his|her|a|him|me|off|back|attention|no', 'paid'],
+      ['[starred] at|into|back|up|down', 'stared'],
+      [
+        '[peaked|peaking] around|through',
+        ([verb]) => verb!.replace('peak', 'peek'),
+      ],
+      [
+        '[pealed|pealing] a|an|the|some apple|apples|orange|oranges|potato|potatoes|onion|onions|carrot|carrots',
+        ([verb]) => verb!.replace('peal', 'peel'),
+      ],
+      ['hair was|is [died]', 'dyed'],
       [
         "didn't|not|doesn't|nothing|never [phase|phased] me|him|her|them|us",
         ([, word]) => (word === 'phase' ? 'faze' : 'fazed'),
@@ -519,7 +553,9 @@ export const confusions: Rule[] = [
       'She waited with [baited] breath. → bated',
       'For all [intensive] purposes he was dead. → intents and',
       'It didn’t [phase] her. → faze',
+      'She [starred] at him. → stared',
+      'They [payed] the bill. → paid',
     ],
-    right: ['With bated breath they listened.', 'He gave the horse free rein.'],
+    right: ['With bated breath they listened.', 'He gave the horse free rein.', 'He payed out the rope.'],
   },
 ];

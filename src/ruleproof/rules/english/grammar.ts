@@ -35,6 +35,7 @@ export const grammar: Rule[] = [
       'Plan A is off.',
       'A European and an umbrella.',
       'It was an 18-year war.',
+      'An X-ray and a U-turn.',
     ],
   },
   {
@@ -193,8 +194,14 @@ export const grammar: Rule[] = [
         'where|why|how did he|she|it|they|we|you|i [<past>]',
         (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
       ],
+      ['^ did he|she|it|they|we|you|i [<past>]', (words, lexicon) => lexicon.baseOf(words.at(-1)!)!],
     ],
-    wrong: ['She didn’t [went] home. → go', 'He did not [wanted] it. → want', 'Why did she [came]? → come'],
+    wrong: [
+      'She didn’t [went] home. → go',
+      'He did not [wanted] it. → want',
+      'Why did she [came]? → come',
+      'Did he [went]? → go',
+    ],
     right: [
       'He didn’t put it there.',
       'What they did amazed him.',
@@ -317,6 +324,8 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   if (kind === 'number') return /^(?:8|1[18](?!\d))/.test(lower) ? 'an' : 'a';
   if (kind !== 'word' || text.length === 1 || functionWords.has(lower) || /^\p{Lu}[\p{Lu}\d]/u.test(text))
     return undefined;
+  // A letter is said by its name: "an X-ray", "a U-turn".
+  if (/^\p{L}[-‑]/u.test(text)) return undefined;
   if (/^(?:herb|histor|hotel|habitual|hallucin|heroic|hypoth|hysteri)/.test(lower)) return undefined;
   if (/^(?:hour|honest|honou?r|heir)/.test(lower)) return 'an';
   if (
