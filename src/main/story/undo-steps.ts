@@ -80,8 +80,8 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   const loreOption = keeping(services.loreFieldSelectOptionsModel);
   const label = keeping(labels);
   const prompt = keeping(services.promptsModel);
-  const labelLink = linking('labelId', services.scenesToLabelsModel);
-  const loreLink = linking('loreEntryId', services.scenesToLoreEntriesModel);
+  const labelLink = linking('labelId', services.scenesToLabelsModel, labels);
+  const loreLink = linking('loreEntryId', services.scenesToLoreEntriesModel, services.loreEntriesModel);
 
   const setScene = (field: 'summary' | 'subtitle' | 'pov') =>
     eitherWay(({ entityId }, state, options) =>
@@ -206,16 +206,19 @@ interface LinkKeeper<Link> {
   remove(id: string, options: MutationOptions): unknown;
 }
 
-/** The linking of a scene with something. */
+/** The linking of a scene with something. What has been deleted by now is not linked again. */
 function linking<Field extends 'labelId' | 'loreEntryId'>(
   field: Field,
   links: LinkKeeper<{ sceneId: string } & Record<Field, string>>,
+  things: { getOne(id: string): unknown },
 ): UndoStep {
   const linked = ({ before, after }: UndoHistoryEntry) => (after ?? before)?.[field] as string | undefined;
   return {
     undo: (entry, options) => linked(entry) && links.remove(`${entry.entityId}:${linked(entry)}`, options),
-    redo: (entry, options) =>
-      linked(entry) && links.create({ sceneId: entry.entityId, [field]: linked(entry) } as never, options),
+    redo(entry, options) {
+      const id = linked(entry);
+      if (id && things.getOne(id)) links.create({ sceneId: entry.entityId, [field]: id } as never, options);
+    },
   };
 }
 

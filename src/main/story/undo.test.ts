@@ -237,6 +237,16 @@ test('two reorderings stay two steps when a scene has left the chapter in betwee
   expect(rows()).toEqual(before);
 });
 
+test('a link to something that was undone before it stands in nobody’s way', async () => {
+  const { id } = story.labelsModel.create({ label: 'Draft' });
+  story.scenesToLabelsModel.create({ sceneId: 'dawn', labelId: id });
+  const [, creation] = story.history.list();
+  await story.history.undo({ id: creation!.id });
+  await story.history.undo();
+  while (await story.history.redo());
+  expect(story.labelsModel.getOne(id)?.label).toBe('Draft');
+});
+
 test('a group of which one part cannot be undone stays as it is', async () => {
   const groupId = 'chat_message:2';
   const broken = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content', groupId } as never;
