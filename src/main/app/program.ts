@@ -270,14 +270,15 @@ export class Program {
     return updates;
   }
 
+  /** The writer wants the program back in any case: an update that cannot be installed leaves the old one. */
   async #startNextRelease() {
     try {
       await this.#updater.install();
-      this.#updater.restart();
     } catch (error) {
       log.error('Failed to quit and install update', error);
       flushLog();
     }
+    this.#updater.restart();
   }
 
   #mindSignals(signals: NodeJS.Signals[]) {
