@@ -532,10 +532,7 @@ export const confusions: Rule[] = [
       ['make|made [due] with|without', 'do'],
       ['[payed] for|the|my|his|her|a|him|me|off|back|attention|no', 'paid'],
       ['[starred] at|into|back|up|down', 'stared'],
-      [
-        '[peaked|peaking] around|through',
-        ([verb]) => verb!.replace('peak', 'peek'),
-      ],
+      ['[peaked|peaking] around|through', ([verb]) => verb!.replace('peak', 'peek')],
       [
         '[pealed|pealing] a|an|the|some apple|apples|orange|oranges|potato|potatoes|onion|onions|carrot|carrots',
         ([verb]) => verb!.replace('peal', 'peel'),
