@@ -1,9 +1,9 @@
-import { and, asc, eq, gte, inArray, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, gte, inArray, isNull, or, sql } from 'drizzle-orm';
 import type { ListResult } from '#shared/records/common';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import { LoreMatchSyncRequest } from '#shared/records/lore-matches';
 import type { Connection, Database } from '../storage/database';
-import { generateUniqueString, loreMatchesTable as matchesTable } from '../storage/schema';
+import { generateUniqueString, loreMatchesTable as matchesTable, scenesTable } from '../storage/schema';
 
 export type StoredLoreMatch = typeof matchesTable.$inferSelect;
 
@@ -15,9 +15,16 @@ export class LoreMatchesModel {
     this.matches = new SourceMatches(db);
   }
 
+  /** Without those in hidden scenes. */
   listAll(loreEntryId?: string): ListResult<StoredLoreMatch> {
     const ofEntry = loreEntryId ? eq(matchesTable.loreEntryId, loreEntryId) : undefined;
-    const data = this.db.select().from(matchesTable).where(ofEntry).all();
+    const isVisible = or(isNull(matchesTable.sceneId), eq(scenesTable.state, 'active'));
+    const data = this.db
+      .select(getTableColumns(matchesTable))
+      .from(matchesTable)
+      .leftJoin(scenesTable, eq(scenesTable.id, matchesTable.sceneId))
+      .where(and(ofEntry, isVisible))
+      .all();
     return { data, total: data.length };
   }
 

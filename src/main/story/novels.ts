@@ -149,7 +149,7 @@ export class NovelsModel {
     { skipUpdatedAt }: MutationOptions = {},
   ): void {
     this.db.transaction((tx) => {
-      const sceneIds = restoreStructure(tx, novelId, structure);
+      restoreStructure(tx, novelId, structure);
       tx.update(novelsTable)
         .set({
           structureMode: structure.structureMode,
@@ -157,7 +157,6 @@ export class NovelsModel {
         })
         .where(eq(novelsTable.id, novelId))
         .run();
-      if (sceneIds.length) this.searchIndex?.syncSceneDocumentsBatch(tx, sceneIds);
     });
   }
 

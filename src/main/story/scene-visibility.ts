@@ -3,7 +3,6 @@ import type { EntityState } from '#shared/records/common';
 import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesTable,
-  loreMatchesTable,
   novelViewPositionsTable,
   scenesLabelsTable,
   scenesTable,
@@ -13,7 +12,10 @@ import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-texts';
 import type { NovelSearchIndexService } from './search/novel-index';
 
-/** What goes out of sight together with scenes, and returns with them: links, mentions and what search finds. */
+/**
+ * What goes out of sight together with scenes, and returns with them: links and what search finds. Mentions stay where
+ * they are, and whoever lists them leaves out those of hidden scenes: there are too many to write them all again.
+ */
 export class SceneVisibility {
   private readonly readTexts;
 
@@ -30,7 +32,6 @@ export class SceneVisibility {
     for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
       connection.update(links).set({ state: 'deleted' }).where(inArray(links.sceneId, sceneIds)).run();
     }
-    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sceneId, sceneIds)).run();
     connection
       .update(novelViewPositionsTable)
       .set({ sceneId: null })

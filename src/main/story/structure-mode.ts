@@ -110,7 +110,7 @@ export function restoreStructure(
   connection: Connection,
   novelId: string,
   { acts }: NovelStructureSnapshot,
-): string[] {
+): void {
   const now = new Date().toISOString();
   const heading = ({ title, numerate, position }: SnapshotHeading, index: number) => ({
     title: title ?? '',
@@ -138,14 +138,12 @@ export function restoreStructure(
         .run();
     });
   }
-  const chapters = acts.flatMap((act) => act.chapters);
-  for (const chapter of chapters) {
+  for (const chapter of acts.flatMap((act) => act.chapters)) {
     chapter.scenes.forEach((scene, index) => {
       const place = { chapterId: chapter.id, position: scene.position ?? index + 1, updatedAt: now };
       connection.update(scenesTable).set(place).where(eq(scenesTable.id, scene.id)).run();
     });
   }
-  return chapters.flatMap((chapter) => chapter.scenes.map((scene) => scene.id));
 }
 
 function chapterIdsInOrder(connection: Connection, novelId: string): string[] {

@@ -6,7 +6,6 @@ import {
   type chaptersTable,
   labelsTable,
   loreEntriesTable,
-  loreMatchesTable,
   novelSearchDocumentsTable,
   novelViewPositionsTable,
   scenesLabelsTable,
@@ -15,6 +14,7 @@ import {
 } from '../storage/schema';
 import { ActsModel } from './acts';
 import { ChaptersModel } from './chapters';
+import { LoreMatchesModel } from './lore-matches';
 import { LoreMentionService } from './lore-mentions';
 import { NovelsModel } from './novels';
 import { ScenesModel } from './scenes';
@@ -175,10 +175,12 @@ describe('what is hidden with an act', () => {
     const lost = chapters.create({ actId: act.id, title: 'Lost' });
     const lostScene = scenes.create({ chapterId: lost.id });
     chapters.remove(lost.id);
-    const counts = () =>
-      [loreMatchesTable, novelSearchDocumentsTable, novelViewPositionsTable].map(
-        (table) => db.select().from(table).all().length,
-      );
+    const mentions = new LoreMatchesModel(db);
+    const counts = () => [
+      mentions.listAll('mira').total,
+      db.select().from(novelSearchDocumentsTable).all().length,
+      db.select().from(novelViewPositionsTable).all().length,
+    ];
     expect(counts()).toEqual([2, 2, 1]);
 
     expect(acts.remove(act.id)).toMatchObject({ state: 'deleted' });
