@@ -128,6 +128,18 @@ describe('a page', () => {
     expect(visits).toBe(0);
   });
 
+  test('stays when a link leads out of the program', async () => {
+    const { page, program } = await startProgram();
+    await page.type('textarea', 'Not saved yet.');
+    await page.evaluate(() => {
+      const link = document.body.appendChild(document.createElement('a'));
+      link.href = 'https://example.org/';
+      link.click();
+    });
+    await pressClose(page);
+    await program.ended;
+  });
+
   test('has a bridge, but a frame or a window that the program did not open has none', async () => {
     const { page, browser } = await startProgram();
     const reach = await page.evaluate(async () => {

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type Bridge, novels, series } from '#shared/channels/index';
+import { type Bridge, chat, novels, series } from '#shared/channels/index';
 import type { Series } from '#shared/records/series';
 import { startProgram } from './support/program';
 
@@ -32,4 +32,22 @@ test('a whole manuscript reaches the page as it is, and in its place among other
   expect(order).toEqual(['large', 'small']);
   expect(text === JSON.stringify(manuscript)).toBe(true);
   await vi.waitFor(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
+});
+
+test('a message that the program fails at costs no request its answer', async () => {
+  const { router } = running.program;
+  router.answer(novels.getOne, () => ({ data: null }));
+  router.hear(chat.abort, () => {
+    throw new Error('Nothing to abort.');
+  });
+  const answers = await running.page.evaluate(() => {
+    const scope = globalThis as unknown as Bridge;
+    return Promise.all(
+      Array.from({ length: 50 }, () => {
+        scope.chat.abort({ conversationId: 'a' });
+        return scope.novels.getOne('a');
+      }),
+    );
+  });
+  expect(answers).toHaveLength(50);
 });

@@ -110,7 +110,8 @@ function readMessages(reader: Readable, receive: (message: BrowserMessage) => vo
       const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
       begun = [];
       start = end + 1;
-      receive(JSON.parse(message));
+      // Whoever fails at one message keeps nobody from the next.
+      queueMicrotask(() => receive(JSON.parse(message)));
     }
     if (start < arrived.length) begun.push(arrived.subarray(start));
   });

@@ -2,6 +2,7 @@ import type { Protocol } from 'puppeteer-core';
 import type { Session } from './debugging';
 import { Layer, type Point, placeLayer } from './layer';
 import { FramePage, type LineEnd, layLine } from './line';
+import { ORIGIN } from './page-server';
 import { Signal } from './signal';
 
 export interface WindowOptions {
@@ -42,8 +43,8 @@ export class DesktopWindow extends FramePage {
   #address: string;
   #hasCrashed = false;
   #state: State = 'normal';
-  /** Who began the navigation that is under way. */
-  #leaving: 'page' | 'browser' | null = null;
+  /** What becomes of the navigation that is under way. */
+  #leaving: 'allowed' | 'refused' | null = null;
   #rest: NodeJS.Timeout | undefined;
 
   /** The writer wants to close the window. It stays until `close` is called. */
@@ -145,7 +146,7 @@ export class DesktopWindow extends FramePage {
   }
 
   async load(address: string) {
-    this.#leaving = 'page';
+    this.#leaving = 'allowed';
     await this.#session.send('Page.navigate', { url: address });
   }
 
@@ -205,15 +206,16 @@ export class DesktopWindow extends FramePage {
 
   /**
    * The page holds on to every departure, and the browser then asks. A page that loads itself again may go; a reload
-   * by key is refused, since a writer would lose what is not saved yet; what is left is the wish to close.
+   * by key and a link out of the program are refused, since a writer would lose what is not saved yet; what is left is
+   * the wish to close.
    */
   #holdOnLeaving() {
     const ownFrame = (event: { frameId: string }) => event.frameId === this.id;
     this.#session.on('Page.frameRequestedNavigation', (event) => {
-      if (ownFrame(event)) this.#leaving = 'page';
+      if (ownFrame(event)) this.#leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
     });
     this.#session.on('Page.frameStartedNavigating', (event) => {
-      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.#leaving ??= 'browser';
+      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.#leaving ??= 'refused';
     });
     this.#session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
@@ -227,7 +229,7 @@ export class DesktopWindow extends FramePage {
       if (type !== 'beforeunload') return;
       const leaving = this.#leaving;
       this.#leaving = null;
-      this.#session.send('Page.handleJavaScriptDialog', { accept: leaving === 'page' }).catch(() => {});
+      this.#session.send('Page.handleJavaScriptDialog', { accept: leaving === 'allowed' }).catch(() => {});
       if (!leaving) this.#closeAsked.emit();
     });
   }

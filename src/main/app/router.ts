@@ -39,6 +39,10 @@ export class Router implements Answers {
   }
 
   tell(channel: string, payload: unknown, caller: Page) {
-    this.#hearing.get(channel)?.(payload, caller);
+    try {
+      this.#hearing.get(channel)?.(payload, caller);
+    } catch (error) {
+      log.warn(`Message failed: ${channel}`, error);
+    }
   }
 }
