@@ -88,13 +88,13 @@ it('takes the text that undo has put back for the present one', () => {
   undo.markUndone(undo.getLatestUndoable()!.id);
   undo.markUndone(undo.getLatestUndoable()!.id);
   const before = count();
-  // The newest entry decides, and it leads back to the second text.
-  expect(write('Two').contentText).toBe('Two');
+  expect(write('One').id).toBe(first.id);
   expect(write('Three').id).toBe(third.id);
   expect(count()).toEqual(before);
   expect(undo.getLatestRedoable()).not.toBeNull();
 
-  expect(write('One').id).not.toBe(first.id);
+  const fourth = write('Four');
+  expect(undo.list()).toMatchObject([{ before: { revisionId: first.id }, after: { revisionId: fourth.id } }]);
   expect(undo.getLatestRedoable()).toBeNull();
 });
 

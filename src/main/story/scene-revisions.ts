@@ -93,10 +93,8 @@ export class SceneRevisionsModel {
 
   /** The revision that holds what the writer sees: undo and redo of the text move it. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
-    const step = this.undoHistory?.getLatestForEntityAction('scene', sceneId, 'scene.content.revision');
-    if (!step) return undefined;
-    const [shown, other] = step.undoneAt ? [step.before, step.after] : [step.after, step.before];
-    const revisionId = shown?.revisionId ?? other?.revisionId;
+    const steps = this.undoHistory?.getTextSteps(sceneId);
+    const revisionId = (steps?.standing?.after ?? steps?.undone?.before)?.revisionId;
     if (typeof revisionId !== 'string') return undefined;
     const { id, contentHash } = sceneRevisionsTable;
     return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();

@@ -202,6 +202,19 @@ export class UndoHistoryModel {
     return this.first(inScope({ entityType, entityId, actionType }));
   }
 
+  /** The steps on either side of the text that a scene shows: the one that led to it, and the one undone last. */
+  getTextSteps(sceneId: string): { standing: UndoHistoryEntry | null; undone: UndoHistoryEntry | null } {
+    const ofText = inScope({
+      entityType: 'scene',
+      entityId: sceneId,
+      actionType: 'scene.content.revision',
+    });
+    const standing = this.first(and(ofText, live));
+    const undone = this.first(and(ofText, isNotNull(log.undoneAt)), latestUndoneFirst);
+    const isNext = undone && !(standing && undone.createdAt < standing.createdAt);
+    return { standing, undone: isNext ? undone : null };
+  }
+
   /** The entry and every newer standing one of its action on its thing. */
   listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
     const own = this.db.select({ rowid }).from(log).where(eq(log.id, entry.id));

@@ -295,6 +295,13 @@ test('the text of a scene goes back and forth between its revisions, here or in 
     return story.history.syncSceneRevision({ sceneId: 'dawn', content })?.undoneAt;
   };
   expect(['One.', 'Three.', 'Two.'].map(sync)).toEqual([expect.any(String), expect.any(String), null]);
+
+  write('Three.');
+  const stepsAfter = (words: string) => {
+    sync(words);
+    return standing();
+  };
+  expect(['Two.', 'One.', 'Two.', 'Three.'].map(stepsAfter)).toEqual([1, 0, 1, 2]);
   expect(story.history.syncSceneRevision({ sceneId: 'dusk', content: null })).toBeNull();
 });
 

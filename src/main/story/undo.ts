@@ -85,25 +85,26 @@ export class UndoHistoryService {
   }
 
   /**
-   * The editor undoes and redoes the text of a scene by itself. When it arrives at the text before or after the
-   * scene's last step, that step counts as undone or made again.
+   * The editor undoes and redoes the text of a scene by itself. When it arrives at the text before the step that led
+   * to the present one, or after the step undone last, that step counts as undone or made again.
    */
   syncSceneRevision({ sceneId, content }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     log.debug('syncSceneRevision: start', { sceneId });
-    const entry = this.history.getLatestForEntityAction('scene', sceneId, 'scene.content.revision');
-    if (!entry) {
-      log.debug('syncSceneRevision: no entry', { sceneId });
-      return null;
+    const { standing, undone } = this.history.getTextSteps(sceneId);
+    const shows = (entry: UndoHistoryEntry) =>
+      this.compareWithRevisions(entry, content as EditorDocument | null);
+    if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
+    if (standing && shows(standing).isBefore) {
+      this.history.markUndone(standing.id);
+      log.debug('syncSceneRevision: marked undone', { entryId: standing.id });
+      return this.history.getById(standing.id);
     }
-    const shown = this.compareWithRevisions(entry, content as EditorDocument | null);
-    if (shown.isBefore && !entry.undoneAt) {
-      this.history.markUndone(entry.id);
-      log.debug('syncSceneRevision: marked undone', { entryId: entry.id });
-    } else if (shown.isAfter && entry.undoneAt) {
-      this.history.markRedone(entry.id);
-      log.debug('syncSceneRevision: marked redone', { entryId: entry.id });
+    if (undone && shows(undone).isAfter) {
+      this.history.markRedone(undone.id);
+      log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
+      return this.history.getById(undone.id);
     }
-    return this.history.getById(entry.id);
+    return undone ?? standing;
   }
 
   private compareWithRevisions(
