@@ -30,7 +30,8 @@ const { findBrowser, howToInstallBrowser } = await import(
 );
 
 function mayInstall() {
-  return process.platform === 'linux' && process.getuid() === 0 && findsAptGet();
+  const isNamed = Boolean(process.env.TAMBERLYN_BROWSER?.trim());
+  return !isNamed && process.platform === 'linux' && process.getuid() === 0 && findsAptGet();
 }
 
 function findsAptGet() {

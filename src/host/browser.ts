@@ -56,6 +56,8 @@ function usualPlaces(variables: Variables, platform: NodeJS.Platform): string[] 
 
 /** One sentence for a machine without a browser, with the command that installs one. */
 export function howToInstallBrowser(platform = process.platform): string {
+  const wished = process.env.TAMBERLYN_BROWSER?.trim();
+  if (wished) return `TAMBERLYN_BROWSER names "${wished}", and there is no such program.`;
   const commands: Partial<Record<NodeJS.Platform, string>> = {
     darwin: 'brew install --cask chromium',
     win32: 'winget install Google.Chrome',
