@@ -61,7 +61,7 @@ function jsonColumn<Value>(name: string, kind: JsonKind) {
   function write(value: unknown): string | null {
     try {
       const json = JSON.stringify(accepted(value));
-      if (json !== undefined) return json;
+      if (json !== undefined && json !== 'null') return json;
     } catch {
       // A value that cannot be encoded is stored as an empty one.
     }
