@@ -41,7 +41,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const prompts = new PromptsModel(db, undoLog);
 
   const novelRevisions = new NovelRevisionsModel(db);
-  const novels = new NovelsModel(db, undoLog, novelRevisions, novelSearchIndex);
+  const novels = new NovelsModel(db, undoLog, novelRevisions);
   const acts = new ActsModel(db, undoLog, novelSearchIndex, mentions);
   const chapters = new ChaptersModel(db, undoLog, novelSearchIndex, mentions);
   const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex);

@@ -32,7 +32,6 @@ import {
 import { type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { recordChange } from './recording';
-import type { NovelSearchIndexService } from './search/novel-index';
 import {
   countStructure,
   flattenToChaptersOnly,
@@ -56,7 +55,6 @@ export class NovelsModel {
     private readonly db: Database,
     private readonly undoHistory?: UndoHistoryModel,
     private readonly novelRevisions?: NovelRevisionsModel,
-    private readonly searchIndex?: NovelSearchIndexService,
   ) {}
 
   list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
@@ -99,12 +97,7 @@ export class NovelsModel {
         .run();
       const chapter = insertFirstChapter(tx, insertFirstAct(tx, novel.id).id);
       const { createdAt, updatedAt } = chapter;
-      const scene = tx
-        .insert(scenesTable)
-        .values({ chapterId: chapter.id, position: 1, createdAt, updatedAt })
-        .returning({ id: scenesTable.id })
-        .get();
-      this.searchIndex?.syncSceneDocuments(tx, scene.id);
+      tx.insert(scenesTable).values({ chapterId: chapter.id, position: 1, createdAt, updatedAt }).run();
       return Novel.parse(novel);
     });
   }

@@ -26,7 +26,7 @@ function setUp() {
   const undo = new UndoHistoryModel(db);
   const index = new NovelSearchIndexService(db);
   const mentions = new LoreMentionService(db);
-  const novels = new NovelsModel(db, undo, undefined, index);
+  const novels = new NovelsModel(db, undo);
   const acts = new ActsModel(db, undo, index, mentions);
   const chapters = new ChaptersModel(db, undo, index, mentions);
   const scenes = new ScenesModel(db, mentions, undo, index);

@@ -58,14 +58,6 @@ export class UndoHistoryService {
     return this.history.getById(entry.id);
   }
 
-  applyUndo(entry: UndoHistoryEntry): unknown {
-    return this.apply('undo', entry);
-  }
-
-  applyRedo(entry: UndoHistoryEntry): unknown {
-    return this.apply('redo', entry);
-  }
-
   private async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
     const toFollow = this.db.transaction(() =>
       entries.map((entry) => {
