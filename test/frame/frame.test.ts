@@ -216,6 +216,19 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
   expect(await readsAfter(() => program.announceLore({ novelId: null }))).toBe(1);
 });
 
+test('a double click maximises the window on the bar, not on its buttons and menus', async () => {
+  await openTitle();
+  const togglesAfter = async (selector: string) => {
+    await page.click(selector, { count: 2 });
+    return page.evaluate(() => program.maximizeToggles);
+  };
+  expect(await togglesAfter('[aria-label="Open undo history"]')).toBe(0);
+  expect(await togglesAfter('[role=menuitem]')).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => !document.querySelector('[role=menu]'));
+  expect(await togglesAfter('header')).toBe(1);
+});
+
 test('the sidebar follows the mouse between its limits and keeps its width', async () => {
   await openTitle();
   const width = () =>

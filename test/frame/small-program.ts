@@ -10,6 +10,7 @@ export const program = {
   failure: null as string | null,
   /** What the page answered when it was asked to close. */
   closeAnswers: [] as string[],
+  maximizeToggles: 0,
   undone: [] as string[],
   /** The texts of the scene after each step back in its own editor. */
   synced: [] as string[],
@@ -64,7 +65,6 @@ const heard = (name: 'announceStructure' | 'announceLore') => ({
     return () => {};
   },
 });
-const nothing = async () => {};
 
 Object.assign(globalThis, {
   program,
@@ -99,7 +99,9 @@ Object.assign(globalThis, {
     },
     confirmClose: async () => program.closeAnswers.push('yes'),
     declineClose: async () => program.closeAnswers.push('no'),
-    toggleMaximize: nothing,
+    async toggleMaximize() {
+      program.maximizeToggles += 1;
+    },
   },
   undoHistory: {
     list: async ({ status }: { status: string }) => ({ data: status === 'undo' ? [...program.history] : [] }),

@@ -68,9 +68,10 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
 
 const slot = { position: 'relative', display: 'flex', alignItems: 'center', minWidth: 0 } as const;
 
-function toggleMaximize({ target }: MouseEvent) {
-  if (!(target instanceof Element)) return;
-  if (target.closest('[data-window-chrome-skip]') || target.matches('input, textarea, select, option'))
-    return;
+const controls = '[data-window-chrome-skip], button, [role=link], input, textarea, select';
+
+/** Only the bar itself: what it has opened floats over the page, and yet its events pass through here. */
+function toggleMaximize({ target, currentTarget }: MouseEvent) {
+  if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(controls)) return;
   bridge.windowControls?.toggleMaximize();
 }
