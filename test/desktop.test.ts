@@ -189,6 +189,14 @@ describe('the data folder', () => {
     await startProgram({ dataDir });
   });
 
+  test('passes from an owner that is just closing to who starts meanwhile', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir });
+    first.program.quit();
+    await vi.waitFor(() => expect(first.program.isQuitting).toBe(true));
+    await startProgram({ dataDir });
+  });
+
   test('keeps everything that a page was told is saved, when the program is killed while it writes', async () => {
     const dataDir = dataFolder();
     const saved = await writeUntilKilled(dataDir);

@@ -1,39 +1,53 @@
-import { mkdirSync, watch, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
-import { Signal } from './signal';
 
 /**
  * A data folder has one owner. The owner holds a lock that the system takes back when the process ends, however it
- * ends; who comes second knocks and leaves.
+ * ends; who comes second knocks. An owner that is there takes the knock away; one that is about to end leaves the
+ * folder to who knocked.
  */
 export interface Ownership {
-  /** Somebody else tried to start with this folder. */
+  /** Answers everybody else who tries to start with this folder, until the returned function is called. */
   onKnock: (listener: () => void) => () => void;
   release(): void;
 }
 
-/** Null when another process (or another program in this one) owns the folder; the owner is then told. */
-export function ownFolder(folder: string): Ownership | null {
+/** How long an owner may take to end, in milliseconds. */
+const PATIENCE = 10_000;
+
+/** Null when another process (or another program in this one) owns the folder and has been told. */
+export async function ownFolder(folder: string): Promise<Ownership | null> {
   const place = join(folder, 'owner');
   mkdirSync(place, { recursive: true });
-  const knocks = join(place, 'knock');
-  const lock = takeLock(join(place, 'lock'));
-  if (!lock) {
-    writeFileSync(knocks, String(Date.now()));
-    return null;
-  }
-  const knocked = new Signal();
-  const watcher = watch(place, (_event, name) => {
-    if (name === 'knock') knocked.emit();
-  });
+  const knock = join(place, 'knock');
+  const path = join(place, 'lock');
+  const lock = takeLock(path) ?? (await takeLockAfterOwner(path, knock));
+  if (!lock) return null;
   return {
-    onKnock: knocked.subscribe,
-    release() {
-      watcher.close();
-      lock.close();
+    onKnock(listener) {
+      const watcher = watch(place, () => {
+        if (!existsSync(knock)) return;
+        rmSync(knock, { force: true });
+        listener();
+      });
+      // Who knocked before now sees the owner's first window come.
+      rmSync(knock, { force: true });
+      return () => watcher.close();
     },
+    release: () => lock.close(),
   };
+}
+
+async function takeLockAfterOwner(path: string, knock: string): Promise<Database.Database | null> {
+  writeFileSync(knock, '');
+  for (const start = Date.now(); Date.now() - start < PATIENCE; await wait(20)) {
+    if (!existsSync(knock)) return null;
+    const lock = takeLock(path);
+    if (lock) return lock;
+  }
+  return null;
 }
 
 function takeLock(path: string): Database.Database | null {

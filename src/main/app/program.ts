@@ -79,12 +79,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   try {
     const dataFolder = options.dataFolder ?? usualDataFolder(endings);
     mkdirSync(dataFolder, { recursive: true });
-    const ownership = ownFolder(dataFolder);
+    const ownership = await ownFolder(dataFolder);
     if (!ownership) return null;
     endings.push(ownership.release);
     refuseOtherFiles(join(dataFolder, 'app.db'));
     const program = new Program({ ...options, dataFolder, endings });
-    ownership.onKnock(() => program.windows.comeForward());
+    endings.push(ownership.onKnock(() => program.windows.comeForward()));
     await options.watch?.(program.desktop);
     await program.start();
     return program;
