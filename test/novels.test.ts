@@ -165,7 +165,8 @@ describe('a novel with two chapters', () => {
   test('is removed only after a question, whatever its form lacks', async () => {
     await go(`/novels/${id}/settings`);
     await page.waitForSelector('#title');
-    await replaceText('#title', ' ');
+    await page.locator('#title').click({ count: 3 });
+    await page.keyboard.press('Backspace');
     await press('Remove novel');
     await page.locator('[role=dialog] ::-p-text(Cancel)').click();
     expect(await call('novels.getOne', id)).toMatchObject({ title: 'Salt and Iron' });
