@@ -85,6 +85,16 @@ describe('closing the window', () => {
     program.quit();
     await program.ended;
   });
+
+  test('waits again for a page that crashed and was loaded anew', async () => {
+    const { page, program } = await startProgram();
+    const main = program.windows.main!;
+    page.goto('chrome://crash').catch(() => {});
+    await vi.waitFor(() => expect(main.isResponsive).toBe(false));
+    const session = await program.desktop.line.attach(main.id);
+    session.send('Page.reload').catch(() => {});
+    await vi.waitFor(() => expect(main.isResponsive).toBe(true));
+  });
 });
 
 describe('a page', () => {

@@ -49,7 +49,7 @@ export class DesktopWindow extends FramePage {
 
   /** The writer wants to close the window. It stays until `close` is called. */
   readonly onCloseAsked = this.#closeAsked.subscribe;
-  /** The page's process ended. Its window can only be closed. */
+  /** The page's process ended. Its window can only be closed, or load the page again. */
   readonly onCrashed = this.#crashed.subscribe;
   /** Where the pointer is over the page, whichever layer it is on. Outside the window it is above its top edge. */
   readonly onPointerMove = this.#pointerMoved.subscribe;
@@ -219,6 +219,7 @@ export class DesktopWindow extends FramePage {
     });
     this.#session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
+      this.#hasCrashed = false;
       this.#leaving = null;
       this.#address = frame.url + (frame.urlFragment ?? '');
     });
