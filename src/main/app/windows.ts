@@ -51,6 +51,8 @@ export class ProgramWindows {
     const window = await this.open(MAIN_WINDOW);
     this.main = window;
     window.onCloseAsked(() => this.askToClose(window));
+    // It may have been asked to save just now, and will not answer any more.
+    window.onCrashed(() => this.declineClose());
     window.onGone(() => {
       this.main = undefined;
       this.closing.handleWindowClosed();
