@@ -7,6 +7,7 @@ import { AppRoot } from './shell/AppRoot';
 import { startCrashReports } from './shell/crash-reports';
 import { crashReportEnvironment, isCrashReportingEnabled } from './shell/run-flags';
 import { SearchIndexGate } from './shell/SearchIndexGate';
+import { ignoreTypingInTexts } from './shell/typing-events';
 import { installWindowErrorHandlers } from './shell/window-errors';
 
 if (isCrashReportingEnabled()) {
@@ -28,4 +29,5 @@ const router = createHashRouter([
   },
 ]);
 
-createRoot(document.getElementById('root')!).render(<RouterProvider router={router} />);
+const root = ignoreTypingInTexts(document.getElementById('root')!);
+createRoot(root).render(<RouterProvider router={router} />);

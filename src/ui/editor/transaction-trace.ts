@@ -33,8 +33,11 @@ function readStorage(): string | null {
   }
 }
 
-/** Read for every transaction, so that the switch takes effect without a reload. */
-export function readTraceState(): TraceState {
+/** Asked for every transaction, and so read only after the switch was used, here or in another window. */
+let known: TraceState | undefined;
+export const readTraceState = (): TraceState => (known ??= readSwitches());
+
+function readSwitches(): TraceState {
   const { search } = window.location;
   const inQuery = search ? decide(new URLSearchParams(search).get('editorTrace')) : undefined;
   if (inQuery !== undefined) return { enabled: inQuery, source: 'query' };
@@ -51,6 +54,7 @@ function store(value: '0' | '1' | null) {
   } catch {
     // Without storage the switch in the address still works.
   }
+  known = undefined;
 }
 
 const consoleSwitch = {
@@ -90,7 +94,11 @@ export const TransactionTrace = Extension.create({
   priority: 1000,
 
   onBeforeCreate() {
-    globalThis.tamberlynEditorTrace ??= consoleSwitch;
+    if (globalThis.tamberlynEditorTrace) return;
+    globalThis.tamberlynEditorTrace = consoleSwitch;
+    window.addEventListener('storage', () => {
+      known = undefined;
+    });
   },
 
   dispatchTransaction({ transaction, next }) {

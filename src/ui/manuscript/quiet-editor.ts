@@ -8,16 +8,11 @@ interface SelectionReader {
 
 /**
  * An editor that is alone on its page may do more at every key than one of the hundred editors of a manuscript. This
- * one looks at the page's selection only while it has the focus, and keeps to itself what only concerns its text.
+ * one looks at the page's selection only while it has the focus, and for format marks only where one can be complete.
  */
 export function quietEditor({ view }: Editor) {
   readSelectionOnlyInFocus(view);
-  // Nobody around a text listens to these; the page's frame would look through all of its parts for each. A field
-  // that stands within the text has listeners of its own.
-  for (const event of ['keypress', 'beforeinput', 'textInput', 'input', 'keyup'])
-    view.dom.addEventListener(event, (typed) => {
-      if (typed.target === view.dom) typed.stopPropagation();
-    });
+  passLettersToText(view);
 }
 
 function readSelectionOnlyInFocus(view: Editor['view']) {
@@ -29,4 +24,14 @@ function readSelectionOnlyInFocus(view: Editor['view']) {
   };
   if (!view.hasFocus()) reader.destroy();
   view.dom.addEventListener('blur', () => reader.destroy());
+}
+
+/** What turns marks like `**` or `#` into format begins with reading the whole paragraph; no letter completes one. */
+function passLettersToText({ state }: Editor['view']) {
+  const rules = state.plugins.find(({ spec }) => spec.isInputRules);
+  const complete = rules?.props.handleTextInput;
+  if (!rules || !complete) return;
+  rules.props.handleTextInput = function (view, from, to, text, ...others) {
+    return !/^\p{L}$/u.test(text) && complete.call(this, view, from, to, text, ...others);
+  };
 }

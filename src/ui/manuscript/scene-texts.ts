@@ -18,8 +18,7 @@ interface KnownText {
 
 /** The first piece is small, so that the writer can begin. */
 const pieces = [2, 6, 12];
-const countAfterPause = 120;
-const countAtLatest = 500;
+const countAfter = 300;
 
 /**
  * The texts of the open novel. They are read in pieces, the nearest scene first, and read again only where the program
@@ -32,7 +31,6 @@ export class SceneTexts {
   private readonly listeners = new Set<() => void>();
   private readonly uncounted = new Set<string>();
   private countTimer: ReturnType<typeof setTimeout> | undefined;
-  private countDue = 0;
   private isWhole = false;
   private wanted: Stamp[] = [];
   private reading: Promise<void> | undefined;
@@ -132,18 +130,12 @@ export class SceneTexts {
     this.count(taken.map(({ id }) => id));
   }
 
-  /** After a pause, or in the midst of long typing: never for each key. */
+  /** A few times a second at most, never for each key. */
   private scheduleCount() {
-    const now = performance.now();
-    if (this.countTimer === undefined) this.countDue = now + countAtLatest;
-    clearTimeout(this.countTimer);
-    this.countTimer = setTimeout(
-      () => {
-        this.countTimer = undefined;
-        requestIdleCallback(() => this.count([...this.uncounted]), { timeout: 2000 });
-      },
-      Math.min(countAfterPause, this.countDue - now),
-    );
+    this.countTimer ??= setTimeout(() => {
+      this.countTimer = undefined;
+      requestIdleCallback(() => this.count([...this.uncounted]), { timeout: 2000 });
+    }, countAfter);
   }
 
   private count(sceneIds: string[]) {

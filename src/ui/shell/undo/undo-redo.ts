@@ -33,6 +33,8 @@ export interface UndoRedoState {
 }
 
 const shownEntries = 40;
+/** The buttons follow the text's own history a little later, not at every key. */
+const checkAfter = 150;
 const aiEntryTries = 20;
 const aiEntryPause = 125;
 const depthOf = { undo: undoDepth, redo: redoDepth };
@@ -53,7 +55,7 @@ export class UndoRedo {
   private readonly listeners = new Set<() => void>();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private editor: Editor | null = null;
-  private idleCheck: number | undefined;
+  private nextCheck: ReturnType<typeof setTimeout> | undefined;
   /** The scene whose newest text came from the AI: the editor's own history cannot take that back whole. */
   private aiAppliedSceneId: string | null = null;
   private lastRequest: Promise<unknown> = Promise.resolve();
@@ -119,12 +121,12 @@ export class UndoRedo {
   };
 
   private scheduleCheck() {
-    this.idleCheck ??= requestIdleCallback(() => this.checkEditor(), { timeout: 600 });
+    this.nextCheck ??= setTimeout(() => this.checkEditor(), checkAfter);
   }
 
   private checkEditor() {
-    if (this.idleCheck !== undefined) cancelIdleCallback(this.idleCheck);
-    this.idleCheck = undefined;
+    clearTimeout(this.nextCheck);
+    this.nextCheck = undefined;
     const editorCanUndo = this.editorCan('undo');
     const editorCanRedo = this.editorCan('redo');
     if (editorCanUndo === this.state.editorCanUndo && editorCanRedo === this.state.editorCanRedo) return;
