@@ -1,4 +1,17 @@
-import { and, desc, eq, gte, inArray, isNotNull, isNull, lte, notInArray, type SQL, sql } from 'drizzle-orm';
+import {
+  and,
+  desc,
+  eq,
+  gte,
+  inArray,
+  isNotNull,
+  isNull,
+  lte,
+  notInArray,
+  or,
+  type SQL,
+  sql,
+} from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { UndoSource } from '#shared/records/common';
 import type {
@@ -108,21 +121,28 @@ export class UndoHistoryModel {
 
   /**
    * The entry that may absorb the draft: of its group however old it is, without a group only a recent one. The draft
-   * has to begin where it ended, or undo would run over what was done in between.
+   * has to begin where it ended, or undo would run over what was done in between. A change of structure mode always
+   * stands in between, because undoing it sets titles and places too.
    */
   private mergeable(connection: Connection, draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
     const near = draft.groupId
       ? eq(log.groupId, draft.groupId)
       : and(gte(log.createdAt, since), lte(log.createdAt, now.toISOString()));
+    const converted = inScope({
+      entityType: 'novel',
+      entityId: draft.novelId ?? '',
+      actionType: 'novel.structureMode',
+    });
     const newest = connection
-      .select({ id: log.id, groupId: log.groupId, after: log.afterJson })
+      .select({ id: log.id, groupId: log.groupId, actionType: log.actionType, after: log.afterJson })
       .from(log)
-      .where(and(inScope(draft), live, near))
+      .where(and(or(inScope(draft), converted), live, near))
       .orderBy(...newestFirst)
       .limit(1)
       .get();
-    return newest && same(newest.after, draft.before) ? newest : undefined;
+    const isNext = newest?.actionType === draft.actionType && same(newest.after, draft.before);
+    return isNext ? newest : undefined;
   }
 
   toEntry(row: Row): UndoHistoryEntry {

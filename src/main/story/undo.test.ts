@@ -219,6 +219,15 @@ test('a group is undone and made again as one', async () => {
   expect(titles()).toEqual(['Drought', 'Water']);
 });
 
+test('what is renamed before and after a change of structure gets its first title back', async () => {
+  const options = { undoGroupId: 'chat_message:4' };
+  story.chaptersModel.update('chapter', { title: 'Rain' }, options);
+  story.novelsModel.update('novel', { structureMode: 'chapters_scenes' }, options);
+  story.chaptersModel.update('chapter', { title: 'Flood' }, options);
+  await story.history.undo();
+  expect(titles()).toEqual(['One', 'Water']);
+});
+
 test('two reorderings stay two steps when a scene has left the chapter in between', async () => {
   const { id: other } = story.chaptersModel.create({ actId: 'act' });
   pause();
