@@ -151,8 +151,11 @@ describe('a page', () => {
   });
 
   test('has a bridge, but a frame or a window that the program did not open has none', async () => {
-    const { page, browser } = await startProgram();
-    const reach = await page.evaluate(async () => {
+    const { program, browser } = await startProgram();
+    // A window that is closed while somebody looks into it can hold up the page that opened it.
+    await browser.disconnect();
+    const { line, windows } = program.desktop;
+    const reach = async () => {
       const names = ['appInfo', 'tamberlynLine', 'require', 'process'];
       const known = (scope: Window) => names.filter((name) => name in scope);
       const frames = ['about:blank', '/', '/?layer=1'].map((address) => {
@@ -171,9 +174,19 @@ describe('a page', () => {
       });
       const opened = window.open('/', '_blank', 'popup');
       return { own: known(window), frames: reached, opened: opened && known(opened) };
+    };
+    const page = await line.attach(windows[0]!.id);
+    const { result } = await page.send('Runtime.evaluate', {
+      expression: `(${reach})()`,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
     });
-    expect(reach).toEqual({ own: ['appInfo'], frames: [[], [], []], opened: [] });
-    await vi.waitFor(async () => expect(await browser.pages()).toHaveLength(1));
+    expect(result.value).toEqual({ own: ['appInfo'], frames: [[], [], []], opened: [] });
+    await vi.waitFor(async () => {
+      const { targetInfos } = await line.browser.send('Target.getTargets');
+      expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
+    });
   });
 
   test('hears why a request failed, and nothing more', async () => {

@@ -13,7 +13,10 @@ export async function inspect({ line }: Desktop): Promise<Browser> {
       const message = JSON.parse(text);
       line.write({ sessionId, ...message, id: message.id + GUEST_IDS });
     },
-    close: () => end(),
+    close() {
+      end();
+      line.browser.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+    },
   };
   const end = line.onMessage((message) => {
     if (!message.sessionId || !sessions.has(message.sessionId)) return;
