@@ -618,6 +618,16 @@ describe('lore names', () => {
     }
   });
 
+  test('are marked once, whatever happens to the blocks around them', async () => {
+    const section = block('collapsible', {}, paragraph('Ann'), paragraph('more'));
+    await open({ value: doc(paragraph('Ann'), section, paragraph('end')), loreEntries });
+    await withEditor((editor) => {
+      editor.chain().setTextSelection({ from: 4, to: 23 }).toggleWrap('collapsible').run();
+      editor.chain().setTextSelection({ from: 5, to: 24 }).toggleHeading({ level: 1 }).run();
+    });
+    expect(await highlighted()).toEqual(['Ann', 'Ann']);
+  });
+
   test('are marked in the text that comes up when a long passage is cut', async () => {
     await open({ value: doc(...Array.from({ length: 300 }, () => paragraph('Ann'))), loreEntries });
     await page.$eval('.ProseMirror > p:first-child', (element) => element.scrollIntoView());
@@ -705,6 +715,32 @@ test('matches of a search follow their text', async () => {
     ['one', true],
     ['two', false],
   ]);
+});
+
+const heading = block('heading', { level: 2 }, text('One'));
+test.each([
+  ['into a list', heading, block('bulletList', {}, block('listItem', {}, paragraph('two three')))],
+  ['into a beat', heading, block('beat', {}, paragraph('two three'))],
+  ['out of a section', block('collapsible', {}, heading, paragraph('x')), paragraph('two three')],
+])('Enter over a selection from a heading %s leaves the rest in a block of its own', async (_, ...blocks) => {
+  await open({ value: doc(...blocks) });
+  await withEditor((editor) => {
+    const range = { from: 0, to: 0 };
+    editor.state.doc.descendants((node, position) => {
+      if (node.text === 'One') range.from = position;
+      if (node.text === 'two three') range.to = position + 'two '.length;
+    });
+    editor.commands.setTextSelection(range);
+  });
+  await press('Enter');
+  const texts = await withEditor((editor) => {
+    const found: string[] = [];
+    editor.state.doc.descendants((node) => {
+      if (node.isTextblock) found.push(node.textContent);
+    });
+    return found;
+  });
+  expect(texts).toEqual(['', 'three']);
 });
 
 test('below a beat that ends the scene the writer goes on with the down arrow', async () => {

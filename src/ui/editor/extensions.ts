@@ -11,6 +11,7 @@ import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
+import { EnterOverSelection } from './enter-over-selection';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
@@ -101,6 +102,7 @@ export function buildEditorExtensions({
     ...blocksAndMarks,
     NamedHighlight,
     StoredAlignment,
+    EnterOverSelection,
     DragBetweenEditors,
     PastedHtml,
     Placeholder.configure({ text: ui?.placeholder ?? defaultPlaceholder }),

@@ -81,13 +81,22 @@ function highlightChanges(transaction: Transaction, { matcher, near, decorations
   const { doc, mapping } = transaction;
   let current = decorations.map(mapping, doc);
   for (const range of changedRanges(transaction)) {
-    const outdated = current.find(range.from, range.to);
     const found = findMatches(doc, matcher, range);
-    if (outdated.length) current = current.remove(outdated);
+    current = withoutThoseIn(range, current, doc);
     if (found.length) current = current.add(doc, found);
   }
   const stillNear = { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
   return { matcher, near: stillNear, decorations: current };
+}
+
+function withoutThoseIn({ from, to }: DocumentRange, decorations: DecorationSet, doc: Node): DecorationSet {
+  const outdated = decorations.find(from, to);
+  if (!outdated.length) return decorations;
+  const others = decorations.remove(outdated);
+  if (!others.find(from, to).length) return others;
+  // Around text that was wrapped or lifted the set may look for a decoration where it does not keep it.
+  const kept = decorations.find().filter((decoration) => decoration.to < from || decoration.from > to);
+  return DecorationSet.create(doc, kept);
 }
 
 /** The matches that overlap or touch the range. Every text node is searched by itself. */
