@@ -401,6 +401,20 @@ describe('sections', () => {
     expect(await html()).toContain('data-title="Untitled Section Two"');
   });
 
+  test.each([
+    ['Backspace', 'below'],
+    ['Delete', 'above'],
+  ])('that are folded open before %s joins them with the text %s', async (key, side) => {
+    const folded = block('collapsible', { collapsed: true }, paragraph('hidden'));
+    await open({ value: doc(paragraph('above'), folded, paragraph('below')) });
+    if (side === 'above') await withEditor((editor) => editor.commands.setTextSelection(6));
+    else await press('Home');
+    const before = await plainText();
+    await press(key);
+    expect(await page.$eval('[data-node-view-content] p', (hidden) => hidden.checkVisibility())).toBe(true);
+    expect(await plainText()).toBe(before);
+  });
+
   test('never hold a pasted section', async () => {
     const copy =
       '<div data-type="collapsible" data-title="Inner" data-color="red"><p>two</p><p>three</p></div>';

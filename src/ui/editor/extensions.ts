@@ -12,6 +12,7 @@ import { UniqueID } from './block-ids';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterOverSelection } from './enter-over-selection';
+import { FoldedNeighbours } from './folded-neighbours';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
@@ -103,6 +104,7 @@ export function buildEditorExtensions({
     NamedHighlight,
     StoredAlignment,
     EnterOverSelection,
+    FoldedNeighbours,
     DragBetweenEditors,
     PastedHtml,
     Placeholder.configure({ text: ui?.placeholder ?? defaultPlaceholder }),
