@@ -256,7 +256,11 @@ export class SpellcheckService {
       computation.waiting = false;
       return this.compute(sceneId);
     };
-    const result = after ? after.then(compute, compute) : compute();
+    const computeAfterFailure = (error: unknown) => {
+      if (isTextCheckRunCancelledError(error)) throw error;
+      return compute();
+    };
+    const result = after ? after.then(compute, computeAfterFailure) : compute();
     computation.result = result.finally(() => {
       if (this.running.get(sceneId) === computation) this.running.delete(sceneId);
     });

@@ -34,6 +34,9 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
     if (pool === undefined) pool = startPool(isScripted);
     return pool;
   };
+  const refuseAfterEnd = () => {
+    if (isDisposed) throw new TextCheckRunCancelledError();
+  };
   return {
     warmup: () => {
       if (isDisposed) return;
@@ -45,8 +48,10 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
         });
     },
     runTextCheck: async (input, urgent) => {
-      if (isDisposed) throw new TextCheckRunCancelledError();
-      return openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input);
+      refuseAfterEnd();
+      const output = await (openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input));
+      refuseAfterEnd();
+      return output;
     },
     resetTextCheckCaches: async () => {
       await resetRunnerCaches();
