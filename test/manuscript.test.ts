@@ -245,7 +245,12 @@ test('the next start shows the line that stood at the top', async () => {
 
   const second = await startAgain();
   await open(second.page, `#/novels/${novelId}/manuscript`, last);
-  await vi.waitFor(async () => expect(await topLine(second.page)).toEqual(before));
+  await vi.waitFor(async () => {
+    const after = await topLine(second.page);
+    expect(after.text).toBe(before.text);
+    // The browser scrolls to whole pixels.
+    expect(Math.abs(after.top - before.top)).toBeLessThanOrEqual(1);
+  });
 });
 
 test('find goes through the novel as it stands, and back to where the writer was', async () => {
