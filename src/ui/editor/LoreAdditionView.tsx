@@ -2,7 +2,6 @@ import ExpandLess from '@mui/icons-material/ExpandLess';
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import MoreVert from '@mui/icons-material/MoreVert';
 import Box from '@mui/material/Box';
-import Button from '@mui/material/Button';
 import IconButton from '@mui/material/IconButton';
 import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
@@ -17,7 +16,6 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
   const translate = useTranslate();
   const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
   const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
-  const select = () => window.alert('Lore entry selection is not implemented yet.');
   return (
     <BlockFrame borderColor={lighter} backgroundColor={main}>
       <BlockHeader
@@ -43,9 +41,6 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
           <Typography variant="caption" color="text.secondary">
             {translate('fancyEditor.loreAddition.noEntrySelected')}
           </Typography>
-          <Button size="small" variant="outlined" onClick={select}>
-            {translate('fancyEditor.loreAddition.select', { context: 'action_command' })}
-          </Button>
           <BlockOptionsMenu
             items={[
               {
