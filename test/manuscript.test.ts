@@ -136,6 +136,39 @@ test('a right click in the text offers to cut and to paste', async () => {
   await vi.waitFor(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
 });
 
+test('who clicks a button of the bars goes on writing where they were', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.click('[data-testid="outline-toggle"]');
+  await page.keyboard.type(' Fog.');
+  await page.click('[aria-label="Format"]');
+  await page.waitForSelector('[role="dialog"]');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role="dialog"]', { hidden: true });
+  await page.keyboard.type(' Storm.');
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm.');
+  await page.click('[data-testid="outline-toggle"]');
+});
+
+test('a new chapter is named and begun without the mouse', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator('button ::-p-text(New Chapter)').click();
+  const titles = () => page.$$eval('.chapter textarea', (fields) => fields.map(({ value }) => value));
+  await page.waitForFunction(() => document.activeElement?.matches('.chapter + .chapter textarea'));
+  await page.keyboard.type('The Weir');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.chapter + .chapter .ProseMirror'));
+  await page.keyboard.type('High tide.');
+  expect(await titles()).toEqual(['Untitled Chapter', 'The Weir']);
+  expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
+});
+
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
   await open(program.page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);

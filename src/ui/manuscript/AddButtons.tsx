@@ -41,7 +41,7 @@ export function ActAddButtons(props: ActAddButtonsProps) {
   const offersChapter = structureMode !== 'scenes_only' && ['all', 'act'].includes(viewMode);
   if (viewMode === 'scene') return null;
   return (
-    <Box sx={row}>
+    <Box className="add-buttons" sx={row}>
       {lastChapter && (
         <AddButton
           text={translate('novels.manuscript.structureActionButtons.newScene')}
@@ -72,7 +72,7 @@ export function AddSceneButton({ chapterId, disabled, onAddScene }: AddSceneButt
   const translate = useTranslate();
   const text = translate('novels.manuscript.structureActionButtons.newScene');
   return (
-    <Box sx={row}>
+    <Box className="add-buttons" sx={row}>
       <AddButton text={text} disabled={disabled} onClick={() => onAddScene(chapterId)} />
     </Box>
   );
@@ -88,7 +88,7 @@ export function AddActButton({ viewMode, disabled, onAddAct }: AddActButtonProps
   const translate = useTranslate();
   if (viewMode !== 'all') return null;
   return (
-    <Box sx={row}>
+    <Box className="add-buttons" sx={row}>
       <AddButton
         text={translate('novels.manuscript.newActButton.newAct')}
         disabled={disabled}

@@ -40,7 +40,6 @@ export function FormatSettingsPopover({ anchorEl, open, onClose }: FormatSetting
       open={open}
       anchorEl={anchorEl}
       onClose={onClose}
-      disableRestoreFocus
       anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
       transformOrigin={{ vertical: 'top', horizontal: 'right' }}
       slotProps={{

@@ -28,7 +28,7 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          enterTextBelow(event.currentTarget);
+          goOnBelow(event.currentTarget, kind);
         }}
         {...title.visit}
       />
@@ -36,11 +36,14 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
   );
 }
 
-/** Enter leads on to what the heading stands over. */
-function enterTextBelow(title: HTMLElement) {
-  const texts = document.querySelectorAll<HTMLElement>('.scene-text .ProseMirror');
-  const isBelow = (text: Node) => title.compareDocumentPosition(text) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const below = [...texts].find(isBelow);
-  if (below) below.focus();
+const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
+
+/** Enter leads on to the text that the title stands over, or to the button that begins one. */
+function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
+  const places = kind === 'chapter' ? `${placesToGoOn}, .heading` : placesToGoOn;
+  const isBelow = (place: Node) => title.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const next = [...document.querySelectorAll<HTMLElement>(places)].find(isBelow);
+  // A heading takes no focus: who names a chapter that is still empty stays with its title.
+  if (next) next.focus();
   else title.blur();
 }

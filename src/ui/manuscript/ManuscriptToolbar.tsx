@@ -7,6 +7,7 @@ import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore
 import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
 import { hasScreen } from '../shell/areas';
+import { keepFocus } from '../shell/bars/keep-focus';
 import { RoundButton } from '../shell/bars/RoundButton';
 import { useUIState } from '../shell/UIStateProvider';
 import { FormatSettingsPopover } from './FormatSettingsPopover';
@@ -35,7 +36,7 @@ export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarP
   usePublishedHeights(bar);
   const isSearching = useIsSearching() && mode === 'manuscript';
   return (
-    <Box ref={bar} data-tamberlyn-context-bar sx={barSx}>
+    <Box ref={bar} data-tamberlyn-context-bar onMouseDown={keepFocus} sx={barSx}>
       <Paper elevation={0} sx={controlsSx}>
         {isSearching ? (
           <FindBar />
@@ -157,6 +158,7 @@ const WordCount = () => (
       whiteSpace: 'nowrap',
       color: 'text.secondary',
       fontVariantNumeric: 'tabular-nums',
+      '&:last-child': { pr: 2 },
     }}
   >
     <Words />

@@ -56,10 +56,20 @@ interface SceneLabelMenuProps {
   novelId: string;
 }
 
+const labelSettings = '/novels/:novelId/settings/labels';
+
+function useFreeLabels(assigned: readonly Label[] = []) {
+  const { data: labels, isLoading } = useWholeList('labels');
+  const free = labels?.filter(({ id }) => !assigned.some((label) => label.id === id)) ?? [];
+  return { free, isLoading };
+}
+
 /** Puts labels on a scene. They are taken off at their chips. */
 export function SceneLabelMenu(props: SceneLabelMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const { free } = useFreeLabels(props.assignedLabels);
+  if (free.length === 0 && !hasScreen(labelSettings)) return null;
   return (
     <>
       <Button
@@ -80,19 +90,12 @@ export function SceneLabelMenu(props: SceneLabelMenuProps) {
 
 type LabelsMenuProps = SceneLabelMenuProps & { anchor: HTMLElement; onClose: () => void };
 
-function LabelsMenu({
-  sceneId,
-  assignedLabels = [],
-  onLabelChange,
-  novelId,
-  anchor,
-  onClose,
-}: LabelsMenuProps) {
+function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, onClose }: LabelsMenuProps) {
   const translate = useTranslate();
   const notify = useNotify();
   const navigate = useNavigate();
   const [locale] = useLocaleState();
-  const { data: labels, isLoading } = useWholeList('labels');
+  const { free, isLoading } = useFreeLabels(assignedLabels);
   const [isBusy, setBusy] = useState(false);
   const assign = async (labelId: string) => {
     setBusy(true);
@@ -105,8 +108,6 @@ function LabelsMenu({
       setBusy(false);
     }
   };
-  const free = (labels ?? []).filter(({ id }) => !assignedLabels.some((assigned) => assigned.id === id));
-  const labelSettings = '/novels/:novelId/settings/labels';
   return (
     <Menu open anchorEl={anchor} onClose={onClose}>
       {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}

@@ -69,6 +69,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&::placeholder': { color: palette.text.primary, opacity: 1 },
   },
   '.act + .act': { borderTop: `1px solid ${palette.divider}`, mt: 6, pt: 4 },
+  '.chapter + .chapter': { mt: 4 },
   '.chapter-heading': { px: 8 },
   '.chapter-heading textarea': {
     fontSize: '2rem',

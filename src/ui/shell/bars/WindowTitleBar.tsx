@@ -2,6 +2,7 @@ import { AppBar, Box, type SxProps, type Theme, Toolbar } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import type { MouseEvent, ReactNode } from 'react';
 import { bridge } from '../bridge';
+import { keepFocus } from './keep-focus';
 
 type Styles = SxProps<Theme>;
 const listOf = (styles: Styles | undefined) => (Array.isArray(styles) ? styles : [styles]);
@@ -35,6 +36,7 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
     <AppBar
       elevation={0}
       data-note-dialog-safe
+      onMouseDown={keepFocus}
       onDoubleClick={toggleMaximize}
       sx={[barSx, ...listOf(appBarSx)] as Styles}
     >

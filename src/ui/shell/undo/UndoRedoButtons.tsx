@@ -58,8 +58,6 @@ function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: Hist
             ref={buttonRef}
             aria-label={translate(`history.${direction}`)}
             disabled={!canStep}
-            // The text that has the focus keeps it: it tells what the writer means.
-            onMouseDown={(event) => event.preventDefault()}
             onClick={onStep}
             sx={{ width: 36, height: 36 }}
           >
