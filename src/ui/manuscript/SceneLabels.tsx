@@ -56,7 +56,7 @@ interface SceneLabelMenuProps {
   novelId: string;
 }
 
-const labelSettings = '/novels/:novelId/settings/labels';
+export const labelSettings = '/novels/:novelId/settings/labels';
 
 function useFreeLabels(assigned: readonly Label[] = []) {
   const { data: labels, isLoading } = useWholeList('labels');

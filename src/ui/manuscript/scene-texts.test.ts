@@ -62,6 +62,14 @@ test('a reload brings what changed elsewhere, and never replaces what is typed o
   expect(texts.latest('saved')).toBe(mine);
 });
 
+test('a text that an undo has brought back is counted anew', async () => {
+  store('a', 'one two three');
+  const texts = readTexts();
+  await texts.read(stamps(['a']));
+  texts.saved('a', text('one two'), '2');
+  expect([texts.wordCount, texts.wordsOf(['a'])]).toEqual([2, 2]);
+});
+
 test('words are counted while the writer goes on typing, without sections that do not count', async () => {
   store('a', 'one');
   const texts = readTexts();

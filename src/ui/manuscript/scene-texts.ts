@@ -85,10 +85,12 @@ export class SceneTexts {
   saved(sceneId: string, content: SceneContent, updatedAt?: string) {
     const text = this.known.get(sceneId);
     if (!text) return;
+    const counted = this.latest(sceneId);
     text.stored = content;
     text.updatedAt = updatedAt ?? text.updatedAt;
     if (text.typed === content) delete text.typed;
-    this.tell();
+    if (this.latest(sceneId) === counted) this.tell();
+    else this.count([sceneId]);
   }
 
   /** Forgets what was typed and not saved. */
