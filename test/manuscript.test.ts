@@ -153,6 +153,19 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('the name of a mode goes with the mouse, although its button has shrunk under it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { x, y, width } = (await (await page.$('nav ::-p-text(Storyboard)'))!.boundingBox())!;
+  await page.mouse.move(x + width - 4, y + 4, { steps: 4 });
+  await page.waitForSelector('[role=tooltip]');
+  await page.mouse.click(x + width - 4, y + 4);
+  await page.waitForFunction(() => location.hash.endsWith('/storyboard'));
+  await page.mouse.move(600, 600, { steps: 4 });
+  await page.waitForSelector('[role=tooltip]', { hidden: true, timeout: 3000 });
+});
+
 test('a new chapter is named and begun without the mouse', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

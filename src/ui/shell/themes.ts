@@ -53,6 +53,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         html: { scrollbarGutter: 'stable' },
         ':focus-visible': { outline: focusRing(theme), outlineOffset: 2 },
         '.ProseMirror:focus-visible, input:focus-visible, textarea:focus-visible': { outline: 'none' },
+        // It only holds the focus until the first Tab.
+        '.MuiDialog-container:focus-visible, .MuiDialog-paper:focus-visible': { outline: 'none' },
         // What the writer wrote and what went wrong can be marked and copied, the rest is furniture.
         body: { scrollbarColor: `${theme.palette.action.disabled} transparent`, userSelect: 'none' },
         '.ProseMirror, [role=alert]': { userSelect: 'text' },

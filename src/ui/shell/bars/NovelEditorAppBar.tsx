@@ -101,11 +101,10 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
           sx={isActive ? activeMode : inactiveMode}
         >
           <Icon sx={{ fontSize: 20, display: isActive ? 'block' : narrowOnly }} />
-          {!isActive && (
-            <Box component="span" sx={{ display: wideOnly }}>
-              {title}
-            </Box>
-          )}
+          {/* Taken away from under the mouse, it would leave its tooltip behind. */}
+          <Box component="span" sx={{ display: isActive ? 'none' : wideOnly }}>
+            {title}
+          </Box>
         </Button>
       </span>
     </Tooltip>
