@@ -40,11 +40,13 @@ function restarts() {
   };
 }
 
+const idOf = (text: string, index: number) => `${text.slice(0, 12)}-${index}`;
+
 const paragraphs = (...texts: string[]): EditorDocument => ({
   type: 'doc',
   content: texts.map((text, index) => ({
     type: 'paragraph',
-    attrs: { id: `${text.slice(0, 12)}-${index}` },
+    attrs: { id: idOf(text, index) },
     content: [{ type: 'text', text }],
   })),
 });
@@ -263,20 +265,23 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   expect(await stored(program, scene)).not.toContain('Calm');
 });
 
+const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
+
+/** The line of a scene that comes out from under the bars, and how far below them it begins. */
+const topLine = (page: Page, sceneId: string) =>
+  page.evaluate((selector) => {
+    const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+    const visible = [...document.querySelector(selector)!.children].find(
+      (line) => line.getBoundingClientRect().bottom > bar.bottom,
+    )!;
+    return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
+  }, textIn(sceneId));
+
 test('the next start shows the line that stood at the top', async () => {
   const startAgain = restarts();
   const first = await startAgain();
-  const lines = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
-  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...lines), paragraphs(...lines));
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight), paragraphs(...longNight));
   const last = sceneIds[1]!;
-  const topLine = (page: Page) =>
-    page.evaluate((selector) => {
-      const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
-      const visible = [...document.querySelector(selector)!.children].find(
-        (line) => line.getBoundingClientRect().bottom > bar.bottom,
-      )!;
-      return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
-    }, textIn(last));
   await open(first.page, `#/novels/${novelId}/manuscript/all`, last);
   // The writer's first move ends the arrival.
   await first.page.keyboard.press('Shift');
@@ -284,19 +289,97 @@ test('the next start shows the line that stood at the top', async () => {
     document.querySelector(selector)!.children[20]!.scrollIntoView({ block: 'start' });
     window.scrollBy(0, 10);
   }, textIn(last));
-  const before = await topLine(first.page);
-  expect(before).toEqual({ text: lines[20], top: -10 });
+  const before = await topLine(first.page, last);
+  expect(before).toEqual({ text: longNight[20], top: -10 });
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 
   const second = await startAgain();
   await open(second.page, `#/novels/${novelId}/manuscript`, last);
   await vi.waitFor(async () => {
-    const after = await topLine(second.page);
+    const after = await topLine(second.page, last);
     expect(after.text).toBe(before.text);
     // The browser scrolls to whole pixels.
     expect(Math.abs(after.top - before.top)).toBeLessThanOrEqual(1);
   });
+});
+
+test('each novel opens where it was left, its first page with the titles above the text', async () => {
+  const { page } = program;
+  const untouched = await writeNovel(program, paragraphs(...longNight));
+  const read = await writeNovel(program, paragraphs(...longNight));
+  const go = async ({ novelId, sceneIds }: typeof read) => {
+    await open(page, `#/novels/${novelId}/manuscript`, sceneIds[0]!);
+    // Whoever moves has arrived, and the place is theirs.
+    await page.keyboard.press('Shift');
+  };
+  const isLeftAt = ({ novelId }: typeof read, line: string) =>
+    vi.waitFor(async () => {
+      const answer = await program.call('novelViewPositions.get', novelId);
+      expect(answer).toMatchObject({ data: { entryId: idOf(line, longNight.indexOf(line)) } });
+    });
+  await go(untouched);
+  await isLeftAt(untouched, longNight[0]!);
+  await go(read);
+  await page.evaluate(() => window.scrollBy(0, 700));
+  const before = await topLine(page, read.sceneIds[0]!);
+  await isLeftAt(read, before.text);
+  await go(untouched);
+  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
+  await go(read);
+  await vi.waitFor(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
+});
+
+test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight));
+  const scene = sceneIds[0]!;
+  const look = (page: Page) =>
+    page.$eval(`${textIn(scene)} p:last-child`, (line) => {
+      const { fontFamily, fontSize, lineHeight, marginTop, textIndent, textAlign } = getComputedStyle(line);
+      return { fontFamily, fontSize, lineHeight, marginTop, textIndent, textAlign };
+    });
+  await open(first.page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(first.page, scene, 'Line 0');
+  await first.page.keyboard.press('Shift');
+  await first.page.evaluate(() => window.scrollBy(0, 700));
+  const before = await look(first.page);
+  const top = await topLine(first.page, scene);
+  await first.page.click('[aria-label="Format"]');
+  const choices = {
+    'Text size': 'L',
+    'Line height': 'Loose',
+    'Text indent': 'Level 3',
+    'Paragraph spacing': 'Wide',
+    'Text align': 'Justify',
+  };
+  for (const [field, choice] of Object.entries(choices))
+    await first.page.locator(`[aria-label="${field}"] [aria-label="${choice}"]`).click();
+  await first.page.click('[role="dialog"] [type="checkbox"]');
+  await first.page.click('[role="dialog"] [role="combobox"]');
+  await first.page.locator('[role="option"] ::-p-text(Garamond)').click();
+  const chosen = {
+    fontFamily: expect.stringMatching(/^Garamond/),
+    fontSize: '18.24px',
+    lineHeight: '34.656px',
+    marginTop: '32.832px',
+    textIndent: '41.04px',
+    textAlign: 'justify',
+  };
+  expect(before).not.toMatchObject(chosen);
+  await vi.waitFor(async () => expect(await look(first.page)).toEqual(chosen));
+  expect(await topLine(first.page, scene)).toEqual(top);
+  await first.page.keyboard.press('Escape');
+  await first.page.waitForSelector('[role="dialog"]', { hidden: true });
+  expect(await topLine(first.page, scene)).toEqual(top);
+  await first.page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await startAgain();
+  await open(second.page, `#/novels/${novelId}/manuscript`, scene);
+  expect(await look(second.page)).toEqual(chosen);
+  expect(await second.page.evaluate(() => location.hash)).toMatch(/manuscript\/all$/);
 });
 
 test('find goes through the novel as it stands, and back to where the writer was', async () => {
@@ -330,4 +413,41 @@ test('find goes through the novel as it stands, and back to where the writer was
   await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
   await page.keyboard.type('!');
   expect(await shown(page, first)).toContain('The other keeper and the!');
+});
+
+test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {
+  const { page, call } = program;
+  const section = { type: 'collapsible', attrs: { id: 'section', collapsed: true } };
+  const folded = { ...section, content: paragraphs('The keeper sleeps.').content };
+  const texts = [paragraphs(...longNight), paragraphs(...longNight), paragraphs(...longNight)];
+  texts[1]!.content!.splice(20, 0, folded);
+  const { novelId, sceneIds } = await writeNovel(program, ...texts);
+  const [first, , far] = sceneIds as [string, string, string];
+  await call('scenes.update', far, { summary: 'The keeper leaves.' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, first);
+  await putCaretAfter(page, first, 'Line 0');
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => window.scrollBy(0, 1000));
+  const before = await topLine(page, first);
+
+  const isInSight = (selector: string) =>
+    page.waitForFunction(
+      (sought) => {
+        const { top = 0, height = 0 } = document.querySelector(sought)?.getBoundingClientRect() ?? {};
+        return height > 0 && top > 100 && top < innerHeight;
+      },
+      {},
+      selector,
+    );
+  await page.click('[data-testid="novel-search-toggle"]');
+  await page.keyboard.type('keeper');
+  await isInSight('.ProseMirror [data-collapsed]');
+  await page.click('[data-testid="novel-search-summary-toggle"]');
+  await page.waitForFunction(() => document.body.textContent.includes('1 of 2 matches'));
+  await page.keyboard.press('Enter');
+  await isInSight('.scene-summary .search-match-active');
+  await page.keyboard.press('Escape');
+  await vi.waitFor(async () => expect(await topLine(page, first)).toEqual(before));
+  await page.keyboard.type('!');
+  expect(await shown(page, first)).toMatch(/^Line 0!/);
 });

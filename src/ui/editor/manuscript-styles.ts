@@ -5,7 +5,7 @@ import '@fontsource-variable/inter/wght-italic.css';
 import '@fontsource-variable/roboto-serif/wght.css';
 import '@fontsource-variable/roboto-serif/wght-italic.css';
 import { type CSSObject, css, keyframes, type SerializedStyles } from '@emotion/react';
-import type { Theme } from '@mui/material/styles';
+import type { Palette, Theme } from '@mui/material/styles';
 import type { NovelFormatSettings } from '#shared/records/preferences';
 
 type Table = Record<string, string | number>;
@@ -42,12 +42,11 @@ export function manuscriptStyles(theme: Theme, settings: NovelFormatSettings): S
 }
 
 function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObject {
-  const lineHeight = read(MANUSCRIPT_LINE_HEIGHTS, settings.lineHeight, 1.6);
   const padding = read(MANUSCRIPT_PAGE_PADDING, settings.pageWidth, '4rem');
   return {
     fontFamily: read(MANUSCRIPT_FONT_FAMILIES, settings.fontFamily, MANUSCRIPT_FONT_FAMILIES.robotoSerif),
     fontSize: `${read(MANUSCRIPT_TEXT_SIZES, settings.textSize, 1)}rem`,
-    lineHeight,
+    lineHeight: read(MANUSCRIPT_LINE_HEIGHTS, settings.lineHeight, 1.6),
     outline: 'none',
     paddingLeft: padding,
     paddingRight: padding,
@@ -58,13 +57,11 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
       margin: 0,
       textIndent: read(MANUSCRIPT_TEXT_INDENTS, settings.textIndent, 0),
       textAlign: settings.textAlign === 'justify' ? 'justify' : 'left',
-      lineHeight,
     },
     '* + p, & > * + div': {
       marginTop: read(MANUSCRIPT_PARAGRAPH_SPACING, settings.paragraphSpacing, '0.75em'),
     },
     'ul, ol': { padding: '0 1rem', margin: '1.25rem 1rem 1.25rem 0.4rem' },
-    li: { lineHeight },
     'li p': { margin: '0.25em 0', padding: 0, textIndent: 0, textAlign: 'inherit' },
     'h1, h2, h3, h4, h5, h6': { lineHeight: 1.1, margin: 0, fontSize: '1rem' },
     '* + :is(h1, h2, h3, h4, h5, h6)': { marginTop: '2.5rem' },
@@ -77,7 +74,6 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
       borderLeft: `3px solid ${palette.divider}`,
       margin: '1.5rem 0',
       paddingLeft: '1rem',
-      lineHeight,
     },
     hr: { border: 'none', borderTop: `1px solid ${palette.divider}`, margin: '2rem 0' },
     'p.is-empty::before': {
@@ -140,12 +136,12 @@ function markStyles({ palette }: Theme): CSSObject {
   };
 }
 
-function findingStyles({ palette }: Theme): CSSObject {
-  const isDark = palette.mode === 'dark';
-  const amber = (opacity: number) => `rgba(251, 191, 36, ${isDark ? opacity : opacity + 0.1})`;
+/** What a search has found, in every kind of text. */
+export function searchMatchStyles({ mode }: Palette) {
+  const isDark = mode === 'dark';
   const found = {
     backgroundColor: isDark ? 'rgba(45, 212, 191, 0.22)' : 'rgba(13, 148, 136, 0.16)',
-    borderRadius: 4,
+    borderRadius: '4px',
     boxShadow: `inset 0 -1px 0 ${isDark ? 'rgba(45, 212, 191, 0.55)' : 'rgba(15, 118, 110, 0.35)'}`,
   };
   const line = isDark ? 'rgba(45, 212, 191, 0.72)' : 'rgba(15, 118, 110, 0.5)';
@@ -153,6 +149,22 @@ function findingStyles({ palette }: Theme): CSSObject {
     backgroundColor: isDark ? 'rgba(20, 184, 166, 0.34)' : 'rgba(13, 148, 136, 0.28)',
     boxShadow: `inset 0 0 0 1px ${line}, inset 0 -1px 0 ${line}`,
   };
+  return {
+    '.search-match': found,
+    '.search-match-active': active,
+    '.search-match:has(+ .search-match)': { borderTopRightRadius: 0, borderBottomRightRadius: 0 },
+    '.search-match + .search-match': {
+      borderTopLeftRadius: 0,
+      borderBottomLeftRadius: 0,
+      marginLeft: '-1px',
+    },
+  };
+}
+
+function findingStyles({ palette }: Theme): CSSObject {
+  const isDark = palette.mode === 'dark';
+  const amber = (opacity: number) => `rgba(251, 191, 36, ${isDark ? opacity : opacity + 0.1})`;
+  const searchMatches = searchMatchStyles(palette);
   const underline = (color: string) => ({
     textDecoration: `underline wavy ${color} 2px`,
     textDecorationSkipInk: 'none' as const,
@@ -173,12 +185,9 @@ function findingStyles({ palette }: Theme): CSSObject {
       transition: 'background-color 0.2s',
       '&:hover': { backgroundColor: amber(0.4) },
     },
-    '.search-match': found,
-    '.search-match-active': active,
-    '.search-match:has(+ .search-match)': { borderTopRightRadius: 0, borderBottomRightRadius: 0 },
-    '.search-match + .search-match': { borderTopLeftRadius: 0, borderBottomLeftRadius: 0, marginLeft: -1 },
-    '.lore-match.search-match': { ...found, padding: 0, margin: 0 },
-    '.lore-match.search-match-active': active,
+    ...searchMatches,
+    '.lore-match.search-match': { ...searchMatches['.search-match'], padding: 0, margin: 0 },
+    '.lore-match.search-match-active': searchMatches['.search-match-active'],
     '.search-match .lore-match, .lore-match:has(.search-match)': { ...hidden, '&:hover': hidden },
     '.spellcheck-misspelled': underline(palette.error.main),
     '.grammar-check-finding': underline(palette.info.main),

@@ -24,6 +24,7 @@ import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
 import { useNovelPreferences } from '../shell/novel-preferences';
 import { useOpenNovelId } from '../shell/refreshers';
 import { defaultFormatSettings, type FormatField, formatOptionLabel, formatOptions } from './format-options';
+import { holdTop } from './view-position';
 
 interface FormatSettingsPopoverProps {
   anchorEl: HTMLElement | null;
@@ -111,7 +112,10 @@ function useField(field: FormatField) {
     label: translate(`novels.format.fields.${field}.label`),
     options: options.map((value) => ({ value, label: formatOptionLabel(translate, field, value) })),
     value: options.includes(chosen) ? chosen : defaultFormatSettings[field],
-    choose: (value: string) => updateSettings({ [field]: value }),
+    choose(value: string) {
+      holdTop();
+      updateSettings({ [field]: value });
+    },
   };
 }
 

@@ -1,3 +1,4 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { positionToNumber } from '#shared/scene-labels';
 import { offerNewTitle, useHeadingTitle } from './heading-title';
 import type { StructureAct, StructureChapter } from './novel-structure';
@@ -42,8 +43,9 @@ const placesToGoOn = '.scene-text .ProseMirror, .add-buttons button';
 function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   const places = kind === 'chapter' ? `${placesToGoOn}, .heading` : placesToGoOn;
   const isBelow = (place: Node) => title.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const next = [...document.querySelectorAll<HTMLElement>(places)].find(isBelow);
+  const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(places)].find(isBelow);
   // A heading takes no focus: who names a chapter that is still empty stays with its title.
-  if (next) next.focus();
-  else title.blur();
+  if (!next) title.blur();
+  else if (next.editor) next.editor.commands.focus('start');
+  else next.focus();
 }

@@ -62,8 +62,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const withHeadings = view !== 'all';
   useViewPositionTracking({ isEnabled: isTracked, structureKey, novelId: structure.id, withHeadings });
   useEffect(() => {
-    if (isTracked) resumeCaret();
-  }, [isTracked]);
+    if (isTracked) resumeCaret(structure.id);
+  }, [isTracked, structure.id]);
   useStayingCaret();
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);

@@ -1,5 +1,6 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
+import { UnseenSummary } from './find/UnseenSummary';
 import { useAwake } from './nearest-first';
 import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneEditor } from './SceneEditor';
@@ -40,7 +41,17 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
             <SceneEditor scene={scene} stored={stored} orderIndex={orderIndex} place={place} />
           </div>
           {isOutlineOpen && (
-            <div className="outline-column">{isNear && <SceneOutlinePanel {...props} />}</div>
+            <div className="outline-column">
+              {isNear && <SceneOutlinePanel {...props} />}
+              {!isNear && scene.summary && (
+                <UnseenSummary
+                  sceneId={scene.id}
+                  summary={scene.summary}
+                  orderIndex={orderIndex}
+                  place={place}
+                />
+              )}
+            </div>
           )}
         </>
       )}

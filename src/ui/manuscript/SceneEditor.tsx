@@ -92,11 +92,25 @@ function keepCaretInSight({ view }: Editor) {
   });
 }
 
+/** A menu or a search that closes gives the focus back: the writer may have gone on reading far from their caret. */
+function takeFocusInPlace({ view }: Editor) {
+  const { dom } = view;
+  let isTaking = false;
+  dom.focus = (options) => {
+    if (isTaking) return HTMLElement.prototype.focus.call(dom, options);
+    isTaking = true;
+    view.focus();
+    isTaking = false;
+  };
+}
+
 function useCaret(sceneId: string, editor: Editor | null) {
   useEffect(() => {
     if (!editor) return;
     quietEditor(editor);
-    const track = () => trackEditorCaret(sceneId, editor);
+    takeFocusInPlace(editor);
+    // A text that changes elsewhere moves its caret too.
+    const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
     editor.on('selectionUpdate', track);
     return () => {
       editor.off('selectionUpdate', track);

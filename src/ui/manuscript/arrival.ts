@@ -5,12 +5,12 @@ import { savedOffset, scrollToViewPosition, type ViewPosition } from './view-pos
 
 /** The place in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
-  const [view, id, sceneIdOfPath] = pathname.split('/manuscript/')[1]?.split('/') ?? [];
+  const [, , novelId = '', , view, id, sceneIdOfPath] = pathname.split('/');
   const query = new URLSearchParams(search);
   const nodeId = query.get('nodeId');
   if (nodeId) {
     const sceneId = query.get('sceneId') ?? id ?? null;
-    return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(nodeId) };
+    return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(novelId, nodeId) };
   }
   const sceneId = view === 'all' || view === 'scene' ? id : sceneIdOfPath;
   if (sceneId) return { entryType: 'node', entryId: '', sceneId };

@@ -1,27 +1,27 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { getTrackedCaret } from './caret-registry';
 
-const storageKey = 'manuscript.caret';
+const storageKey = (novelId: string) => `manuscript.caret:${novelId}`;
 const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
 
-export function rememberCaret() {
+export function rememberCaret(novelId: string) {
   const caret = getTrackedCaret();
-  if (caret) localStorage.setItem(storageKey, JSON.stringify([caret.sceneId, caret.from]));
+  if (caret) localStorage.setItem(storageKey(novelId), JSON.stringify([caret.sceneId, caret.from]));
 }
 
 /**
  * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. The text
  * may take some frames to come to life.
  */
-export function resumeCaret(attempts = 120) {
-  const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey) ?? '[]') as [string?, number?];
+export function resumeCaret(novelId: string, attempts = 120) {
+  const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey(novelId)) ?? '[]') as [string?, number?];
   if (!sceneId || from === undefined || document.activeElement?.closest(elsewhere)) return;
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
   );
   const editor = text?.editor;
   if (!editor) {
-    if (attempts > 0) requestAnimationFrame(() => resumeCaret(attempts - 1));
+    if (attempts > 0) requestAnimationFrame(() => resumeCaret(novelId, attempts - 1));
     return;
   }
   if (from > editor.state.doc.content.size) return;

@@ -1,8 +1,9 @@
 import type { Palette } from '@mui/material';
+import { searchMatchStyles } from '../editor/manuscript-styles';
 
 /** The look of `SceneCardSummary`, for the sheet of the page that shows it. */
-export const sceneSummaryLook = ({ text }: Palette) => {
-  const placeholder = { color: text.secondary, fontStyle: 'italic' };
+export const sceneSummaryLook = (palette: Palette) => {
+  const placeholder = { color: palette.text.secondary, fontStyle: 'italic' };
   return {
     '.scene-summary': {
       lineHeight: 1.45,
@@ -15,6 +16,7 @@ export const sceneSummaryLook = ({ text }: Palette) => {
         cursor: 'text',
       },
       '& .ProseMirror p': { m: 0 },
+      ...searchMatchStyles(palette),
       '& .summary-placeholder': placeholder,
       '& p.is-empty::before': {
         content: 'attr(data-placeholder)',

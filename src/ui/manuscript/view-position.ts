@@ -12,6 +12,10 @@ export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sc
 
 const usualHeader = 88;
 const saveAfter = 400;
+/** Between the bars and a block that a link leads to. */
+const spaceAbove = 40;
+/** In milliseconds; a little longer than the text's transitions. */
+const longestChange = 300;
 
 /** Where the text comes out from under the bars. The anchors of the manuscript keep the same distance. */
 export const headerBottom = (): number =>
@@ -71,16 +75,19 @@ const blockIdOf = (block: Element) =>
 export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
   if (!novelId || !position) return null;
   const { offset = 0, ...place } = position;
-  localStorage.setItem(offsetKey, JSON.stringify([position.entryId, offset]));
+  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset]));
   return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
 }
 
-const offsetKey = 'manuscript.view.offset';
+const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
 
-/** The line within a long paragraph, for the place that was saved last. */
-export function savedOffset(entryId: string): number {
-  const [savedId, offset] = JSON.parse(localStorage.getItem(offsetKey) ?? '[]') as [string?, number?];
-  return savedId === entryId ? (offset ?? 0) : 0;
+/** The line within a long paragraph, for the place that was saved last in the novel. */
+export function savedOffset(novelId: string, entryId: string): number | undefined {
+  const [savedId, offset] = JSON.parse(localStorage.getItem(offsetKey(novelId)) ?? '[]') as [
+    string?,
+    number?,
+  ];
+  return savedId === entryId ? offset : undefined;
 }
 
 /** Whether there was something to scroll to. */
@@ -95,9 +102,20 @@ export function scrollToViewPosition(
     scene?.scrollIntoView({ block: 'start', behavior });
     return Boolean(scene);
   }
-  const top = element.getBoundingClientRect().top - headerBottom() + (position.offset ?? 0);
-  window.scrollBy({ top, behavior });
+  const offset = position.offset ?? (position.entryType === 'node' ? -spaceAbove : 0);
+  window.scrollBy({ top: element.getBoundingClientRect().top - headerBottom() + offset, behavior });
   return true;
+}
+
+/** While the text takes another form, what stands at the top stays there. */
+export function holdTop() {
+  const position = findTopViewPosition();
+  const end = performance.now() + longestChange;
+  const hold = () => {
+    scrollToViewPosition(position);
+    if (performance.now() < end) requestAnimationFrame(hold);
+  };
+  requestAnimationFrame(hold);
 }
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');
@@ -124,7 +142,7 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      rememberCaret();
+      rememberCaret(novelId);
       const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey.current) return;
       savedKey.current = keyOf(position);

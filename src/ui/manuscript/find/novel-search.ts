@@ -99,13 +99,18 @@ export class NovelSearch {
     if (returnFocus instanceof HTMLElement) returnFocus.focus({ preventScroll: true });
     if (!isBrowsing) return;
     scrollToViewPosition(returnTo);
-    requestAnimationFrame(() => requestAnimationFrame(() => this.setBrowsing(false)));
+    requestAnimationFrame(() => {
+      // A gentle scroll that was under way has gone one step further.
+      scrollToViewPosition(returnTo);
+      requestAnimationFrame(() => this.setBrowsing(false));
+    });
   };
 
   /** The writer does something where they are: this is their place from now on. */
   readonly commitPeekNavigation = () => {
-    if (!this.state.isOpen || !this.isBrowsing) return;
+    if (!this.state.isOpen) return;
     this.returnFocus = document.activeElement;
+    if (!this.isBrowsing) return;
     this.setBrowsing(false);
     saveViewPosition(this.novelId, findTopViewPosition()).catch((error) =>
       console.warn('Failed to persist committed novel view position after search navigation', error),

@@ -38,8 +38,18 @@ export function searchable(source: Editor | HTMLInputElement): Pick<SearchedText
   }
   return {
     find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
-    rectAt: (position) => (source.isDestroyed ? nowhere : source.view.coordsAtPos(position)),
+    rectAt: (position) => (source.isDestroyed ? nowhere : rectInEditor(source, position)),
   };
+}
+
+/** For a text in a folded block, that of the block. */
+function rectInEditor({ view }: Editor, position: number): Pick<DOMRect, 'top' | 'bottom'> {
+  const line = view.coordsAtPos(position);
+  if (line.bottom > line.top) return line;
+  const { node } = view.domAtPos(position);
+  let shown = node instanceof Element ? node : node.parentElement;
+  while (shown && !shown.getClientRects().length) shown = shown.parentElement;
+  return shown?.getBoundingClientRect() ?? nowhere;
 }
 
 /** Every stretch of equally formatted text is searched by itself. */

@@ -1,0 +1,31 @@
+import { type RefObject, useLayoutEffect } from 'react';
+import { findTextOccurrences } from '#shared/text-occurrences';
+import { useOptionalNovelSearch } from './NovelSearchProvider';
+
+interface UnseenSummaryProps {
+  sceneId: string;
+  summary: string;
+  orderIndex: number;
+  /** The scene on the page. */
+  place: RefObject<HTMLElement | null>;
+}
+
+/** Stands for a summary that is too far away to be drawn, so that find knows it. */
+export function UnseenSummary({ sceneId, summary, orderIndex, place }: UnseenSummaryProps) {
+  const search = useOptionalNovelSearch();
+  useLayoutEffect(
+    () =>
+      search?.register({
+        sceneId,
+        kind: 'summary',
+        orderIndex,
+        find: (options) => findTextOccurrences(summary, options),
+        rectAt() {
+          const { top = 0 } = place.current?.getBoundingClientRect() ?? {};
+          return { top, bottom: top };
+        },
+      }),
+    [search, sceneId, summary, orderIndex, place],
+  );
+  return null;
+}
