@@ -1,7 +1,7 @@
 type Environment = Record<string, string | boolean | undefined>;
 
 /** A page may be given the environment of its process, fixed when it was built. */
-export const processEnvironment = (globalThis as { process?: { env?: Environment } }).process?.env ?? {};
+const processEnvironment = (globalThis as { process?: { env?: Environment } }).process?.env ?? {};
 const buildEnvironment: Environment = import.meta.env ?? {};
 
 const isOn = (value: string | undefined) =>
