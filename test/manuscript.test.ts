@@ -321,9 +321,11 @@ test('each novel opens where it was left, its first page with the titles above t
   await go(untouched);
   await isLeftAt(untouched, longNight[0]!);
   await go(read);
-  await page.evaluate(() => window.scrollBy(0, 700));
+  await page.evaluate(() => {
+    window.scrollBy(0, 700);
+    return new Promise(requestAnimationFrame);
+  });
   const before = await topLine(page, read.sceneIds[0]!);
-  await isLeftAt(read, before.text);
   await go(untouched);
   await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
   await go(read);

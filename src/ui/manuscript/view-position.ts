@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
@@ -10,16 +10,21 @@ export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sc
   offset?: number;
 };
 
-const usualHeader = 88;
 const saveAfter = 400;
 /** Between the bars and a block that a link leads to. */
 const spaceAbove = 40;
 /** In milliseconds; a little longer than the text's transitions. */
 const longestChange = 300;
 
+let lastHeaderBottom = 88;
+
 /** Where the text comes out from under the bars. The anchors of the manuscript keep the same distance. */
-export const headerBottom = (): number =>
-  document.querySelector('[data-tamberlyn-context-bar]')?.getBoundingClientRect().bottom ?? usualHeader;
+export function headerBottom(): number {
+  const bar = document.querySelector('[data-tamberlyn-context-bar]');
+  // The bars leave the page a moment before the text does.
+  if (bar) lastHeaderBottom = bar.getBoundingClientRect().bottom;
+  return lastHeaderBottom;
+}
 
 /** Null while the scene at the top has not come to life. */
 export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition | null {
@@ -134,6 +139,9 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
   const { isEnabled, structureKey, novelId, withHeadings } = tracking;
   const { registerSaveHandler } = useSavingRegister();
   const savedKey = useRef('');
+  const saveNow = useRef<(() => void) | undefined>(undefined);
+  // Whoever leaves while the page still scrolls: here the text stands on the page for the last time.
+  useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
   useEffect(() => {
     savedKey.current = '';
@@ -142,6 +150,7 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
+      saveNow.current = undefined;
       rememberCaret(novelId);
       const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey.current) return;
@@ -153,12 +162,14 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     // One save for a stretch of scrolling, not one for every line that passes.
     const onScroll = () => {
       timer ??= setTimeout(save, saveAfter);
+      saveNow.current = save;
     };
     onScroll();
     window.addEventListener('scroll', onScroll, { passive: true });
     const unregister = registerSaveHandler('view-position', save);
     return () => {
       clearTimeout(timer);
+      saveNow.current = undefined;
       window.removeEventListener('scroll', onScroll);
       unregister();
     };
