@@ -155,6 +155,25 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('who comes over from another novel finds the caret where it was', async () => {
+  const { page } = program;
+  const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];
+  await program.call('novels.update', one.novelId, { title: 'The Ferry' });
+  await open(page, `#/novels/${one.novelId}/manuscript/all`, one.sceneIds[0]!);
+  // Past the moment that remembers where the page was opened.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await putCaretAfter(page, one.sceneIds[0]!, 'Low');
+  await open(page, `#/novels/${other.novelId}/manuscript/all`, other.sceneIds[0]!);
+  await page.locator('header button[aria-haspopup=menu]').click();
+  await page.waitForSelector('[role=menu] input');
+  await page.keyboard.type('ferry');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' tide.');
+  expect(await shown(page, one.sceneIds[0]!)).toBe('Low tide.');
+});
+
 test('the name of a mode goes with the mouse, although its button has shrunk under it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

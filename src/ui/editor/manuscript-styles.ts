@@ -178,9 +178,9 @@ function findingStyles({ palette }: Theme): CSSObject {
     '.lore-match': {
       backgroundColor: amber(0.2),
       borderRadius: 4,
-      padding: '1px 3px',
+      padding: '1px',
       // A name that is marked, or no longer, moves no text.
-      margin: '0 -3px',
+      margin: '0 -1px',
       cursor: 'pointer',
       transition: 'background-color 0.2s',
       '&:hover': { backgroundColor: amber(0.4) },

@@ -140,7 +140,7 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
   const { registerSaveHandler } = useSavingRegister();
   const savedKey = useRef('');
   const saveNow = useRef<(() => void) | undefined>(undefined);
-  // Whoever leaves while the page still scrolls: here the text stands on the page for the last time.
+  // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
   useLayoutEffect(() => () => saveNow.current?.(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
   useEffect(() => {
@@ -150,7 +150,6 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      saveNow.current = undefined;
       rememberCaret(novelId);
       const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey.current) return;
@@ -162,9 +161,9 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
     // One save for a stretch of scrolling, not one for every line that passes.
     const onScroll = () => {
       timer ??= setTimeout(save, saveAfter);
-      saveNow.current = save;
     };
     onScroll();
+    saveNow.current = save;
     window.addEventListener('scroll', onScroll, { passive: true });
     const unregister = registerSaveHandler('view-position', save);
     return () => {

@@ -8,6 +8,6 @@ const fields = 'input, textarea, [contenteditable]';
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
-  if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  if (!target.closest(fields)) event.preventDefault();
+  const isOnBar = target instanceof Element && currentTarget.contains(target) && !target.closest(fields);
+  if (isOnBar && document.activeElement?.matches(fields)) event.preventDefault();
 }
