@@ -84,9 +84,8 @@ export function FancyEditor(props: FancyEditorProps) {
   const [isVisited, setVisited] = useState(false);
   const lore = useLorePopover(loreEntries);
   return (
-    // biome-ignore lint/a11y: clicks on names inside the text; the text itself is what takes the keys
-    <div onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
-      <EditorSurface>
+    <>
+      <EditorSurface onPointerEnter={() => setVisited(true)} onClick={lore.openAt}>
         {(isVisited || isAttended) && editorUi?.showDragHandle !== false && (
           <DragHandleBlockMenu editor={editor} />
         )}
@@ -104,7 +103,7 @@ export function FancyEditor(props: FancyEditorProps) {
         />
       )}
       {lore.match && <LorePopover editor={editor} match={lore.match} />}
-    </div>
+    </>
   );
 }
 

@@ -18,6 +18,7 @@ export function useBlockUnderPointer(editor: Editor, isHeld: boolean) {
   const shown = useRef<Element | null>(null);
 
   const hide = useCallback(() => {
+    if (!shown.current) return;
     shown.current = null;
     setPlace(null);
   }, []);

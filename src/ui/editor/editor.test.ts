@@ -197,6 +197,23 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Mine.');
   });
 
+  test('typed characters take the place and the format that the caret has', async () => {
+    await open({ value: doc(block('paragraph', {}, text('One '), text('bold', 'bold'), text(' word'))) });
+    const typeAt = async (from: number, to: number, words: string, ...before: string[]) => {
+      await withEditor((editor, range) => editor.commands.setTextSelection(range), { from, to });
+      await press(...before);
+      await type(words);
+    };
+    await typeAt(9, 9, 'er');
+    await typeAt(5, 5, 'a ');
+    await typeAt(16, 16, ' new', 'Control+i');
+    // Over a selection, of one block and with a character that no key has.
+    await typeAt(1, 4, '“A” 🙂');
+    expect(await html()).toBe('<p>“A” 🙂 a <strong>bolder</strong> wo<em> new</em>rd</p>');
+    await press('Control+z');
+    expect(await plainText()).toBe('One a bolder wo newrd');
+  });
+
   test('a block that cannot be read keeps its words', async () => {
     const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
     await open({ value: doc(paragraph('Before'), unknown, paragraph('after')) });

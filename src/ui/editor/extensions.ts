@@ -23,6 +23,7 @@ import { SelectAllCycle } from './select-all-cycle';
 import { SlashCommand } from './slash-command';
 import { StyleAutocorrect } from './style-autocorrect';
 import { TransactionTrace } from './transaction-trace';
+import { TypedLetters } from './typed-letters';
 import { WayOut } from './way-out';
 
 export interface EditorExtensionOptions {
@@ -88,6 +89,7 @@ export function buildEditorExtensions({
 }: EditorExtensionOptions): Extensions {
   return [
     TransactionTrace,
+    TypedLetters,
     UniqueID,
     ...(enableSceneBeats ? [Beat.configure({ sceneId, ...(beatView && { view: beatView }) })] : []),
     SelectAllCycle.configure({ sceneId }),

@@ -27,12 +27,16 @@ function refreshSoon() {
   });
 }
 
-let pause: ReturnType<typeof setTimeout> | undefined;
+let isRefreshDue = false;
 
 /** A cut or a folded section brings up text from below without any scrolling. */
 function refreshAfterTyping() {
-  clearTimeout(pause);
-  pause = setTimeout(refreshSoon, 200);
+  if (isRefreshDue) return;
+  isRefreshDue = true;
+  setTimeout(() => {
+    isRefreshDue = false;
+    refreshSoon();
+  }, 200);
 }
 
 function observe(entries: IntersectionObserverEntry[]) {

@@ -1,7 +1,6 @@
 import { Extension } from '@tiptap/core';
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model';
-import { Plugin, PluginKey } from '@tiptap/pm/state';
-import type { EditorView } from '@tiptap/pm/view';
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import {
   applySmartPunctuation,
@@ -35,8 +34,12 @@ export const StyleAutocorrect = Extension.create<StyleAutocorrectOptions>({
         props: {
           handleTextInput(view, from, to, text) {
             const settings = getSettings();
-            if (!settings || isDisabledAt(view.state.doc.resolve(from))) return false;
-            return correctTypedText(view, from, to, text, buildTypographyConfig(settings, 'typedInput'));
+            const correct =
+              settings &&
+              correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
+            if (!correct || isDisabledAt(view.state.doc.resolve(from))) return false;
+            view.dispatch(correct.scrollIntoView());
+            return true;
           },
           transformPasted(slice, view) {
             const settings = enablePasteAutocorrect ? getSettings() : null;
@@ -49,14 +52,13 @@ export const StyleAutocorrect = Extension.create<StyleAutocorrectOptions>({
   },
 });
 
-function correctTypedText(
-  view: EditorView,
+function correctionOf(
+  state: EditorState,
   from: number,
   to: number,
   typedText: string,
   config: TypographyConfig,
-): boolean {
-  const { state } = view;
+): Transaction | undefined {
   const start = state.doc.resolve(from);
   const end = state.doc.resolve(to);
   const before = start.parent.textBetween(Math.max(start.parentOffset - 2, 0), start.parentOffset, '', ' ');
@@ -73,10 +75,9 @@ function correctTypedText(
     nextCharacter: after[0],
     config,
   });
-  if (corrected === null || corrected === typedText) return false;
+  if (corrected === null || corrected === typedText) return;
   const replacesApostrophe = corrected.length > typedText.length;
-  view.dispatch(state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to).scrollIntoView());
-  return true;
+  return state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
 }
 
 /** Every text sees its neighbours in the same block, so that a quote after italic text closes. */

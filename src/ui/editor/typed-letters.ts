@@ -1,0 +1,27 @@
+import { Extension } from '@tiptap/core';
+import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state';
+
+/**
+ * Puts a typed character into the document at once. Otherwise the browser writes it into the page, and the editor has
+ * to find out from the changed page what was typed. Input methods still do that.
+ */
+export const TypedLetters = Extension.create({
+  name: 'typedLetters',
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      key: new PluginKey('typedLetters'),
+      props: {
+        handleKeyPress(view, { key }) {
+          const { selection } = view.state;
+          if (key.length !== 1 || !(selection instanceof TextSelection)) return false;
+          const { from, to } = selection;
+          const insert = () => view.state.tr.insertText(key).scrollIntoView();
+          if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, key, insert)))
+            view.dispatch(insert());
+          return true;
+        },
+      },
+    }),
+  ],
+});
