@@ -41,6 +41,12 @@ async function go(path: string) {
   await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, path);
 }
 
+async function pressWithControl(key: 'y' | 'z') {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(key);
+  await page.keyboard.up('Control');
+}
+
 async function replaceText(selector: string, text: string) {
   await page.locator(selector).click({ count: 3 });
   await page.keyboard.type(text);
@@ -128,9 +134,11 @@ describe('a novel with two chapters', () => {
     await page.mouse.up();
     await isEverywhere(['two', 'three one four']);
 
-    await page.keyboard.down('Control');
-    await page.keyboard.press('z');
-    await page.keyboard.up('Control');
+    await pressWithControl('z');
+    await isEverywhere(['one two', 'three four']);
+    await pressWithControl('y');
+    await isEverywhere(['two', 'three one four']);
+    await pressWithControl('z');
     await isEverywhere(['one two', 'three four']);
   });
 
@@ -177,6 +185,29 @@ describe('a novel with two chapters', () => {
     expect(await call('novels.getOne', id)).toBeNull();
     await vi.waitFor(async () => expect(await titles()).not.toContain('Salt and Iron'));
   });
+});
+
+test.each([
+  ['chapters_scenes', 'chapter'],
+  ['scenes_only', 'scene'],
+])('keys move a card in the mode %s, and take the move back', async (structureMode, kind) => {
+  const { id } = await call<Novel>('novels.create', { title: 'Tide', structureMode });
+  const [act] = await call<Act[]>('acts.getOutline', id);
+  const chapterId = act!.chapters![0]!.id;
+  if (kind === 'chapter') await call('chapters.create', { actId: act!.id });
+  else await call('scenes.create', { chapterId });
+  const stored = async () => {
+    const [{ chapters }] = (await call<Act[]>('acts.getOutline', id)) as [Required<Act>];
+    return (kind === 'chapter' ? chapters : chapters[0]!.scenes!).map((part) => part.id);
+  };
+  const [one, two] = await stored();
+  await go(`/novels/${id}/storyboard`);
+  await (await page.waitForSelector(`[data-${kind}-id="${one}"] .${kind}-drag-handle`))!.focus();
+  for (const key of ['Space', 'ArrowRight', 'Space'] as const) await page.keyboard.press(key);
+  await vi.waitFor(async () => expect(await stored()).toEqual([two, one]));
+  await see('order saved.');
+  await pressWithControl('z');
+  await vi.waitFor(async () => expect(await stored()).toEqual([one, two]));
 });
 
 test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(

@@ -10,6 +10,9 @@ interface EdgeScrolledListProps<Card> {
   setList: (list: Card[]) => void;
   group: string;
   handle: string;
+  /** Whose parts these are: an undo with a key is for them. */
+  'data-act-id'?: string;
+  'data-chapter-id'?: string;
   children: ReactNode;
 }
 

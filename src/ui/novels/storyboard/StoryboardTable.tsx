@@ -14,6 +14,7 @@ import { EdgeScrolledList } from './EdgeScrolledList';
 import { StoryboardActCard } from './StoryboardActCard';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
+import { useStayingFocus } from './staying-focus';
 import { IsCreatingContext, StoryboardProvider } from './storyboard-context';
 import { storyboardSx } from './storyboard-look';
 import { type Table, useTable } from './use-table';
@@ -29,12 +30,13 @@ export function StoryboardTable({ novel, sceneLayout, chapterLayout }: Storyboar
   const table = useTable(novel);
   const queue = useContext(NearestFirstContext);
   const hasMenus = useHasMenus(novel.id);
+  const stayingFocus = useStayingFocus(table.acts);
   // Cards in view show all they have before the page is drawn.
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>
       <IsCreatingContext value={table.isCreating}>
-        <Box className={hasMenus ? undefined : 'without-menus'} sx={storyboardSx}>
+        <Box className={hasMenus ? undefined : 'without-menus'} sx={storyboardSx} {...stayingFocus}>
           {novel.structureMode === 'scenes_only' ? (
             <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
           ) : novel.structureMode === 'chapters_scenes' ? (
@@ -99,6 +101,7 @@ function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, nov
         setList={orderChapters}
         group="chapters"
         handle="chapter-drag-handle"
+        data-act-id={firstAct?.id}
       >
         {chapters.map((chapter) => (
           <StoryboardChapterCard
@@ -132,6 +135,7 @@ function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTi
         setList={orderScenes}
         group="scenes"
         handle="scene-drag-handle"
+        data-chapter-id={firstChapter?.id}
       >
         {scenes.map((scene, index) => (
           <StoryboardSceneCard key={scene.id} scene={scene} sceneNumber={index + 1} layout={layout} />

@@ -38,13 +38,18 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   /** The neighbours glide aside, and the next key reaches the handle again. */
   const move = (change: () => void) => {
     const animated = sortable as Sortable & Animation;
+    const hasFocus = item.contains(document.activeElement);
     isMoving = true;
     animated.captureAnimationState();
     change();
     animated.animateAll();
-    pressed.focus({ preventScroll: true });
+    if (hasFocus) pressed.focus({ preventScroll: true });
     isMoving = false;
-    item.scrollIntoView({ block: 'nearest' });
+    // It is still on its way there.
+    setTimeout(
+      () => item.scrollIntoView({ block: 'nearest', behavior: 'smooth' }),
+      sortable.option('animation'),
+    );
   };
   const end = () => {
     item.removeEventListener('keydown', onKeyDown);
