@@ -1,5 +1,6 @@
 import Check from '@mui/icons-material/Check';
 import ExpandMore from '@mui/icons-material/ExpandMore';
+import MenuBook from '@mui/icons-material/MenuBookOutlined';
 import {
   Box,
   Button,
@@ -10,11 +11,11 @@ import {
   MenuItem,
   Typography,
 } from '@mui/material';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch, useNavigate } from 'react-router';
 import { useNovelEditor } from './NovelEditorProvider';
-import { chaptersOf, type NovelStructure } from './novel-structure';
+import type { NovelStructure } from './novel-structure';
 
 /** Where the page's location leads within the manuscript. */
 export function useManuscriptView() {
@@ -144,7 +145,7 @@ interface ViewMenuProps {
 function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
   const text = useTexts();
   const navigate = useNavigate();
-  const row = (path: string, label: string, isSelected: boolean) => (
+  const row = (path: string, label: string, isSelected: boolean, icon?: ReactNode) => (
     <MenuItem
       key={path}
       selected={isSelected}
@@ -153,10 +154,11 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
         navigate(`/novels/${structure.id}/manuscript/${path}`);
       }}
     >
-      <ListItemIcon>{isSelected && <Check fontSize="small" />}</ListItemIcon>
+      <ListItemIcon>{isSelected ? <Check fontSize="small" /> : icon}</ListItemIcon>
       <ListItemText slotProps={{ primary: { variant: 'body2', noWrap: true } }}>{label}</ListItemText>
     </MenuItem>
   );
+  const wholeNovel = text('everythingFullNovel', { context: 'novel' });
   const chapterRows = (chapters: { id: string; title: string }[]) =>
     chapters.map(({ id, title }, index) => {
       const chapterTitle = title || text('untitledChapter');
@@ -170,7 +172,7 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
       onClose={onClose}
       slotProps={{ paper: { sx: { width: 340, maxHeight: '70vh' } } }}
     >
-      {row('all', text('everythingFullNovel', { context: 'novel' }), view.view === 'all')}
+      {row('all', wholeNovel, view.view === 'all', <MenuBook fontSize="small" />)}
       {structure.structureMode === 'acts_chapters_scenes' &&
         structure.acts.flatMap(({ id, title, chapters }) => [
           <ListSubheader key={id} sx={{ lineHeight: 2.6 }}>
@@ -180,7 +182,6 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
           ...chapterRows(chapters),
         ])}
       {structure.structureMode === 'chapters_scenes' &&
-        chaptersOf(structure).length > 0 &&
         structure.acts.flatMap(({ chapters }) => chapterRows(chapters))}
     </Menu>
   );

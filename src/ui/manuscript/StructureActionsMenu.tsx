@@ -170,7 +170,11 @@ function Submenu({ label, note, disabled, children }: SubmenuProps) {
         open={Boolean(anchor)}
         anchorEl={anchor}
         onClose={() => setAnchor(null)}
-        onKeyDown={(event) => event.key === 'ArrowLeft' && setAnchor(null)}
+        onKeyDown={(event) => {
+          // The menu around it would take the same key, and step over every second entry.
+          event.stopPropagation();
+          if (event.key === 'ArrowLeft') setAnchor(null);
+        }}
         slotProps={{ list: { dense: true } }}
         {...beside}
       >

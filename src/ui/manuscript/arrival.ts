@@ -5,16 +5,14 @@ import { savedOffset, scrollToViewPosition, type ViewPosition } from './view-pos
 
 /** The place in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {
-  const [, , novelId = '', , view, id, sceneIdOfPath] = pathname.split('/');
+  const [, , novelId = '', , view, id, idWithin] = pathname.split('/');
+  const isPart = view === 'act' || view === 'chapter';
   const query = new URLSearchParams(search);
+  const sceneId = query.get('sceneId') ?? (isPart ? idWithin : id) ?? null;
   const nodeId = query.get('nodeId');
-  if (nodeId) {
-    const sceneId = query.get('sceneId') ?? id ?? null;
-    return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(novelId, nodeId) };
-  }
-  const sceneId = view === 'all' || view === 'scene' ? id : sceneIdOfPath;
+  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(novelId, nodeId) };
   if (sceneId) return { entryType: 'node', entryId: '', sceneId };
-  return id && (view === 'act' || view === 'chapter') ? { entryType: view, entryId: id } : null;
+  return isPart && id ? { entryType: view, entryId: id } : null;
 }
 
 /** The scene in which a place lies, or with which it begins. */

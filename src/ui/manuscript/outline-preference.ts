@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNovelPreferences } from '../shell/novel-preferences';
 import { useUIState } from '../shell/UIStateProvider';
 
@@ -9,16 +9,20 @@ export function useOutlinePreference(novelId: string | undefined): boolean {
   const [knownFor, setKnownFor] = useState<string | undefined>();
   const stored = preferences?.outlineSidebarOpen ?? true;
   const isKnown = knownFor === novelId;
+  /** As the program has it, or is about to. */
+  const saved = useRef(stored);
 
   useLayoutEffect(() => {
     if (!novelId || isLoading || isKnown) return;
+    saved.current = stored;
     setIsOutlineSidebarOpen(stored);
     setKnownFor(novelId);
   }, [novelId, isLoading, isKnown, stored, setIsOutlineSidebarOpen]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what the writer does is saved
   useEffect(() => {
-    if (!novelId || !isKnown || isOutlineSidebarOpen === stored) return;
+    if (!novelId || !isKnown || isOutlineSidebarOpen === saved.current) return;
+    saved.current = isOutlineSidebarOpen;
     save({ outlineSidebarOpen: isOutlineSidebarOpen }).catch((error) =>
       console.warn('Failed to persist outline sidebar preference', error),
     );
