@@ -45,6 +45,16 @@ test('a burst of edits is one save, and an edit during that save gets its own', 
   expect(program.undoGroups).toHaveLength(2);
 });
 
+test('a key that is held down puts off no save beyond its limit', async () => {
+  const { autosave } = editTitle({ delay: 2000, atLatest: 2000 });
+  for (let keys = 1; keys <= 200; keys += 1) {
+    autosave.change('o'.repeat(keys));
+    await vi.advanceTimersByTimeAsync(30);
+    const unsaved = keys - (program.title === 'Fog' ? 0 : program.title.length);
+    expect(unsaved * 30).toBeLessThan(2300);
+  }
+});
+
 test('one stay in a field is one undo step, the next stay another', async () => {
   const { autosave } = editTitle();
   for (const [first, second] of [

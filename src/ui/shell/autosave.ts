@@ -61,6 +61,9 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): Autosave<V
   return autosave;
 }
 
+/** Between one look whether a save can begin and the next, in milliseconds. */
+const shortestWait = 50;
+
 /** Edits whose component went away before they were saved, by status key. */
 const leftBehind = new Map<string, Autosave<unknown>>();
 
@@ -115,13 +118,13 @@ export class Autosave<Value> {
 
   /** Saves now what is unsaved, and fails when that fails. */
   readonly flush = async (): Promise<void> => {
-    clearTimeout(this.timer);
+    this.stopWaiting();
     await this.running?.catch(() => undefined);
     while (this.isUnsaved) await this.saveOnce();
   };
 
   readonly discard = () => {
-    clearTimeout(this.timer);
+    this.stopWaiting();
     this.edits += 1;
     this.settle();
     this.stored = this.options.stored;
@@ -171,18 +174,27 @@ export class Autosave<Value> {
   }
 
   private schedule() {
-    clearTimeout(this.timer);
     const { delay = 500, atLatest = Number.POSITIVE_INFINITY } = this.options;
     const now = performance.now();
     this.waitingSince ??= now;
-    const left = Math.max(this.waitingSince + atLatest - now, 50);
+    const left = this.waitingSince + atLatest - now;
+    // Put off by every key, a save that is due would never come while a key is held down.
+    if (left < shortestWait && this.timer) return;
+    clearTimeout(this.timer);
     this.timer = setTimeout(
       () => {
+        this.timer = undefined;
         if (this.running) this.schedule();
         else this.saveOnce().catch(() => undefined);
       },
-      Math.min(delay, left),
+      Math.min(delay, Math.max(left, shortestWait)),
     );
+  }
+
+  private stopWaiting() {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.waitingSince = undefined;
   }
 
   private saveOnce(): Promise<void> {
