@@ -40,18 +40,14 @@ function refreshAfterTyping() {
 }
 
 function observe(entries: IntersectionObserverEntry[]) {
-  for (const { target, isIntersecting } of entries) {
+  for (const { target, isIntersecting, boundingClientRect } of entries) {
+    // Text that the browser passes over altogether is left alone too, until it comes nearer.
+    if (!boundingClientRect.height) observer?.unobserve(target);
     const follower = followers.get(target);
     if (!follower) continue;
     follower.isOnScreen = isIntersecting;
     if (isIntersecting) refresh(follower);
   }
-}
-
-/** Text that the browser passes over altogether is left alone too, until it comes nearer. */
-function watch(element: Element) {
-  if (element.checkVisibility({ contentVisibilityAuto: true })) observer?.observe(element);
-  else observer?.unobserve(element);
 }
 
 function startWatching() {
@@ -60,7 +56,8 @@ function startWatching() {
     window.addEventListener(cause, refreshSoon, { capture: true, passive: true });
   }
   document.addEventListener('contentvisibilityautostatechange', ({ target }) => {
-    for (const element of followers.keys()) if ((target as Element).contains(element)) watch(element);
+    for (const element of followers.keys())
+      if ((target as Element).contains(element)) observer?.observe(element);
   });
 }
 
@@ -70,7 +67,7 @@ export function followNearText(
 ): PluginView {
   if (!observer) startWatching();
   followers.set(view.dom, { view, isOnScreen: false, known, tell });
-  watch(view.dom);
+  observer?.observe(view.dom);
   return {
     update({ state }, previous) {
       if (state.doc !== previous.doc) refreshAfterTyping();

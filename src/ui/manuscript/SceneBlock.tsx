@@ -1,7 +1,7 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { UnseenSummary } from './find/UnseenSummary';
-import { useAwake } from './nearest-first';
+import { distanceFromScreen, useAwake } from './nearest-first';
 import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
@@ -65,8 +65,7 @@ function useNear(place: RefObject<HTMLElement | null>): boolean {
   useLayoutEffect(() => {
     const element = place.current;
     if (!element || isNear) return;
-    const { top, bottom } = element.getBoundingClientRect();
-    if (top < 2 * window.innerHeight && bottom > -window.innerHeight) return setNear(true);
+    if (distanceFromScreen(element) < window.innerHeight) return setNear(true);
     const onChange = (event: Event) => {
       if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setNear(true);
     };

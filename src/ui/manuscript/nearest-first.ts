@@ -53,14 +53,19 @@ export class NearestFirst {
   }
 
   private inOrder() {
-    const { innerHeight } = window;
     return [...this.waiting]
-      .map(([work, element]) => {
-        const { top, bottom } = element.getBoundingClientRect();
-        return { work, distance: Math.max(top - innerHeight, -bottom, 0) };
-      })
+      .map(([work, element]) => ({ work, distance: distanceFromScreen(element) }))
       .sort((one, other) => one.distance - other.distance);
   }
+}
+
+/** In pixels. The browser need not look into what is far away itself. */
+export function distanceFromScreen(element: Element): number {
+  const around = element.parentElement?.closest('.stretch, .act');
+  const outside = around ? distanceFromScreen(around) : 0;
+  if (outside > window.innerHeight) return outside;
+  const { top, bottom } = element.getBoundingClientRect();
+  return Math.max(top - window.innerHeight, -bottom, 0);
 }
 
 export const NearestFirstContext = createContext(new NearestFirst());
