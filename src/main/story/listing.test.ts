@@ -8,7 +8,7 @@ const { db } = createTestDatabase();
 const novels = new NovelsModel(db);
 const time = (second: number) => `2024-05-01T10:00:${String(second).padStart(2, '0')}.000Z`;
 for (let index = 0; index < 30; index += 1) {
-  const title = `Novel ${String(index).padStart(2, '0')}`;
+  const title = `${index === 0 ? 'novel' : 'Novel'} ${String(index).padStart(2, '0')}`;
   db.insert(novelsTable)
     .values({ title, tense: 'past', language: 'en', createdAt: time(index), updatedAt: time(index) })
     .run();
@@ -25,8 +25,8 @@ it.each<[string, ListParams, number, string, number?]>([
   ],
   ['at least the first row', { page: -3, perPage: 0 }, 1, 'Novel 29'],
   ['no more than there is', { perPage: 10_000 }, 30, 'Novel 29'],
-  ['a column in the other order', { sort: { field: 'title', order: 'ASC' } }, 10, 'Novel 00'],
-  ['the usual column for an unknown one', { sort: { field: 'constructor', order: 'ASC' } }, 10, 'Novel 00'],
+  ['a column in the other order', { sort: { field: 'title', order: 'ASC' } }, 10, 'novel 00'],
+  ['the usual column for an unknown one', { sort: { field: 'constructor', order: 'ASC' } }, 10, 'novel 00'],
   ['the usual order for an unknown one', { sort: { field: 'title', order: 'asc' as 'ASC' } }, 10, 'Novel 29'],
   ['a part of the title', { filter: { q: 'NOVEL 1' } }, 10, 'Novel 19', 10],
   ['a part with a wildcard', { filter: { q: 'n%7' } }, 3, 'Novel 27', 3],

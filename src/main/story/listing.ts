@@ -6,7 +6,7 @@ import type { Connection } from '../storage/database';
 
 /** How one kind of record is listed when the request does not say, and how far it may go. */
 export interface ListRules {
-  sortable: Record<string, SQLiteColumn>;
+  sortable: Record<string, SQLiteColumn | SQL>;
   sort: { field: string; order: SortOrder };
   perPage: number;
   maxPerPage: number;

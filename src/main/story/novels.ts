@@ -1,4 +1,4 @@
-import { eq, inArray, like, or, type SQL } from 'drizzle-orm';
+import { eq, inArray, like, or, type SQL, sql } from 'drizzle-orm';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
@@ -44,7 +44,7 @@ import type { UndoHistoryModel } from './undo-log';
 
 const { id, title, createdAt, updatedAt } = novelsTable;
 const listRules: ListRules = {
-  sortable: { id, title, createdAt, updatedAt },
+  sortable: { id, title: sql`${title} collate nocase`, createdAt, updatedAt },
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: 10,
   maxPerPage: 500,
