@@ -234,6 +234,32 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   await vi.waitFor(async () => expect(await stored(program, one)).toContain('One. More.'), 5000);
 });
 
+test('what is typed while a scene is being deleted comes back with it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const two = sceneIds[1]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, two);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    // Longer than a typed text waits for its save.
+    if (channel === scenes.delete.channel) await new Promise((resolve) => setTimeout(resolve, 2500));
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await page.locator(`#scene-${two} .scene-menus button`).click();
+  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+  await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
+  await vi.waitFor(() => expect(line).toHaveBeenCalledWith(scenes.delete.channel, two, expect.anything()));
+  await putCaretAfter(page, two, 'Two.');
+  await page.keyboard.type(' More.');
+  await page.waitForSelector(textIn(two), { hidden: true });
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+  await page.waitForSelector(textIn(two));
+  await vi.waitFor(async () => expect(await shown(page, two)).toBe('Two. More.'));
+});
+
 test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));

@@ -7,7 +7,7 @@ import { useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { usePageEvent } from '../shell/window-events';
-import { wasSceneDeleted } from './deleted-scenes';
+import { endOfDeletion } from './deleted-scenes';
 import { useNovelEditor } from './NovelEditorProvider';
 import { afterSceneSaved } from './places';
 import { SceneRevisionKeeper } from './scene-revisions';
@@ -30,7 +30,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     async save(content) {
       shown.current = content;
       if (isSameText(content, texts.stored(sceneId))) return texts.saved(sceneId, content);
-      if (await wasSceneDeleted(sceneId)) return;
+      await endOfDeletion(sceneId);
       const { data } = await bridge.scenes.update(sceneId, { content });
       texts.saved(sceneId, content, data.updatedAt);
       reportFailure(null);
