@@ -162,7 +162,10 @@ function SceneActions({
       await setSubtitle(scene.subtitle == null ? '' : null);
       if (scene.subtitle == null) enterWhenThere(`[data-search-scene-subtitle="${scene.id}"]`);
     } catch (error) {
-      notify(`Failed to save subtitle: ${messageOf(error)}`, { type: 'warning' });
+      notify('novels.notices.subtitleFailed', {
+        type: 'warning',
+        messageArgs: { message: messageOf(error) },
+      });
     }
   };
   const compareRevisions = async () => {

@@ -56,7 +56,8 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
     stored: subtitle ?? null,
     delay: saveAfter,
     save: setSubtitle,
-    onFailure: (message) => notify(`Failed to save subtitle: ${message}`, { type: 'warning' }),
+    onFailure: (message) =>
+      notify('novels.notices.subtitleFailed', { type: 'warning', messageArgs: { message } }),
   });
 }
 

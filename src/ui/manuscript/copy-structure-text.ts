@@ -14,18 +14,18 @@ export function useCopyStructureText() {
         const texts: string[] = [];
         for (const { id } of scenes) texts.push(docToPlainText(await latestText(id)));
         await navigator.clipboard.writeText(texts.join('\n\n'));
-        notify(`${kind} text copied to clipboard.`, { type: 'info' });
+        notify(`novels.notices.copied.${kind}`, { type: 'info' });
       } catch (error) {
         console.error('Clipboard copy failed:', error);
-        notify(`Failed to copy ${kind} text.`, { type: 'error' });
+        notify(`novels.notices.copyFailed.${kind}`, { type: 'error' });
       }
     };
     return {
-      handleCopySceneText: (scene: Pick<StructureScene, 'id'>) => copy('Scene', [scene]),
-      handleCopyChapterText: ({ scenes }: StructureChapter) => copy('Chapter', scenes),
+      handleCopySceneText: (scene: Pick<StructureScene, 'id'>) => copy('scene', [scene]),
+      handleCopyChapterText: ({ scenes }: StructureChapter) => copy('chapter', scenes),
       handleCopyActText: ({ chapters }: StructureAct) =>
         copy(
-          'Act',
+          'act',
           chapters.flatMap(({ scenes }) => scenes),
         ),
     };

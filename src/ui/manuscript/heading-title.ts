@@ -23,7 +23,8 @@ export function useHeadingTitle(
       await refetch();
       refreshHistory();
     },
-    onFailure: (message) => notify(`Failed to save ${kind} title: ${message}`, { type: 'warning' }),
+    onFailure: (message) =>
+      notify(`novels.notices.titleFailed.${kind}`, { type: 'warning', messageArgs: { message } }),
   });
 }
 

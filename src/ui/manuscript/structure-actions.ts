@@ -33,12 +33,12 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
       try {
         const { data } = await create();
         await reload();
-        notify(`New ${kind} added.`, { type: 'success' });
+        notify(`novels.notices.added.${kind}`, { type: 'success' });
         refreshHistory();
         return data;
       } catch (error) {
         console.error(`Failed to add ${kind}`, error);
-        notify(`Failed to add ${kind}.`, { type: 'error' });
+        notify(`novels.notices.addFailed.${kind}`, { type: 'error' });
         return null;
       } finally {
         setCreating((count) => count - 1);
@@ -51,12 +51,12 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
         // An undo brings back what is stored: the last words belong to it.
         await ensureSaved().catch(() => undefined);
         await deletingScenes(sceneIds, request);
-        notify(`${capitalized(kind)} deleted.`, { type: 'success' });
+        notify(`novels.notices.deleted.${kind}`, { type: 'success' });
         await reload();
         refreshHistory();
       } catch (error) {
         console.error(`Failed to delete ${kind}`, error);
-        notify(`Failed to delete ${kind}.`, { type: 'error' });
+        notify(`novels.notices.deleteFailed.${kind}`, { type: 'error' });
       } finally {
         setDeleting((count) => count - 1);
       }
@@ -66,11 +66,11 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
     const arrange = async (kind: Kind, request: () => Promise<unknown>) => {
       try {
         await request();
-        notify(`${capitalized(kind)} order saved.`, { type: 'info' });
+        notify(`novels.notices.ordered.${kind}`, { type: 'info' });
         refreshHistory();
       } catch (error) {
         console.error(`Failed to reorder ${kind}s`, error);
-        notify(`Failed to reorder ${kind}s.`, { type: 'error' });
+        notify(`novels.notices.orderFailed.${kind}`, { type: 'error' });
       }
       await reload();
     };
@@ -129,7 +129,6 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
 }
 
 type Kind = 'act' | 'chapter' | 'scene';
-const capitalized = (kind: Kind) => `${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);
 
 /** Shows the newest steps in the undo menus. What has just been done counts, whether they can be read or not. */

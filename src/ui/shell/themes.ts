@@ -81,6 +81,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // Without its scrollbar the page would jump whenever a menu opens.
     MuiModal: { defaultProps: { disableScrollLock: true } },
     MuiPopover: { defaultProps: { disableScrollLock: true } },
+    // As high above the page as every other list that opens.
+    MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // The buttons end where the text above them ends.
     MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
