@@ -49,6 +49,8 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       minHeight: 80,
       pl: 3,
       pt: 2,
+      // What takes the focus comes out from under the act's header.
+      '*': { scrollMarginTop: 60 },
     },
 
     '.chapter-card': {
