@@ -95,6 +95,7 @@ const workbench = {
     cards.push(...settings.map((each) => ({ editor: null, changes: [], settings: each })));
     draw();
   },
+  speak: (language: string) => texts.changeLocale(language),
   /** Hands new properties to an editor on the page. */
   update(settings: Settings, index = 0) {
     const card = cards[index]!;

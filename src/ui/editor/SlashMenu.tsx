@@ -7,6 +7,7 @@ import Paper from '@mui/material/Paper';
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
 import { runSlashCommand, type SlashTrigger, slashCommandKey } from './slash-command';
 import { offeredCommands, type SlashCommandGroup, type SlashCommandItem } from './slash-command-groups';
 import { useEditorTransactionListener } from './transactions';
@@ -37,7 +38,11 @@ interface OpenMenuProps {
 }
 
 function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
-  const groups = useMemo(() => offeredCommands(editor, trigger.query), [editor, trigger.query]);
+  const translate = useTranslate();
+  const groups = useMemo(
+    () => offeredCommands(editor, trigger.query, translate),
+    [editor, trigger.query, translate],
+  );
   const items = groups.flatMap((group) => group.commands);
   const [selected, setSelected] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first item again
@@ -102,13 +107,14 @@ interface MenuListProps {
   command: (item: SlashCommandItem) => void;
 }
 
-export const MenuList = ({ items, selected, command }: MenuListProps) =>
-  items.map((group) => (
+export function MenuList({ items, selected, command }: MenuListProps) {
+  const translate = useTranslate();
+  return items.map((group) => (
     <List
       key={group.name}
       dense
       sx={{ pt: 0.5, maxWidth: 360, minWidth: '13rem' }}
-      subheader={<ListSubheader sx={{ lineHeight: 2.2 }}>{group.title}</ListSubheader>}
+      subheader={<ListSubheader sx={{ lineHeight: 2.2 }}>{translate(group.title)}</ListSubheader>}
     >
       {group.commands.map((item) => (
         <ListItemButton
@@ -120,8 +126,9 @@ export const MenuList = ({ items, selected, command }: MenuListProps) =>
           <ListItemIcon sx={{ minWidth: 36 }}>
             <item.icon fontSize="small" />
           </ListItemIcon>
-          <ListItemText>{item.label}</ListItemText>
+          <ListItemText>{translate(item.label)}</ListItemText>
         </ListItemButton>
       ))}
     </List>
   ));
+}

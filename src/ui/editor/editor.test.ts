@@ -248,6 +248,46 @@ describe('block ids', () => {
     expect(await changes()).toBe(3);
   });
 
+  test('stay with the words when Enter moves them down', async () => {
+    const item = block('listItem', { id: 'item' }, paragraph('in a list', 'listed'));
+    await open({
+      value: doc(
+        paragraph('plain', 'plain'),
+        block('heading', { id: 'title', level: 2 }, text('A title')),
+        block('bulletList', { id: 'list' }, item),
+        block('beat', { id: 'beat' }, paragraph('of a beat', 'beaten')),
+      ),
+    });
+    const places = await withEditor(({ state }) => {
+      const starts: number[] = [];
+      state.doc.descendants((node, position) => {
+        if (node.isTextblock) starts.unshift(position + 1);
+      });
+      return starts;
+    });
+    for (const place of places) {
+      await withEditor((editor, position) => editor.commands.setTextSelection(position), place);
+      await press('Enter');
+    }
+    await type('the ');
+    const found = await withEditor(({ state }) => {
+      const words: Record<string, string> = {};
+      state.doc.descendants((node) => {
+        if (!node.isInline) words[node.attrs.id] = `${node.type.name}: ${node.textContent}`;
+      });
+      return words;
+    });
+    expect(found).toMatchObject({
+      plain: 'paragraph: the plain',
+      title: 'heading: A title',
+      item: 'listItem: in a list',
+      listed: 'paragraph: in a list',
+      beaten: 'paragraph: of a beat',
+    });
+    expect(Object.values(found).filter((words) => words === 'paragraph: ')).toHaveLength(4);
+    expectUnique(await ids());
+  });
+
   test('go along when the handle moves a block, also into another scene', async () => {
     await open(
       {
@@ -485,6 +525,15 @@ describe('the slash menu', () => {
     await press('Enter');
     await type('after');
     expect(await html()).toBe('<hr><p>after</p>');
+  });
+
+  test('speaks the language of the writer', async () => {
+    await page.evaluate(() => workbench.speak('uk'));
+    await open({ value: doc(paragraph()) });
+    await type('/список');
+    await settle();
+    expect(await offered()).toEqual(['Маркований список', 'Нумерований список']);
+    await page.evaluate(() => workbench.speak('en'));
   });
 
   test('stays away where a slash is only a slash', async () => {

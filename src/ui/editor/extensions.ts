@@ -11,7 +11,7 @@ import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
-import { EnterOverSelection } from './enter-over-selection';
+import { EnterKey } from './enter-key';
 import { FoldedNeighbours } from './folded-neighbours';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
@@ -105,7 +105,7 @@ export function buildEditorExtensions({
     ...blocksAndMarks,
     NamedHighlight,
     StoredAlignment,
-    EnterOverSelection,
+    EnterKey,
     FoldedNeighbours,
     DragBetweenEditors,
     PastedHtml,

@@ -11,6 +11,7 @@ import { BeatIcon } from './icons';
 
 export interface SlashCommandItem {
   name: string;
+  /** The key of a text, like the description. */
   label: string;
   icon: typeof SvgIcon;
   description: string;
@@ -26,64 +27,64 @@ export interface SlashCommandGroup {
   commands: SlashCommandItem[];
 }
 
-/** What the slash menu offers, in its order. The texts are shown as they stand in every language. */
+/** What the slash menu offers, in its order. */
 export const slashCommandGroups: SlashCommandGroup[] = [
   {
     name: 'format',
-    title: 'Format',
+    title: 'editor.slashMenu.format',
     commands: [
       {
         name: 'heading1',
-        label: 'Heading 1',
+        label: 'editor.slashMenu.heading1',
         icon: LooksOne,
-        description: 'High priority section title',
+        description: 'editor.slashMenu.heading1Description',
         aliases: ['h1'],
         action: (editor) => editor.chain().focus().setHeading({ level: 1 }).run(),
       },
       {
         name: 'heading2',
-        label: 'Heading 2',
+        label: 'editor.slashMenu.heading2',
         icon: LooksTwo,
-        description: 'Medium priority section title',
+        description: 'editor.slashMenu.heading2Description',
         aliases: ['h2'],
         action: (editor) => editor.chain().focus().setHeading({ level: 2 }).run(),
       },
       {
         name: 'heading3',
-        label: 'Heading 3',
+        label: 'editor.slashMenu.heading3',
         icon: LooksThree,
-        description: 'Low priority section title',
+        description: 'editor.slashMenu.heading3Description',
         aliases: ['h3'],
         action: (editor) => editor.chain().focus().setHeading({ level: 3 }).run(),
       },
       {
         name: 'bulletList',
-        label: 'Bullet List',
+        label: 'editor.slashMenu.bulletList',
         icon: FormatListBulleted,
-        description: 'Unordered list of items',
+        description: 'editor.slashMenu.bulletListDescription',
         aliases: ['ul'],
         action: (editor) => editor.chain().focus().toggleBulletList().run(),
       },
       {
         name: 'numberedList',
-        label: 'Numbered List',
+        label: 'editor.slashMenu.numberedList',
         icon: FormatListNumbered,
-        description: 'Ordered list of items',
+        description: 'editor.slashMenu.numberedListDescription',
         aliases: ['ol'],
         action: (editor) => editor.chain().focus().toggleOrderedList().run(),
       },
       {
         name: 'blockquote',
-        label: 'Blockquote',
+        label: 'editor.slashMenu.blockquote',
         icon: FormatQuote,
-        description: 'Element for quoting',
+        description: 'editor.slashMenu.blockquoteDescription',
         action: (editor) => editor.chain().focus().setBlockquote().run(),
       },
       {
         name: 'beat',
-        label: 'Scene Beat',
+        label: 'editor.slashMenu.beat',
         icon: BeatIcon,
-        description: 'A new beat for a scene',
+        description: 'editor.slashMenu.beatDescription',
         shouldBeHidden: (editor) => !editor.schema.nodes.beat,
         action: (editor) => editor.chain().focus().setStoryBeat().run(),
       },
@@ -91,13 +92,13 @@ export const slashCommandGroups: SlashCommandGroup[] = [
   },
   {
     name: 'insert',
-    title: 'Insert',
+    title: 'editor.slashMenu.insert',
     commands: [
       {
         name: 'horizontalRule',
-        label: 'Horizontal Rule',
+        label: 'editor.slashMenu.horizontalRule',
         icon: HorizontalRule,
-        description: 'Insert a horizontal divider',
+        description: 'editor.slashMenu.horizontalRuleDescription',
         aliases: ['hr'],
         action: (editor) => editor.chain().focus().setHorizontalRule().run(),
       },
@@ -107,10 +108,14 @@ export const slashCommandGroups: SlashCommandGroup[] = [
 
 const plain = (text: string) => text.toLowerCase().trim();
 
-export function offeredCommands(editor: Editor, query: string): SlashCommandGroup[] {
+export function offeredCommands(
+  editor: Editor,
+  query: string,
+  translate: (key: string) => string,
+): SlashCommandGroup[] {
   const sought = plain(query);
   const isOffered = ({ label, aliases, shouldBeHidden }: SlashCommandItem) =>
-    (plain(label).includes(sought) || aliases?.some((alias) => plain(alias) === sought)) &&
+    (plain(translate(label)).includes(sought) || aliases?.some((alias) => plain(alias) === sought)) &&
     !shouldBeHidden?.(editor);
   return slashCommandGroups
     .map((group) => ({ ...group, commands: group.commands.filter(isOffered) }))
