@@ -92,6 +92,9 @@ const look: Options = {
   fallbackTolerance: 3,
   // A card finds room in another list wherever the pointer enters it.
   invertedSwapThreshold: 1,
+  // The way from the first act to the last may be long.
+  scrollSensitivity: 80,
+  scrollSpeed: 20,
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
