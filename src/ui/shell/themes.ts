@@ -69,6 +69,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
+    // It hands its own wish down to its buttons.
+    MuiButtonGroup: { defaultProps: { disableRipple: true } },
     RaSkipNavigationButton: {
       styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
     },

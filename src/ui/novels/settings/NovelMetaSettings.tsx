@@ -33,7 +33,12 @@ export function NovelMetaSettings() {
       <Form record={novel} resetOptions={whileEditing}>
         <NovelForm />
         <DeleteNovelSection />
-        <AutoSave statusKey={`novel-${novel.id}`} debounce={500} save={save} />
+        <AutoSave
+          statusKey={`novel-${novel.id}`}
+          debounce={500}
+          save={save}
+          typographyProps={{ sx: { mt: 1.5 } }}
+        />
       </Form>
     </Card>
   );

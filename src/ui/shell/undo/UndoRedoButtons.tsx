@@ -109,7 +109,11 @@ function HistoryMenu(props: {
           <ListItemText
             primary={historyActionLabel(entry, translate, novelStructure)}
             secondary={placeAndTime(entry)}
-            slotProps={{ primary: { variant: 'body2', noWrap: true }, secondary: { variant: 'caption' } }}
+            slotProps={{
+              primary: { variant: 'body2', noWrap: true },
+              // The time stands at its end, also after a long title.
+              secondary: { variant: 'caption', sx: { whiteSpace: 'normal' } },
+            }}
           />
         </MenuItem>
       ))}
