@@ -17,7 +17,7 @@ export interface LoreMention {
   matchedText: string;
 }
 
-const namesOf = ({ name, aliases }: NamedEntry) =>
+export const namesOf = ({ name, aliases }: NamedEntry) =>
   [name, ...(aliases ?? [])].filter((text) => !!text) as string[];
 
 /** Names stand for themselves as whole words, in any case; of names that start at one place the first listed wins. */
@@ -59,7 +59,9 @@ function oneOf(names: string[][]): string {
       continue;
     }
     const key = folded(name[0]!);
-    group.set(key, [...(group.get(key) ?? []), name]);
+    const sharing = group.get(key);
+    if (sharing) sharing.push(name);
+    else group.set(key, [name]);
   }
   closeGroup();
   return `(?:${branches.join('|')})`;

@@ -1,8 +1,8 @@
-import { and, asc, eq, getTableColumns, gte, inArray, isNull, or, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, gte, isNull, or, sql } from 'drizzle-orm';
 import type { ListResult } from '#shared/records/common';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import { LoreMatchSyncRequest } from '#shared/records/lore-matches';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { generateUniqueString, loreMatchesTable as matchesTable, scenesTable } from '../storage/schema';
 
 export type StoredLoreMatch = typeof matchesTable.$inferSelect;
@@ -34,7 +34,7 @@ export class LoreMatchesModel {
     if (!sourceId) throw new Error('Lore match sync requires a sourceId.');
     const inScene = sourceType === 'manuscript' || sourceType === 'summary';
     const sceneId = ids.sceneId ?? (inScene ? sourceId : null);
-    this.db.transaction((tx) => this.matches.replace(tx, { sourceType, sourceId, sceneId }, matches));
+    this.db.transaction(() => this.matches.replace({ sourceType, sourceId, sceneId }, matches));
     return { count: matches.length };
   }
 }
@@ -67,7 +67,7 @@ export class SourceMatches {
     this.statements = prepareStatements(db);
   }
 
-  replace(connection: Connection, source: MentionSource, found: Match[]): void {
+  replace(source: MentionSource, found: Match[]): void {
     const stored = this.read(source);
     const most = Math.min(stored.length, found.length);
     let before = 0;
@@ -77,9 +77,9 @@ export class SourceMatches {
     while (after < most - before && isSame(stored.at(-1 - after)!, found.at(-1 - after)!, distance))
       after += 1;
 
-    const { move, add } = this.statements;
+    const { remove, move, add } = this.statements;
     const gone = stored.slice(before, stored.length - after).map(({ row }) => row);
-    if (gone.length) connection.delete(matchesTable).where(inArray(rowid, gone)).run();
+    if (gone.length) remove.run({ gone: JSON.stringify(gone) });
     if (after && distance) move.run({ ...source, distance, from: stored.at(-after)!.startIndex });
     const added = found
       .slice(before, found.length - after)
@@ -130,6 +130,10 @@ function prepareStatements(db: Database) {
       .from(matchesTable)
       .where(ofSource)
       .orderBy(asc(startIndex))
+      .prepare(),
+    remove: db
+      .delete(matchesTable)
+      .where(sql`${rowid} in (select value from json_each(${sql.placeholder('gone')}))`)
       .prepare(),
     move: db
       .update(matchesTable)

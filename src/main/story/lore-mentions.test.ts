@@ -55,6 +55,14 @@ test('every text of a novel is searched, but what is hidden and what the entry s
   );
 });
 
+test('a description mentions others by whole names, with or without letters', async () => {
+  for (const name of ['42', 'Dr. Ó Briain', 'Ann Lee', 'Lee']) addEntry(name);
+  const ann = addEntry('Ann', { description: 'Ann knows DR. Ó BRIAIN and lee, born in 42, not Leeds.' });
+  expect(found()).toEqual(
+    ['DR. Ó BRIAIN@10', 'lee@27', '42@40'].map((mention) => `${ann}:lore_description ${mention}`),
+  );
+});
+
 test('texts are searched for the names of the moment, also after a change that was rolled back', () => {
   const ann = addEntry('Ann');
   mentions.syncForScene(handles.db, 'dawn');
@@ -91,6 +99,16 @@ test('mentions move with the text around them', () => {
   expect(places('Tom met Ann, and Ann left. Ann!')).toEqual(['Tom@0', 'Ann@8', 'Ann@17', 'Ann@27']);
   expect(places('Ann left.')).toEqual(['Ann@0']);
   expect(handles.db.select().from(loreMatchesTable).get()?.endIndex).toBe(3);
+});
+
+test('a text can name an entry more often than a statement takes values, and then no more', async () => {
+  const often = paragraph('a '.repeat(40_000));
+  handles.db.update(scenesTable).set({ content: often }).where(eq(scenesTable.id, 'dawn')).run();
+  const entry = addEntry('A');
+  await entries.update(entry, { name: 'A' });
+  expect(found()).toHaveLength(40_000);
+  await entries.update(entry, { name: 'Ann' });
+  expect(found()).toEqual([]);
 });
 
 test('renaming an entry searches the whole novel again', async () => {

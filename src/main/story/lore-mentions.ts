@@ -8,6 +8,7 @@ import {
   type LoreMention,
   type LoreMentionMatcher,
   type NamedEntry,
+  namesOf,
 } from '#shared/lore-mentions';
 import { LoreMentionSyncInput } from '#shared/records/lore';
 import type { Connection, Database } from '../storage/database';
@@ -32,6 +33,24 @@ interface KnownNames {
   state: number;
   entries: NamedEntry[];
   matcher: LoreMentionMatcher;
+  /** By the first word of each of their names: a text without it cannot name them. */
+  entriesByWord: Map<string, NamedEntry[]>;
+}
+
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+
+/** Under an empty word those that are also called something without letters. */
+function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
+  const groups = new Map<string, NamedEntry[]>();
+  for (const entry of entries) {
+    for (const name of namesOf(entry)) {
+      const word = wordsOf(name)[0] ?? '';
+      const group = groups.get(word);
+      if (group) group.push(entry);
+      else groups.set(word, [entry]);
+    }
+  }
+  return groups;
 }
 
 /** Keeps for every text of a novel where its lore entries are named. */
@@ -55,7 +74,7 @@ export class LoreMentionService {
 
   sync(connection: Connection, input: LoreMentionSyncInput, leftOutEntryId?: string): void {
     const { novelId, text, ...source } = LoreMentionSyncInput.parse(input);
-    this.matches.replace(connection, source, this.find(connection, novelId, text ?? '', leftOutEntryId));
+    this.matches.replace(source, this.find(connection, novelId, text ?? '', leftOutEntryId));
   }
 
   /** Whoever has read the scene's texts already hands them over. */
@@ -116,7 +135,7 @@ export class LoreMentionService {
   }
 
   private async scanNovel(novelId: string): Promise<void> {
-    const { state } = this.namesOf(this.db, novelId);
+    const { state } = this.readNames(this.db, novelId);
     if (this.searchedFor.get(novelId) === state) return;
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
     await writeInSlices(this.db, this.textsOf(novelId), (sync) => sync());
@@ -143,16 +162,20 @@ export class LoreMentionService {
 
   private find(connection: Connection, novelId: string, text: string, leftOut?: string): LoreMention[] {
     if (!text) return [];
-    const { entries, matcher } = this.namesOf(connection, novelId);
-    if (!leftOut) return findMentions(text, matcher);
-    // Leaving an entry out takes a matcher of its own, and one of all the novel's names is costly to compile.
+    const { entries, matcher, entriesByWord } = this.readNames(connection, novelId);
+    const own = entries.find(({ id }) => id === leftOut);
     const lowered = text.toLowerCase();
-    const present = ({ id, name, aliases }: NamedEntry) =>
-      id !== leftOut && [name, ...aliases].some((text) => text && lowered.includes(text.toLowerCase()));
-    return findLoreMentions(text, entries.filter(present));
+    if (!own || !namesOf(own).some((name) => lowered.includes(name.toLowerCase())))
+      return findMentions(text, matcher);
+    // Leaving an entry out takes a matcher of its own, and one of all the novel's names is costly to compile.
+    const possible = new Set(['', ...wordsOf(text)].flatMap((word) => entriesByWord.get(word) ?? []));
+    return findLoreMentions(
+      text,
+      entries.filter((entry) => entry !== own && possible.has(entry)),
+    );
   }
 
-  private namesOf(connection: Connection, novelId: string): KnownNames {
+  private readNames(connection: Connection, novelId: string): KnownNames {
     const { state } = this.namesState.get()!;
     const known = this.known.get(novelId);
     if (known?.state === state) return known;
@@ -168,7 +191,12 @@ export class LoreMentionService {
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all()
       .map((entry) => ({ ...entry, name: entry.name ?? undefined }));
-    const names = { state, entries, matcher: buildLoreMentionMatcher(entries) };
+    const names = {
+      state,
+      entries,
+      matcher: buildLoreMentionMatcher(entries),
+      entriesByWord: groupByFirstWord(entries),
+    };
     this.known.set(novelId, names);
     return names;
   }
