@@ -65,7 +65,7 @@ const programs = {
 };
 
 /** Packages stay in node_modules, but for those that take longest to load there. */
-const packedIn = ['@logtape/file', '@logtape/logtape', 'dotenv', 'drizzle-orm', 'yaml', 'zod'];
+const packedIn = ['@logtape/logtape', 'dotenv', 'drizzle-orm', 'yaml', 'zod'];
 
 const program = {
   ...common,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -80,6 +80,21 @@ test('a fatal record is in the file as soon as it is logged, with everything bef
     'WARN',
     'FATAL',
   ]);
+});
+
+test.runIf(existsSync('/dev/full'))('a full disk costs records of the log and stops nobody', async () => {
+  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
+  vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
+  const file = join(folder, 'own.log');
+  symlinkSync('/dev/full', file);
+  await initLogging();
+  logger.info('lost');
+  flushLog();
+  expect(console.warn).toHaveBeenCalledWith('[logger] Failed to write to the log file.', expect.any(Error));
+  rmSync(file);
+  logger.info('kept');
+  flushLog();
+  expect(records(file)).toMatchObject([{ message: 'kept' }]);
 });
 
 test('without a place for the file the console goes on alone', async () => {

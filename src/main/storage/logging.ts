@@ -1,7 +1,6 @@
-import { mkdirSync } from 'node:fs';
+import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
-import { getFileSink } from '@logtape/file';
 import {
   configureSync,
   getConsoleSink,
@@ -219,22 +218,28 @@ function openLogFile(place: LogPlace): LogFile | undefined {
 }
 
 const FLUSH_INTERVAL = 5000;
+/** So many characters are not kept waiting. */
+const FLUSH_LENGTH = 8192;
 
+/** Records are written together, since each write waits for the disk. A full disk costs them, and nothing else. */
 function logFile(path: string): LogFile {
-  const open = () =>
-    getFileSink(path, { lazy: true, formatter: getJsonLinesFormatter({ categorySeparator: '.' }) });
-  let file = open();
+  const format = getJsonLinesFormatter({ categorySeparator: '.' });
+  let waiting = '';
   let timer: NodeJS.Timeout | undefined;
-  // The sink writes out all that it holds only when it is closed; it opens again with the next record.
   const flush = () => {
     clearTimeout(timer);
     timer = undefined;
-    file[Symbol.dispose]();
-    file = open();
+    const lines = waiting;
+    waiting = '';
+    try {
+      if (lines) appendFileSync(path, lines, { flush: true });
+    } catch (error) {
+      console.warn('[logger] Failed to write to the log file.', error);
+    }
   };
   const write = (record: LogRecord) => {
-    file(record);
-    if (record.level === 'fatal') flush();
+    waiting += format(record);
+    if (record.level === 'fatal' || waiting.length >= FLUSH_LENGTH) flush();
     else timer ??= setTimeout(flush, FLUSH_INTERVAL).unref();
   };
   return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
