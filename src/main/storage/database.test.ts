@@ -67,7 +67,7 @@ it('takes back a broken migration whole and makes up for it at the next start', 
   repaired.close();
 });
 
-it('applies only the migrations that are new', async () => {
+it('applies only the migrations that are new, and leaves a newer database to a newer program', async () => {
   (await start()).close();
   const migrations = join(folder, 'migrations');
   cpSync(migrationsFolder, migrations, { recursive: true });
@@ -76,6 +76,9 @@ it('applies only the migrations that are new', async () => {
   const sqlite = await start(migrations);
   expect(sqlite.prepare('SELECT count(*) AS rows FROM more').get()).toEqual({ rows: 0 });
   sqlite.close();
+
+  await expect(start()).rejects.toThrow(/newer version of the program/);
+  expect(calls()).toEqual([0, 0, 0]);
 });
 
 it.each([

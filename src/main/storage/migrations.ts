@@ -20,24 +20,34 @@ export function appliedVersion(sqlite: Sqlite): number {
   return sqlite.pragma('user_version', { simple: true }) as number;
 }
 
-/** Each migration applies whole or not at all. */
+/**
+ * Each migration applies whole or not at all. A database that a newer program has changed is refused: this one does
+ * not know what it would leave out.
+ */
 export function applyMigrations(sqlite: Sqlite, folder: string): MigrationResult {
+  const applied = appliedVersion(sqlite);
+  const files = migrationFiles(folder);
+  if (applied > (files.at(-1)?.version ?? 0))
+    throw new Error(
+      'This database belongs to a newer version of the program. Update the program to open it.',
+    );
   const result: MigrationResult = { batches: 0, statements: 0 };
-  for (const migration of pendingMigrations(sqlite, folder)) {
+  for (const { version, path } of files.filter(({ version }) => version > applied)) {
     result.batches += 1;
-    result.statements += applyMigration(sqlite, migration, result.batches);
+    result.statements += applyMigration(
+      sqlite,
+      { version, statements: readStatements(path) },
+      result.batches,
+    );
   }
   return result;
 }
 
-function pendingMigrations(sqlite: Sqlite, folder: string): Migration[] {
-  const applied = appliedVersion(sqlite);
+function migrationFiles(folder: string): { version: number; path: string }[] {
   return readdirSync(folder)
     .filter((name) => /^\d+\.sql$/.test(name))
-    .map((name) => ({ version: Number.parseInt(name, 10), name }))
-    .filter(({ version }) => version > applied)
-    .sort((one, other) => one.version - other.version)
-    .map(({ version, name }) => ({ version, statements: readStatements(join(folder, name)) }));
+    .map((name) => ({ version: Number.parseInt(name, 10), path: join(folder, name) }))
+    .sort((one, other) => one.version - other.version);
 }
 
 function readStatements(file: string): string[] {
