@@ -33,12 +33,10 @@ export function applyMigrations(sqlite: Sqlite, folder: string): MigrationResult
     );
   const result: MigrationResult = { batches: 0, statements: 0 };
   for (const { version, path } of files.filter(({ version }) => version > applied)) {
+    const statements = readStatements(path);
     result.batches += 1;
-    result.statements += applyMigration(
-      sqlite,
-      { version, statements: readStatements(path) },
-      result.batches,
-    );
+    result.statements += statements.length;
+    applyMigration(sqlite, { version, statements }, result.batches);
   }
   return result;
 }
@@ -57,7 +55,7 @@ function readStatements(file: string): string[] {
     .filter((block) => /^(?!--)./m.test(block));
 }
 
-function applyMigration(sqlite: Sqlite, { version, statements }: Migration, batch: number): number {
+function applyMigration(sqlite: Sqlite, { version, statements }: Migration, batch: number): void {
   log.info(`Applying migration batch #${batch} (${statements.length} statement(s))…`);
   try {
     sqlite
@@ -71,5 +69,4 @@ function applyMigration(sqlite: Sqlite, { version, statements }: Migration, batc
     throw error;
   }
   log.info(`Batch #${batch} committed.`);
-  return statements.length;
 }
