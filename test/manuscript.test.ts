@@ -237,6 +237,32 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
 test('what is typed while a scene is being deleted comes back with it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+test('no letter is lost on the way into a summary, and none of a subtitle that was removed and brought back', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = `#scene-${sceneIds[0]}`;
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator(`${scene} .scene-summary [role="textbox"]`).click();
+  await page.keyboard.type('The river rises.');
+  expect(await page.$eval(`${scene} .scene-summary`, (field) => field.textContent)).toBe('The river rises.');
+
+  const choose = async (name: string) => {
+    await page.locator(`${scene} .scene-menus button`).click();
+    await page.locator(`[role="menuitem"] ::-p-text(${name})`).click();
+  };
+  const subtitle = `${scene} .scene-subtitle`;
+  await choose('Add Subtitle');
+  await page.waitForSelector(`${subtitle}:focus`);
+  await page.keyboard.type('Low water');
+  await choose('Subtitle');
+  await page.waitForSelector(subtitle, { hidden: true });
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Removed scene subtitle)').click();
+  await page.waitForSelector(subtitle);
+  expect(await page.$eval(subtitle, (field) => (field as HTMLInputElement).value)).toBe('Low water');
+  await page.waitForSelector('[role="menu"]', { hidden: true });
+});
+
   const two = sceneIds[1]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, two);
   const { router } = program.program;

@@ -1,5 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { positionToNumber } from '#shared/scene-labels';
+import { enterText } from './enter';
 import { offerNewTitle, useHeadingTitle } from './heading-title';
 import type { StructureAct, StructureChapter } from './novel-structure';
 import { usePartName } from './part-names';
@@ -46,6 +47,8 @@ function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(places)].find(isBelow);
   // A heading takes no focus: who names a chapter that is still empty stays with its title.
   if (!next) title.blur();
-  else if (next.editor) next.editor.commands.focus('start');
-  else next.focus();
+  else if (next.editor) {
+    enterText(next.editor, 'start');
+    next.editor.commands.scrollIntoView();
+  } else next.focus();
 }

@@ -1,5 +1,5 @@
 import { Editor, Node } from '@tiptap/core';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
 import { Placeholder } from '../editor/placeholder';
@@ -59,7 +59,7 @@ export function PlainTextField(props: PlainTextFieldProps) {
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };
   }, [editor]);
-  useEffect(() => {
+  useLayoutEffect(() => {
     onEditorReady?.(editor);
     return () => onEditorReady?.(null);
   }, [editor, onEditorReady]);

@@ -61,12 +61,12 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
   });
 }
 
-/** An empty subtitle shows its field; null has none. */
+/** An empty subtitle shows its field; null has none. Without a group the change is an undo step of its own. */
 export function useSetSubtitle(sceneId: string) {
   const changeScene = useSceneChange();
   const refreshHistory = useHistoryRefresh();
   return useCallback(
-    async (subtitle: string | null, __undoGroupId?: string) => {
+    async (subtitle: string | null, __undoGroupId: string = crypto.randomUUID()) => {
       await bridge.scenes.update(sceneId, { subtitle, __undoGroupId });
       changeScene({ id: sceneId }, { subtitle });
       refreshHistory();

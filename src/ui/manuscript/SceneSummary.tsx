@@ -1,10 +1,11 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useNovelPreferences } from '../shell/novel-preferences';
+import { enterText } from './enter';
 import {
   useOptionalNovelSearch,
   useSearchedText,
@@ -108,8 +109,8 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
   const [editor, setEditor] = useState<Editor | null>(null);
   const searchHighlights = useSearchHighlights(scene.id, 'summary');
   useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
-  useEffect(() => {
-    if (isEntered && editor && !editor.isFocused) editor.commands.focus('end', { scrollIntoView: false });
+  useLayoutEffect(() => {
+    if (isEntered && editor && !editor.isFocused) enterText(editor, 'end');
   }, [isEntered, editor]);
   return (
     <PlainTextField

@@ -1,3 +1,11 @@
+import type { Editor } from '@tiptap/core';
+
+/** At once: the editor's own command waits for the next frame, and the first letters would go elsewhere. */
+export function enterText(editor: Editor, place: 'start' | 'end') {
+  editor.commands.setTextSelection(place === 'start' ? 0 : editor.state.doc.content.size);
+  editor.view.focus();
+}
+
 /** Puts the writer into something that is about to appear, to go on writing there. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);

@@ -73,6 +73,17 @@ test('one stay in a field is one undo step, the next stay another', async () => 
   expect(a).not.toBe(c);
 });
 
+test('what is typed after an undo, in the same stay, is another undo step', async () => {
+  const { autosave } = editTitle();
+  autosave.visit.onFocus();
+  autosave.change('Mist');
+  await allSaved();
+  autosave.take('Fog');
+  autosave.change('Rain');
+  await allSaved();
+  expect(new Set(program.undoGroups).size).toBe(2);
+});
+
 const allSaved = () => vi.advanceTimersByTimeAsync(1000);
 
 test('a record that arrives does not overwrite what is unsaved, and is shown once nothing is', async () => {

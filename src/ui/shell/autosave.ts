@@ -148,6 +148,9 @@ export class Autosave<Value> {
 
   take(stored: Value) {
     if (this.isUnsaved || this.running) return;
+    const { isSame = Object.is } = this.options;
+    // What goes on after an undo, or after a change from elsewhere, is another step.
+    if (!isSame(stored, this.stored)) this.undoGroupId = undefined;
     this.stored = stored;
     this.show(stored);
   }
