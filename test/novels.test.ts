@@ -150,6 +150,17 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one', 'three four two']);
   });
 
+  test('lies on the storyboard as the writer left it, after a look at the text', async () => {
+    await page.setViewport({ width: 1400, height: 300 });
+    await page.evaluate(() => window.scrollTo(0, 130));
+    await go(`/novels/${id}/manuscript/all`);
+    await page.waitForSelector('.scene .ProseMirror');
+    await go(`/novels/${id}/storyboard`);
+    await page.waitForSelector('.scene-card');
+    expect(await page.evaluate(() => window.scrollY)).toBe(130);
+    await page.setViewport({ width: 1400, height: 900 });
+  });
+
   test('is renamed', async () => {
     await go(`/novels/${id}/settings`);
     await page.waitForSelector('#title');

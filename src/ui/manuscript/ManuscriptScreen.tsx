@@ -67,7 +67,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useStayingCaret();
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
-  useEffect(() => () => window.scrollTo(0, 0), []);
+  useLayoutEffect(() => () => window.scrollTo(0, 0), []);
   return (
     <Nested wrappers={manuscriptProviders}>
       <NearestFirstContext value={queue}>

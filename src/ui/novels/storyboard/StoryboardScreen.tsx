@@ -8,6 +8,7 @@ import type { NovelStructure } from '../../manuscript/novel-structure';
 import { useSceneTexts } from '../../manuscript/use-scene-texts';
 import { LoadFailure, NovelNotFound } from '../Notices';
 import { StoryboardTable } from './StoryboardTable';
+import { useStayingPlace } from './staying-place';
 
 /** The novel as cards on a table. */
 export function StoryboardScreen() {
@@ -22,6 +23,7 @@ function Storyboard({ novel }: { novel: NovelStructure }) {
   const [sceneLayout, onSceneLayoutChange] = useState<StoryboardLayout>('masonry');
   const [chapterLayout, onChapterLayoutChange] = useState<StoryboardLayout>('masonry');
   useSceneTexts();
+  useStayingPlace(novel.id);
   return (
     <>
       <Typography component="h1" sx={visuallyHidden}>
