@@ -187,6 +187,29 @@ test('the name of a mode goes with the mouse, although its button has shrunk und
   await page.waitForSelector('[role=tooltip]', { hidden: true, timeout: 3000 });
 });
 
+test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('One.', 'Low tide.'),
+    paragraphs('High tide.', 'Two.'),
+  );
+  const [low, high] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, high);
+  await putCaretAfter(page, low, 'Low');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('er');
+  expect(await shown(page, high)).toMatch(/^Hi\w*er\w* tide\.Two\.$/);
+  const typedAt = (await shown(page, high)).indexOf('er');
+  for (let left = typedAt + 'er'.length; left >= 0; left -= 1)
+    await page.keyboard.press('ArrowLeft', { delay: 30 });
+  await page.keyboard.type(' Rain.');
+  expect(await shown(page, low)).toBe('One.Low tide. Rain.');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.type(' Fog.');
+  expect(await shown(page, low)).toBe('One. Fog.Low tide. Rain.');
+});
+
 test('a new chapter is named and begun without the mouse', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

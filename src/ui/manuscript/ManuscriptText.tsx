@@ -19,6 +19,7 @@ import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
 import { SceneBlock } from './SceneBlock';
 import { SceneDivider } from './SceneDivider';
 import { SceneStretch, stretchesOf } from './SceneStretch';
+import { crossScenes } from './scene-crossing';
 import { useStructureActions } from './structure-actions';
 
 interface PlacedScene {
@@ -109,7 +110,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
     );
 
   return (
-    <Box sx={manuscriptSx}>
+    <Box sx={manuscriptSx} onKeyDown={crossScenes}>
       <div id="novel-top" />
       {withActs &&
         acts.map((act) => (

@@ -1,0 +1,52 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { Selection, TextSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import type { KeyboardEvent } from 'react';
+
+const ways = {
+  ArrowUp: { step: -1, line: 'up' },
+  ArrowDown: { step: 1, line: 'down' },
+  ArrowLeft: { step: -1, line: null },
+  ArrowRight: { step: 1, line: null },
+} as const;
+type Way = (typeof ways)[keyof typeof ways];
+
+const sceneText = '.scene-text .ProseMirror';
+
+/** The arrow keys lead from the end of one scene's text into the next, as in one long manuscript. */
+export function crossScenes(event: KeyboardEvent<HTMLElement>) {
+  const way = ways[event.key as keyof typeof ways];
+  const hasModifier = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey;
+  if (!way || hasModifier || event.defaultPrevented || event.nativeEvent.isComposing) return;
+  const text = (event.target as Element).closest<TiptapEditorHTMLElement>(sceneText);
+  if (!text?.editor || !isAtEdge(text.editor.view, way)) return;
+  const texts = [...event.currentTarget.querySelectorAll<TiptapEditorHTMLElement>(sceneText)];
+  const next = texts[texts.indexOf(text) + way.step]?.editor;
+  if (!next) return;
+  event.preventDefault();
+  const { left } = text.editor.view.coordsAtPos(text.editor.state.selection.head);
+  enterText(next.view, way, left);
+}
+
+function edgeOf({ state: { doc } }: EditorView, step: 1 | -1): Selection {
+  return step === 1 ? Selection.atEnd(doc) : Selection.atStart(doc);
+}
+
+function isAtEdge(view: EditorView, { step, line }: Way): boolean {
+  const { selection } = view.state;
+  const edge = edgeOf(view, step);
+  if (!selection.empty) return false;
+  return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
+}
+
+/** Up and down keep the caret's distance from the margin. */
+function enterText(view: EditorView, { step, line }: Way, left: number) {
+  const select = (selection: Selection) =>
+    view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
+  view.focus();
+  select(edgeOf(view, step === 1 ? -1 : 1));
+  if (!line) return;
+  const { top, bottom } = view.coordsAtPos(view.state.selection.head);
+  const place = view.posAtCoords({ left, top: (top + bottom) / 2 });
+  if (place) select(TextSelection.near(view.state.doc.resolve(place.pos)));
+}
