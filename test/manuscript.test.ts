@@ -352,14 +352,40 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.focus('[aria-label="Chapter title"]');
     await vi.waitFor(async () => expect(await versions()).toBeGreaterThan(before), 5000);
   }
-  await page.click('[aria-label="Open undo history"]');
-  await page.waitForSelector('[role="menuitem"]');
-  await page.click('[role="menuitem"]');
+  // What an undo in the text leaves is in no version yet.
+  await putCaretAfter(page, scene, 'Calm.');
+  await page.keyboard.type(' Dawn.');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await page.keyboard.type(' Oops.');
+  await press(page, 'z');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
+  const chooseNewest = async (direction: 'undo' | 'redo') => {
+    await page.click(`[aria-label="Open ${direction} history"]`);
+    await page.waitForSelector('[role="menuitem"]');
+    await page.click('[role="menuitem"]');
+    await page.waitForSelector('[role="menu"]', { hidden: true });
+  };
+  await chooseNewest('undo');
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'), 5000);
   expect(await stored(program, scene)).not.toContain('Calm');
 });
 
 const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
+  await chooseNewest('redo');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'), 5000);
+});
+
+test('no key takes away a scene that has been written in', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('High tide.'));
+  const scene = sceneIds[1]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  await press(page, 'z');
+  await page.waitForSelector('[role="menuitem"]');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role="menu"]', { hidden: true });
+  expect(await shown(page, scene)).toBe('High tide.');
 
 /** The line of a scene that comes out from under the bars, and how far below them it begins. */
 const topLine = (page: Page, sceneId: string) =>

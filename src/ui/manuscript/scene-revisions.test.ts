@@ -50,13 +50,16 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
   expect(kept).toMatchObject([{ source: 'ai', __undoGroupId: 'group' }]);
 });
 
-test('an undo within the text makes no revision of its own', async () => {
+test('what an undo within the text leaves is kept only before another text may take its place', async () => {
   keeper.entered();
   keeper.changed();
   keeper.stepsThroughOwnHistory();
   keeper.changed();
   await later(60_000);
   expect(kept).toEqual([]);
+  await keeper.keepLatest();
+  await keeper.keepLatest();
+  expect(kept).toHaveLength(1);
 });
 
 test('a revision stays due when the text cannot be saved or was changed meanwhile, and goes with its scene', async () => {

@@ -22,6 +22,7 @@ interface SceneText {
 export class SceneRevisionKeeper {
   private isDue = false;
   private edits = 0;
+  private keptEdits = 0;
   private isWriting = false;
   private isOwnHistory = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -61,6 +62,12 @@ export class SceneRevisionKeeper {
     return this.keep('ai', undoGroupId);
   }
 
+  /** Before another text may take the place of this one: what an undo within the text has left counts too. */
+  keepLatest() {
+    this.isDue ||= this.isWriting && this.edits !== this.keptEdits;
+    return this.keep('auto');
+  }
+
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
   async keep(source: SceneRevisionSource, undoGroupId?: string) {
     const { sceneId, latest, save, onKept } = this.text;
@@ -74,6 +81,7 @@ export class SceneRevisionKeeper {
         source,
         __undoGroupId: undoGroupId ?? null,
       });
+      this.keptEdits = edits;
       if (edits === this.edits) this.isDue = false;
       onKept();
     } catch (error) {

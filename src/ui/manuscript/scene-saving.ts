@@ -96,7 +96,7 @@ function useRevisions(sceneId: string, save: () => Promise<void>): SceneRevision
     return new SceneRevisionKeeper({ sceneId, latest, save: () => latestSave.current(), onKept });
   }, [sceneId, texts, onKept]);
   useEffect(() => {
-    const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keep('auto'));
+    const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keepLatest());
     return () => {
       unregister();
       revisions.dispose();

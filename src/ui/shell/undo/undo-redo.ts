@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
+import { docToPlainText } from '#shared/documents/index';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
@@ -154,7 +155,8 @@ export class UndoRedo {
     await this.refreshHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
-    if (isInFocus(newest, document.activeElement, this.surroundings.activeNoteId)) {
+    const isMeant = isInFocus(newest, document.activeElement, this.surroundings.activeNoteId);
+    if (isMeant && !(await takesTextAway(direction, newest))) {
       await this.restore(direction, newest.id);
     } else {
       this.openMenu(direction, anchorEl);
@@ -222,4 +224,11 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     for (const listener of this.listeners) listener();
   }
+}
+
+/** With a scene goes what was written in it since: a key alone does not do that. */
+async function takesTextAway(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
+  if (actionType !== (direction === 'undo' ? 'scene.create' : 'scene.delete')) return false;
+  const [scene] = (await bridge.scenes.getTexts([entityId])).data;
+  return Boolean(scene?.content && docToPlainText(scene.content).trim());
 }
