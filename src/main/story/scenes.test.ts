@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { ActsModel } from './acts';
 import { ChaptersModel } from './chapters';
@@ -13,7 +13,8 @@ function createStory() {
   const scenes = new ScenesModel(db, undefined, undo);
   const chapters = new ChaptersModel(db);
   const acts = new ActsModel(db);
-  const novel = new NovelsModel(db).create({ title: 'Novel' });
+  const novels = new NovelsModel(db);
+  const novel = novels.create({ title: 'Novel' });
   const [first] = acts.list().data;
   const second = acts.create({ novelId: novel.id });
   const chapterIds = [first!.chapters![0]!.id, chapters.create({ actId: second.id }).id];
@@ -24,7 +25,7 @@ function createStory() {
   const b = add(0, 'b', { type: 'first_person' });
   const c = add(1, 'c');
   const d = add(1, 'd', { type: 'third_person_limited' });
-  return { scenes, chapters, undo, novel, chapterIds, ids: { a, b, c, d } };
+  return { scenes, chapters, undo, novels, novel, chapterIds, ids: { a, b, c, d } };
 }
 
 it('finds the scenes around a scene across chapters and acts', () => {
@@ -65,4 +66,15 @@ it('records what a page changes, but not the text', () => {
     ['scene.subtitle', { subtitle: 'b' }, { subtitle: 'B' }],
   ]);
   expect(undo.list()[0]).toMatchObject({ entityId: ids.b, novelId: novel.id, source: 'ui' });
+});
+
+it('brings the novel to the front in which a scene was written', () => {
+  const { scenes, novels, novel, ids } = createStory();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 });
+  const newer = novels.create({ title: 'Newer' });
+  expect(novels.list().data.map(({ id }) => id)).toEqual([newer.id, novel.id]);
+  vi.advanceTimersByTime(1000);
+  scenes.update(ids.c, { content: { type: 'doc', content: [{ type: 'paragraph' }] } });
+  expect(novels.list().data.map(({ id }) => id)).toEqual([novel.id, newer.id]);
+  vi.useRealTimers();
 });

@@ -188,6 +188,7 @@ export class ScenesModel {
             .get();
       this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
       this.visibility.followTexts(tx, id, content);
+      this.saving.dateNovel.run({ id, updatedAt });
       return Scene.parse({ ...scene, content: content === undefined ? this.find(tx, id)?.content : content });
     });
   }
@@ -329,13 +330,25 @@ export class ScenesModel {
 /** A save follows every pause in the writing, and building its statements would take longer than running them. */
 function prepareSaving(db: Database) {
   const isScene = eq(scenesTable.id, sql.placeholder('id'));
-  const text = { content: sql.placeholder('content'), updatedAt: sql.placeholder('updatedAt') };
+  const updatedAt = sql.placeholder('updatedAt');
+  const novelId = db
+    .select({ id: actsTable.novelId })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(isScene);
   return {
     read: db.select(columnsBesideContent).from(scenesTable).where(isScene).prepare(),
     writeText: db
       .update(scenesTable)
-      .set(text as never)
+      .set({ content: sql.placeholder('content'), updatedAt } as never)
       .where(isScene)
+      .prepare(),
+    /** The shelf shows when a novel was last written in. */
+    dateNovel: db
+      .update(novelsTable)
+      .set({ updatedAt } as never)
+      .where(eq(novelsTable.id, novelId))
       .prepare(),
   };
 }
