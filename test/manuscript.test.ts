@@ -257,9 +257,6 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   await vi.waitFor(async () => expect(await stored(program, one)).toContain('One. More.'), 5000);
 });
 
-test('what is typed while a scene is being deleted comes back with it', async () => {
-  const { page } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
 test('no letter is lost on the way into a summary, and none of a subtitle that was removed and brought back', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
@@ -289,6 +286,9 @@ test('no letter is lost on the way into a summary, and none of a subtitle that w
   const two = sceneIds[1]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, two);
   const { router } = program.program;
+test('what is typed while a scene is being deleted comes back with it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const answer = router.ask.bind(router);
   const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
     // Longer than a typed text waits for its save.
