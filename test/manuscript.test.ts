@@ -283,12 +283,12 @@ test('no letter is lost on the way into a summary, and none of a subtitle that w
   await page.waitForSelector('[role="menu"]', { hidden: true });
 });
 
-  const two = sceneIds[1]!;
-  await open(page, `#/novels/${novelId}/manuscript/all`, two);
-  const { router } = program.program;
 test('what is typed while a scene is being deleted comes back with it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const two = sceneIds[1]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, two);
+  const { router } = program.program;
   const answer = router.ask.bind(router);
   const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
     // Longer than a typed text waits for its save.
@@ -368,9 +368,6 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await chooseNewest('undo');
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'), 5000);
   expect(await stored(program, scene)).not.toContain('Calm');
-});
-
-const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
   await chooseNewest('redo');
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'), 5000);
 });
@@ -386,6 +383,9 @@ test('no key takes away a scene that has been written in', async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role="menu"]', { hidden: true });
   expect(await shown(page, scene)).toBe('High tide.');
+});
+
+const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
 
 /** The line of a scene that comes out from under the bars, and how far below them it begins. */
 const topLine = (page: Page, sceneId: string) =>
