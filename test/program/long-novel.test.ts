@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { NovelSearchResult } from '#shared/records/search';
 import { Program } from '../../src/main/app/program';
 import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
@@ -89,3 +89,37 @@ test.each(['markdown', 'html', 'docx'])(
     expect(text.split(/\s+/).length).toBeGreaterThan(299_000);
   },
 );
+
+describe('while the rest of the novel is read', () => {
+  const go = (address: string) =>
+    running!.page.evaluate((hash) => {
+      location.hash = hash;
+    }, address);
+  const open = async (place: string) => {
+    await go(`#/novels/${longNovel.id}/manuscript/${place}`);
+    await running!.page.waitForSelector('.ProseMirror');
+    return running!.page;
+  };
+  const isRead = (page: Page) => see(page, '300,000 words');
+  afterEach(() => go('#/novels'));
+
+  test('a chapter that was opened stays at the top', async () => {
+    const page = await open('chapter/chapter-20');
+    await isRead(page);
+    const distance = await page.$eval('#chapter-chapter-20', (chapter) => {
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!;
+      return chapter.getBoundingClientRect().top - bar.getBoundingClientRect().bottom;
+    });
+    expect(Math.abs(distance)).toBeLessThanOrEqual(1);
+  });
+
+  test('a page that the writer has scrolled to stays in view', async () => {
+    const page = await open('all');
+    const sceneInView = () => document.elementFromPoint(300, 400)?.closest('.scene')?.id;
+    await page.keyboard.press('Shift');
+    await page.evaluate(() => window.scrollTo(0, 200_000));
+    const scene = await page.waitForFunction(sceneInView);
+    await isRead(page);
+    expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
+  });
+});

@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, type SQL } from 'drizzle-orm';
+import { and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { ViewPositionEntryType } from '#shared/records/novels';
 import type { Connection } from '../storage/database';
 import {
@@ -150,6 +150,7 @@ export function outlinedScenesOfChapters(connection: Connection, chapterIds: str
       where: and(inArray(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active')),
       orderBy: siblingOrder(sceneLevel),
       columns: { content: false },
+      extras: { textLength: sql<number | null>`length(${scenesTable.content})`.as('text_length') },
       with: {
         scenesLabels: { where: eq(scenesLabelsTable.state, 'active'), with: { label: true } },
         scenesToLoreEntries: { where: eq(scenesToLoreEntries.state, 'active') },

@@ -47,6 +47,8 @@ export type ScenePatch = z.infer<typeof ScenePatch>;
 export const Scene = z.object({
   ...sceneFields,
   ...stored,
+  /** In an outline, which leaves the text out: about how much there is of it. */
+  textLength: z.int().nullish(),
   scenesLabels: z.array(SceneLabelLink).optional(),
   scenesToLoreEntries: z.array(SceneLoreLink).optional(),
 });

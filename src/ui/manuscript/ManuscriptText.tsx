@@ -60,7 +60,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
 
   const scenes = (list: PlacedScene[], heading?: ReactNode) =>
     stretchesOf(list).map(({ key, items }, stretchIndex) => (
-      <SceneStretch key={key} sceneIds={items.map(({ scene }) => scene.id)}>
+      <SceneStretch key={key} scenes={items.map(({ scene }) => scene)}>
         {stretchIndex === 0 && heading}
         {items.map(({ scene, chapter }, index) => (
           <Fragment key={scene.id}>
@@ -114,7 +114,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
       <div id="novel-top" />
       {withActs &&
         acts.map((act) => (
-          <SceneStretch key={act.id} id={`act-${act.id}`} className="act" sceneIds={sceneIdsOf(act)}>
+          <SceneStretch key={act.id} id={`act-${act.id}`} className="act" scenes={scenesOf({ acts: [act] })}>
             <Row
               main={<HeadingTitle kind="act" heading={act} />}
               outline={
@@ -138,9 +138,6 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
     </Box>
   );
 });
-
-const sceneIdsOf = ({ chapters }: StructureAct) =>
-  chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id));
 
 const Row = ({ main, outline }: { main: ReactNode; outline: ReactNode }) => (
   <div className="row">

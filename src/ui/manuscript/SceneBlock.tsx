@@ -27,14 +27,16 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
   const isNear = useNear(place);
+  const height = expectedHeight(scene);
   return (
     <section
       ref={place}
       id={`scene-${scene.id}`}
       data-scene-id={scene.id}
       className="row scene"
-      style={{ containIntrinsicBlockSize: `auto ${expectedHeight(stored)}px` }}
+      style={{ containIntrinsicBlockSize: `auto ${height}px` }}
     >
+      {!isAwake && <div style={{ height }} />}
       {isAwake && stored !== undefined && (
         <>
           <div className="main-column">

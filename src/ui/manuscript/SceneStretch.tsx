@@ -1,5 +1,5 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
-import { useNovelEditor } from './NovelEditorProvider';
+import type { ReactNode } from 'react';
+import type { StructureScene } from './novel-structure';
 import { expectedHeight } from './scene-height';
 
 interface Stretch<Item> {
@@ -24,18 +24,15 @@ export function stretchesOf<Item extends { scene: { id: string } }>(list: readon
 }
 
 interface SceneStretchProps {
-  sceneIds: readonly string[];
+  scenes: readonly StructureScene[];
   id?: string;
   className?: string;
   children: ReactNode;
 }
 
 /** A run of scenes. The browser looks into it only when it comes near the screen. */
-export function SceneStretch({ sceneIds, className = 'stretch', ...section }: SceneStretchProps) {
-  const { texts } = useNovelEditor();
-  const height = useSyncExternalStore(texts.subscribe, () =>
-    sceneIds.reduce((sum, id) => sum + expectedHeight(texts.stored(id)), 0),
-  );
+export function SceneStretch({ scenes, className = 'stretch', ...section }: SceneStretchProps) {
+  const height = scenes.reduce((sum, scene) => sum + expectedHeight(scene), 0);
   return (
     <section className={className} style={{ containIntrinsicBlockSize: `auto ${height}px` }} {...section} />
   );
