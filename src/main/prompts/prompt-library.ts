@@ -1,4 +1,4 @@
-import { asc, eq, inArray, or, type SQL, sql } from 'drizzle-orm';
+import { asc, eq, inArray, or, type SQL } from 'drizzle-orm';
 import { parseJson } from '#shared/documents/document';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
@@ -10,7 +10,7 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
-import { type ListRules, listPage, readRow } from '../story/listing';
+import { contains, type ListRules, listPage, readRow } from '../story/listing';
 import { asNew, readPrompts, storePrompt, withKey } from './stored-prompts';
 
 const { id, name, description, createdAt, updatedAt, version } = promptLibraryTable;
@@ -28,11 +28,8 @@ export class PromptLibraryModel {
   constructor(private readonly db: Database) {}
 
   list(params: ListParams<{ q?: string }> = {}): ListResult<LibraryPrompt> {
-    const wanted = String(params.filter?.q ?? '')
-      .trim()
-      .toLowerCase();
-    const contains = (column: SQL | typeof name) => sql`lower(${column}) like ${`%${wanted}%`}`;
-    const found = wanted ? or(contains(name), contains(sql`coalesce(${description}, '')`)) : undefined;
+    const wanted = String(params.filter?.q ?? '').trim();
+    const found = wanted ? or(contains(name, wanted), contains(description, wanted)) : undefined;
     return listPage(this.db, promptLibraryTable, listRules, params, found, (page) =>
       readLibraryPrompts(this.db, page),
     );

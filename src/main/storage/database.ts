@@ -68,6 +68,10 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.close();
     throw new Error('The database cannot enforce foreign keys.');
   }
+  // By itself the database knows capitals only from A to Z.
+  sqlite.function('lower', { deterministic: true }, (text) =>
+    typeof text === 'string' ? text.toLowerCase() : text,
+  );
   return { sqlite, db: drizzle(sqlite, { schema: databaseSchema }) };
 }
 

@@ -8,7 +8,8 @@ const { db } = createTestDatabase();
 const novels = new NovelsModel(db);
 const time = (second: number) => `2024-05-01T10:00:${String(second).padStart(2, '0')}.000Z`;
 for (let index = 0; index < 30; index += 1) {
-  const title = `${index === 0 ? 'novel' : 'Novel'} ${String(index).padStart(2, '0')}`;
+  const number = String(index).padStart(2, '0');
+  const title = index === 0 ? `novel ${number}` : index === 3 ? `Novel ${number}: Вежа` : `Novel ${number}`;
   db.insert(novelsTable)
     .values({ title, tense: 'past', language: 'en', createdAt: time(index), updatedAt: time(index) })
     .run();
@@ -29,6 +30,7 @@ it.each<[string, ListParams, number, string, number?]>([
   ['the usual column for an unknown one', { sort: { field: 'constructor', order: 'ASC' } }, 10, 'novel 00'],
   ['the usual order for an unknown one', { sort: { field: 'title', order: 'asc' as 'ASC' } }, 10, 'Novel 29'],
   ['a part of the title', { filter: { q: 'NOVEL 1' } }, 10, 'Novel 19', 10],
+  ['a part in any alphabet', { filter: { q: 'вежа' } }, 1, 'Novel 03: Вежа', 1],
   ['a part with a wildcard', { filter: { q: 'n%7' } }, 3, 'Novel 27', 3],
 ])('lists %s', (_, params, length, first, total = 30) => {
   const list = novels.list(params);

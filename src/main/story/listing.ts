@@ -1,4 +1,4 @@
-import { asc, count, desc, type SQL } from 'drizzle-orm';
+import { asc, count, desc, type SQL, type SQLWrapper, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
 import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
@@ -43,6 +43,10 @@ function ordering({ sortable, sort }: ListRules, params: ListParams<unknown>): S
   const order = params.sort?.order === other ? other : sort.order;
   return order === 'ASC' ? asc(column) : desc(column);
 }
+
+/** Whether a name contains what the writer typed, with capitals or without. */
+export const contains = (name: SQLWrapper, typed: string) =>
+  sql`lower(${name}) like ${`%${typed.toLowerCase()}%`}`;
 
 function whole(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));

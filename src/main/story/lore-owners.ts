@@ -1,5 +1,6 @@
-import { and, eq, like, or, type SQL } from 'drizzle-orm';
+import { and, eq, or, type SQL } from 'drizzle-orm';
 import type { loreEntriesTable, loreFieldsTable, loreGroupsTable } from '../storage/schema';
+import { contains } from './listing';
 
 type OwnedTable = typeof loreEntriesTable | typeof loreFieldsTable | typeof loreGroupsTable;
 
@@ -17,5 +18,5 @@ export function matchesLoreFilter(
 ): SQL | undefined {
   const ofNovel = novelId ? eq(table.novelId, novelId) : undefined;
   const owned = seriesId ? or(eq(table.seriesId, seriesId), ofNovel) : ofNovel;
-  return and(q ? like(table.name, `%${q}%`) : undefined, owned);
+  return and(q ? contains(table.name, q) : undefined, owned);
 }

@@ -1,4 +1,4 @@
-import { eq, inArray, like, or, type SQL, sql } from 'drizzle-orm';
+import { eq, inArray, or, type SQL, sql } from 'drizzle-orm';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
@@ -29,7 +29,7 @@ import {
   sceneTextChecksTable,
   undoHistoryTable,
 } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
+import { contains, type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { recordChange } from './recording';
 import {
@@ -44,7 +44,7 @@ import type { UndoHistoryModel } from './undo-log';
 
 const { id, title, createdAt, updatedAt } = novelsTable;
 const listRules: ListRules = {
-  sortable: { id, title: sql`${title} collate nocase`, createdAt, updatedAt },
+  sortable: { id, title: sql`lower(${title})`, createdAt, updatedAt },
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: 10,
   maxPerPage: 500,
@@ -60,7 +60,7 @@ export class NovelsModel {
   list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
     const { q, sort_by } = params.filter ?? {};
     const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
-    const titled = q ? like(novelsTable.title, `%${q}%`) : undefined;
+    const titled = q ? contains(novelsTable.title, q) : undefined;
     return listPage(this.db, novelsTable, listRules, { ...params, sort }, titled, (page) =>
       this.db.query.novelsTable
         .findMany({ ...page, with: { series: true, viewPosition: true } })
