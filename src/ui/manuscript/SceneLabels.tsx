@@ -136,7 +136,12 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
       ])}
       {hasScreen(labelSettings) && <Divider />}
       {hasScreen(labelSettings) && (
-        <MenuItem onClick={() => navigate(`/novels/${novelId}/settings/labels`)}>
+        <MenuItem
+          onClick={() => {
+            onClose();
+            navigate(`/novels/${novelId}/settings/labels`);
+          }}
+        >
           {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
         </MenuItem>
       )}

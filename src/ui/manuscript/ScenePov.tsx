@@ -131,7 +131,7 @@ export function ScenePovDialog({ open, onClose, ...props }: ScenePovDialogProps)
   const titleId = useId();
   return (
     <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby={titleId}>
-      <PovForm {...props} titleId={titleId} onClose={onClose} />
+      <PovForm key={JSON.stringify(props.scene.pov)} {...props} titleId={titleId} onClose={onClose} />
     </Dialog>
   );
 }

@@ -118,7 +118,8 @@ function useFailureNotice(sceneId: string) {
   return (message: string | null) => {
     if (message !== null) {
       console.error(`Failed to save scene ${sceneId}:`, message);
-      if (!hasFailed.current) notify(`Failed to save scene: ${message}`, { type: 'error' });
+      if (!hasFailed.current)
+        notify('novels.notices.sceneFailed', { type: 'error', messageArgs: { message } });
     }
     hasFailed.current = message !== null;
   };
