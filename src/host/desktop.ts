@@ -12,7 +12,7 @@ import { BLANK, ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
-import { DesktopWindow, type WindowOptions } from './window';
+import { DesktopWindow, type Size, type WindowOptions } from './window';
 
 export interface DesktopOptions {
   /** Where the browser keeps what pages remember. */
@@ -31,8 +31,6 @@ export interface DesktopOptions {
   scale?: number;
   log: { warn(message: string): void };
 }
-
-type Size = Pick<WindowOptions, 'width' | 'height'>;
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
@@ -94,7 +92,8 @@ export class Desktop {
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, own, options, this.#end);
     this.#windows.set(id, window);
-    await Promise.all([window.prepare(this.#bridgeSource), window.takeSize()]);
+    const screen = this.#visible ? window.screenSize() : null;
+    await Promise.all([window.prepare(this.#bridgeSource), window.takeSize(await screen)]);
     await window.load(address);
     return window;
   }

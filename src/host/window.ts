@@ -21,10 +21,14 @@ interface PageFault {
   exitCode: number;
 }
 
+export type Size = Pick<WindowOptions, 'width' | 'height'>;
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
 /** That of a window whose page has not come yet. */
 const BACKGROUND = { r: 0x11, g: 0x11, b: 0x18, a: 1 };
+
+/** What a window manager draws above a window, and a little more. */
+const FRAME_HEIGHT = 40;
 
 /** How long the writer's hand must rest before a window that was made too small grows back. */
 const RESIZE_REST = 250;
@@ -126,11 +130,22 @@ export class DesktopWindow extends FramePage {
     super.depart();
   }
 
-  /** A browser gives a further window the size of the last one. */
-  async takeSize() {
-    const { width, height } = this.#options;
+  /** A browser gives a further window the size of the last one. One that the screen cannot hold fills the screen. */
+  async takeSize(screen: Size | null) {
+    const width = Math.min(this.#options.width, screen?.width ?? Number.POSITIVE_INFINITY);
+    const height = Math.min(this.#options.height, screen?.height ?? Number.POSITIVE_INFINITY);
     const { bounds } = await this.#place();
     if (bounds.width !== width || bounds.height !== height) await this.#change({ width, height });
+    if (width < this.#options.width || height < this.#options.height) await this.#changeState('maximized');
+  }
+
+  /** The room on the screen for a window with the frame around it. */
+  async screenSize(): Promise<Size> {
+    const { result } = await this.#session.send('Runtime.evaluate', {
+      expression: '({ width: screen.availWidth, height: screen.availHeight })',
+      returnByValue: true,
+    });
+    return { width: result.value.width, height: result.value.height - FRAME_HEIGHT };
   }
 
   get isMaximized() {
