@@ -385,6 +385,26 @@ test('no key takes away a scene that has been written in', async () => {
   expect(await shown(page, scene)).toBe('High tide.');
 });
 
+test('an undo shows in the text also when it takes back more than the history lists', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('As it was.'));
+  const [sceneId] = sceneIds as [string];
+  const sweep = { __undoGroupId: 'sweep' };
+  await call('sceneRevisions.create', { sceneId, content: paragraphs('As it was.') });
+  await call('scenes.update', sceneId, { content: paragraphs('Swept.') });
+  await call('sceneRevisions.create', { sceneId, content: paragraphs('Swept.'), ...sweep });
+  for (let count = 0; count < 45; count += 1) {
+    const { data: note } = (await call('notes.create', { novelId })) as { data: { id: string } };
+    await call('notes.update', note.id, { name: 'Swept', ...sweep });
+  }
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneId);
+  await page.focus(textIn(sceneId));
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Swept)').click();
+  await vi.waitFor(async () => expect(await shown(page, sceneId)).toBe('As it was.'), 5000);
+});
+
 const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
 
 /** The line of a scene that comes out from under the bars, and how far below them it begins. */

@@ -1,8 +1,8 @@
-import { and, asc, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
+import { and, asc, countDistinct, desc, eq, inArray, isNull, ne, notExists, sql } from 'drizzle-orm';
 import type { NovelStructureSnapshot } from '#shared/records/revisions';
 import type { Connection } from '../storage/database';
-import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
-import { actLevel, chapterLevel, visibleUnder } from './positions';
+import { actsTable, chaptersTable, scenesTable, undoHistoryTable } from '../storage/schema';
+import { actLevel, chapterLevel, type Level, sceneLevel, visibleUnder } from './positions';
 import { visibleScene } from './structure';
 
 /*
@@ -62,50 +62,70 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
   retireOtherActs(connection, novelId, act.id);
 }
 
-export function ensureDefaultAct(connection: Connection, novelId: string) {
+export function ensureDefaultAct(connection: Connection, novelId: string): { id: string } {
   const first = connection
     .select()
     .from(actsTable)
     .where(visibleUnder(actLevel, novelId))
     .orderBy(asc(actsTable.position), asc(actsTable.id))
     .get();
-  return first ?? insertFirstAct(connection, novelId);
+  return first ?? bringBack(connection, actLevel, novelId, firstAct) ?? insertFirstAct(connection, novelId);
 }
 
-export function ensureDefaultChapter(connection: Connection, actId: string) {
+export function ensureDefaultChapter(connection: Connection, actId: string): { id: string } {
   const first = connection
     .select()
     .from(chaptersTable)
     .where(visibleUnder(chapterLevel, actId))
     .orderBy(asc(chaptersTable.position), asc(chaptersTable.id))
     .get();
-  return first ?? insertFirstChapter(connection, actId);
+  return (
+    first ?? bringBack(connection, chapterLevel, actId, firstChapter) ?? insertFirstChapter(connection, actId)
+  );
 }
 
+const firstAct = { title: 'Untitled Act', numerate: true, position: 1 };
+const firstChapter = { ...firstAct, title: 'Untitled Chapter' };
+
 export function insertFirstAct(connection: Connection, novelId: string) {
-  return connection
-    .insert(actsTable)
-    .values({ novelId, title: 'Untitled Act', ...firstOfNovel() })
-    .returning()
-    .get();
+  const now = new Date().toISOString();
+  const values = { novelId, ...firstAct, createdAt: now, updatedAt: now };
+  return connection.insert(actsTable).values(values).returning().get();
 }
 
 export function insertFirstChapter(connection: Connection, actId: string) {
-  return connection
-    .insert(chaptersTable)
-    .values({ actId, title: 'Untitled Chapter', ...firstOfNovel() })
-    .returning()
-    .get();
+  const now = new Date().toISOString();
+  const values = { actId, ...firstChapter, createdAt: now, updatedAt: now };
+  return connection.insert(chaptersTable).values(values).returning().get();
 }
 
-function firstOfNovel() {
-  const now = new Date().toISOString();
-  return { numerate: true, position: 1, createdAt: now, updatedAt: now };
+/** The one that was put away last: a change that is made again finds in it what it held before. */
+function bringBack(
+  connection: Connection,
+  { table, parent }: Level,
+  parentId: string,
+  values: typeof firstAct,
+): { id: string } | undefined {
+  const last = connection
+    .select({ id: table.id })
+    .from(table)
+    .where(and(eq(parent, parentId), eq(table.state, 'archived')))
+    .orderBy(desc(table.updatedAt))
+    .limit(1)
+    .get();
+  if (!last) return;
+  const updatedAt = new Date().toISOString();
+  connection
+    .update(table)
+    .set({ ...values, state: 'active', updatedAt })
+    .where(eq(table.id, last.id))
+    .run();
+  return last;
 }
 
 type SnapshotHeading = Omit<NovelStructureSnapshot['acts'][number], 'chapters'>;
 
-/** Puts the acts, chapters and scenes of a snapshot back into their places. Whatever it does not name stays. */
+/** Puts the acts, chapters and scenes of a snapshot back into their places. What came since then stays. */
 export function restoreStructure(
   connection: Connection,
   novelId: string,
@@ -144,6 +164,36 @@ export function restoreStructure(
       connection.update(scenesTable).set(place).where(eq(scenesTable.id, scene.id)).run();
     });
   }
+  putAwayDefaults(connection, novelId, new Set(acts.flatMap(idsOf)));
+}
+
+const idsOf = (act: NovelStructureSnapshot['acts'][number]) => [act.id, ...act.chapters.map(({ id }) => id)];
+
+/** A change of structure mode may have made an act or a chapter itself. It goes unless the writer has used it. */
+function putAwayDefaults(connection: Connection, novelId: string, named: Set<string>): void {
+  const updatedAt = new Date().toISOString();
+  const putAway = ({ table }: Level, children: Level, ids: string[]) => {
+    for (const id of ids) {
+      if (named.has(id) || isUsed(connection, children, id)) continue;
+      connection.update(table).set({ state: 'archived', updatedAt }).where(eq(table.id, id)).run();
+    }
+  };
+  putAway(chapterLevel, sceneLevel, chapterIdsInOrder(connection, novelId));
+  const acts = connection.select().from(actsTable).where(visibleUnder(actLevel, novelId)).all();
+  putAway(
+    actLevel,
+    chapterLevel,
+    acts.map(({ id }) => id),
+  );
+}
+
+/** Holds something, or has been changed since. */
+function isUsed(connection: Connection, children: Level, id: string): boolean {
+  const ofIt = and(eq(undoHistoryTable.entityId, id), isNull(undoHistoryTable.undoneAt));
+  return (
+    connection.select().from(children.table).where(visibleUnder(children, id)).limit(1).get() !== undefined ||
+    connection.select().from(undoHistoryTable).where(ofIt).limit(1).get() !== undefined
+  );
 }
 
 function chapterIdsInOrder(connection: Connection, novelId: string): string[] {

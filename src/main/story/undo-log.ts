@@ -15,6 +15,7 @@ import {
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { UndoSource } from '#shared/records/common';
 import type {
+  ChangedThing,
   UndoActionType,
   UndoEntityType,
   UndoHistoryEntry,
@@ -240,6 +241,13 @@ export class UndoHistoryModel {
     const own = this.db.select({ rowid }).from(log).where(eq(log.id, entry.id));
     const sinceEntry = sql`(${log.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
     return this.find(and(inScope(entry), live, sinceEntry));
+  }
+
+  /** What the changes of a group were about, each thing once. */
+  listGroup(groupId: string): ChangedThing[] {
+    const { entityType, entityId } = log;
+    const things = this.db.selectDistinct({ entityType, entityId }).from(log);
+    return things.where(eq(log.groupId, groupId)).all() as ChangedThing[];
   }
 
   listUndoableGroupRange(groupId: string): UndoHistoryEntry[] {

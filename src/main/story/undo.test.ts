@@ -228,6 +228,30 @@ test('what is renamed before and after a change of structure gets its first titl
   expect(titles()).toEqual(['One', 'Water']);
 });
 
+test.each([
+  ['act', 'chapters_scenes'],
+  ['act', 'scenes_only'],
+  ['chapter', 'scenes_only'],
+] as const)(
+  'a novel without any %s is as it was when a change to %s is undone',
+  async (kind, structureMode) => {
+    story[`${kind}sModel`].remove(kind);
+    pause();
+    const before = rows();
+    story.novelsModel.update('novel', { structureMode });
+    const [act] = story.actsModel.list({ filter: { novelId: 'novel' } }).data;
+    const chapterId = act!.chapters![0]?.id ?? story.chaptersModel.create({ actId: act!.id }).id;
+    story.scenesModel.create({ chapterId, subtitle: 'Night' });
+    const after = rows();
+    for (let round = 0; round < 2; round += 1) {
+      while (standing() > 1) await story.history.undo();
+      expect(rows()).toEqual(before);
+      while (await story.history.redo());
+      expect(rows()).toEqual(after);
+    }
+  },
+);
+
 test('two reorderings stay two steps when a scene has left the chapter in between', async () => {
   const { id: other } = story.chaptersModel.create({ actId: 'act' });
   pause();

@@ -1,5 +1,6 @@
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type {
+  ChangedThing,
   SceneRevisionSyncRequest,
   UndoHistoryEntry,
   UndoHistoryListParams,
@@ -33,6 +34,10 @@ export class UndoHistoryService {
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
     return this.history.listWithLabels(params);
+  }
+
+  listGroup(groupId: string): ChangedThing[] {
+    return this.history.listGroup(groupId);
   }
 
   /** Answers the entry asked for, or the latest one, after everything that belongs to it is undone. */

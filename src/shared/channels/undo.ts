@@ -1,4 +1,5 @@
 import type {
+  ChangedThing,
   SceneRevisionSyncRequest,
   UndoHistoryEntry,
   UndoHistoryListParams,
@@ -12,6 +13,8 @@ export const undoHistory = area('undo-history', {
   list: askFor<UndoHistoryListParams, One<UndoHistoryEntry[]>>(),
   undo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   redo: askWith<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
+  /** All that the changes of a group were about. */
+  listGroup: askFor<string, One<ChangedThing[]>>('list-group'),
   syncSceneRevision: askWith<
     [request?: SceneRevisionSyncRequest],
     Partial<SceneRevisionSyncRequest>,

@@ -55,6 +55,8 @@ export interface UndoHistoryEntry {
   novelLabel: string | null;
 }
 
+export type ChangedThing = Pick<UndoHistoryEntry, 'entityType' | 'entityId'>;
+
 export interface UndoHistoryListParams {
   novelId?: string | null;
   status?: 'undo' | 'redo';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { ChangedThing } from '#shared/records/undo';
 
 export type RewriteTarget =
   | { type: 'scene' | 'note'; id: string }
@@ -26,7 +26,7 @@ export interface PageEvents {
    * An undo, redo or restore has stored another state of these things. An editor that shows one of them drops the
    * save that was waiting and takes the stored text, focused or not.
    */
-  'tamberlyn:storyRestored': { entries: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>[] };
+  'tamberlyn:storyRestored': { entries: ChangedThing[] };
   /** An editor is about to undo or redo a step of its own history. */
   'tamberlyn:sceneLocalHistory': { sceneId: string };
   'tamberlyn:sceneAiApplied': {

@@ -21,6 +21,7 @@ export function registerUndo(router: Router, services: Services): void {
   };
 
   answerData(router, channels.undoHistory.list, (params) => undoHistory.list(params));
+  answerData(router, channels.undoHistory.listGroup, (groupId) => undoHistory.listGroup(groupId));
   answerData(router, channels.undoHistory.undo, async (request) => followed(await undoHistory.undo(request)));
   answerData(router, channels.undoHistory.redo, async (request) => followed(await undoHistory.redo(request)));
   answerData(router, channels.undoHistory.syncSceneRevision, async (request) => {

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
 import { focusedSceneId, isInFocus } from './focus-scope';
@@ -201,18 +201,10 @@ export class UndoRedo {
 
   private async restore(direction: Direction, id: string) {
     const { data: entry } = await bridge.undoHistory[direction]({ id });
-    if (entry) announce('tamberlyn:storyRestored', { entries: this.groupOf(entry) });
+    if (entry) announce('tamberlyn:storyRestored', { entries: await changedWith(entry) });
     this.surroundings.refreshPage();
     await this.refreshHistory();
     announce('tamberlyn:novelStructureChanged');
-  }
-
-  private groupOf(entry: UndoHistoryEntry): UndoHistoryEntry[] {
-    const listed = [...this.state.undoEntries, ...this.state.redoEntries];
-    const others = listed.filter(
-      ({ id, groupId }) => groupId && groupId === entry.groupId && id !== entry.id,
-    );
-    return [entry, ...others];
   }
 
   private openMenu(direction: Direction, anchor?: HTMLElement | null) {
@@ -232,3 +224,7 @@ async function takesTextAway(direction: Direction, { actionType, entityId }: Und
   const [scene] = (await bridge.scenes.getTexts([entityId])).data;
   return Boolean(scene?.content && docToPlainText(scene.content).trim());
 }
+
+/** One step may have changed more things than the history shows. */
+const changedWith = async (entry: UndoHistoryEntry): Promise<ChangedThing[]> =>
+  entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
