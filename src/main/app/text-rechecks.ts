@@ -44,7 +44,7 @@ export class TextRechecks {
     wish.isGathering = false;
     if (this.program.isQuitting()) return;
     try {
-      const isObsolete = () => this.wishes.get(novelId) !== wish;
+      const isObsolete = () => this.program.isQuitting() || this.wishes.get(novelId) !== wish;
       await this.program.spellcheck.recheckNovel(novelId, this.tell, isObsolete);
     } catch (error) {
       if (isTextCheckRunCancelledError(error)) return;
