@@ -1,7 +1,7 @@
 import { likeOriginal } from '../rules/phrases';
 import type { Passage, Span, Token } from '../text/passage';
 import { inStandard, type Standard } from './orthography';
-import { slipsBetween } from './similar';
+import { SimilarWords } from './similar';
 import type { Speller } from './speller';
 
 export interface SpellingOptions {
@@ -75,13 +75,13 @@ function isWord(word: string, next: string | undefined, speller: Speller, own: O
 /** The names and words that the writer brings along. */
 class OwnWords {
   private readonly words: Map<string, string>;
-  private readonly suggested: boolean;
+  private readonly suggested: SimilarWords | undefined;
   private readonly possessives: boolean;
 
   constructor({ additionalWords = [], suggestAdditionalWords, acceptPossessives }: SpellingOptions) {
     const single = additionalWords.flatMap((words) => [words, ...words.split(/[\s-]+/)]);
     this.words = new Map(single.map((word) => [keyOf(word), word]));
-    this.suggested = suggestAdditionalWords ?? false;
+    this.suggested = suggestAdditionalWords ? new SimilarWords(this.words.keys()) : undefined;
     this.possessives = acceptPossessives ?? false;
   }
 
@@ -99,11 +99,7 @@ class OwnWords {
 
   near(word: string): string[] {
     if (!this.suggested || word.length < 4) return [];
-    const key = keyOf(word);
-    const slips = word.length > 6 ? 2 : 1;
-    return Array.from(this.words)
-      .filter(([own]) => Math.abs(own.length - key.length) <= slips && slipsBetween(own, key) <= slips)
-      .map(([, own]) => own);
+    return this.suggested.of(keyOf(word), word.length > 6 ? 2 : 1).map((own) => this.words.get(own)!);
   }
 }
 

@@ -11,15 +11,15 @@ export class SimilarWords {
     this.letters = Int32Array.from(this.words, lettersOf);
   }
 
-  /** Nearest first; none is further away than two typing slips. */
-  of(word: string): string[] {
+  /** Nearest first; none is further away than so many typing slips. */
+  of(word: string, most: 1 | 2 = 2): string[] {
     const letters = lettersOf(word);
     const found: [distance: number, word: string][] = [];
     for (const [index, candidate] of this.words.entries()) {
-      if (Math.abs(candidate.length - word.length) > 2) continue;
-      if (countBits(letters ^ this.letters[index]!) > 4) continue;
+      if (Math.abs(candidate.length - word.length) > most) continue;
+      if (countBits(letters ^ this.letters[index]!) > 2 * most) continue;
       const distance = slipsBetween(word, candidate);
-      if (distance <= 2) found.push([distance, candidate]);
+      if (distance <= most) found.push([distance, candidate]);
     }
     return found.sort(([a], [b]) => a - b).map(([, candidate]) => candidate);
   }
@@ -38,7 +38,7 @@ function countBits(value: number): number {
 }
 
 /** Letters added, left out, changed or swapped with their neighbour. */
-export function slipsBetween(first: string, second: string): number {
+function slipsBetween(first: string, second: string): number {
   let beforeLast: number[] = [];
   let last = Array.from({ length: second.length + 1 }, (_, index) => index);
   for (let row = 1; row <= first.length; row++) {
