@@ -3,12 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Protocol } from 'puppeteer-core';
+import { Backdrop } from './backdrop';
 import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
 import { BrowserProcess } from './browser-process';
 import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
-import { BLANK, ORIGIN, servePages, type Welcome } from './page-server';
+import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
@@ -38,6 +39,7 @@ export class Desktop {
   readonly #visible: boolean;
   readonly #bridgeSource: string;
   readonly #end: LineEnd;
+  readonly #backdrop: Backdrop;
   readonly #browser: BrowserProcess;
   readonly #ready: Promise<void>;
   readonly #windows = new Map<string, DesktopWindow>();
@@ -58,6 +60,7 @@ export class Desktop {
       options.log.warn('There is no display: the windows stay invisible.');
     this.#bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
     writePreferences(options.profileFolder);
+    this.#backdrop = new Backdrop(options.profileFolder);
     this.#browser = new BrowserProcess(needBrowser(), this.#browserArguments());
     this.#end = {
       answers: options.answers,
@@ -92,8 +95,12 @@ export class Desktop {
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, own, options, this.#end);
     this.#windows.set(id, window);
+    window.onCloseAsked(async () => this.#backdrop.remember(await window.readColor()));
     const screen = this.#visible ? window.screenSize() : null;
-    await Promise.all([window.prepare(this.#bridgeSource), window.takeSize(await screen)]);
+    await Promise.all([
+      window.prepare(this.#bridgeSource, this.#backdrop.color),
+      window.takeSize(await screen),
+    ]);
     await window.load(address);
     return window;
   }
@@ -121,7 +128,12 @@ export class Desktop {
     );
     const { pageFolder, headers } = this.#options;
     const listening = Promise.all([
-      servePages(browser, { pageFolder, headers, welcome: (...visit) => this.#welcome(...visit) }),
+      servePages(browser, {
+        pageFolder,
+        headers,
+        backdrop: this.#backdrop,
+        welcome: (...visit) => this.#welcome(...visit),
+      }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
     ]);
     await listening.catch(async () => {
@@ -134,7 +146,11 @@ export class Desktop {
     const { profileFolder, firstWindow, scale } = this.#options;
     return [
       ...BROWSER_MANNERS,
-      ...windowArguments(profileFolder, firstWindow, `data:text/html,${encodeURIComponent(BLANK)}`),
+      ...windowArguments(
+        profileFolder,
+        firstWindow,
+        `data:text/html,${encodeURIComponent(this.#backdrop.document)}`,
+      ),
       ...(this.#visible ? [] : ['--headless=new']),
       ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
       // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
+import type { Backdrop } from './backdrop';
 import type { Session } from './debugging';
 
 const TYPES: Record<string, string> = {
@@ -27,14 +28,13 @@ interface PageFile {
 /** The one origin of all pages. Nothing answers there but the program itself. */
 export const ORIGIN = 'https://tamberlyn.localhost';
 
-/** What a window shows until its page comes. */
-export const BLANK = '<title>Tamberlyn</title><body style="background:#111118">';
-
 /** What a frame that asks for a document gets. */
 export type Welcome = 'page' | 'blank' | 'nothing';
 
 interface ServerOptions {
   pageFolder: string;
+  /** For a window whose page has not come yet. */
+  backdrop: Backdrop;
   /** Sent with every answer. */
   headers: Record<string, string>;
   welcome(frame: string, address: URL): Welcome;
@@ -46,7 +46,7 @@ export async function servePages(browser: Session, options: ServerOptions) {
     const address = new URL(request.url);
     const isOwn = address.origin === ORIGIN;
     const welcome = isOwn && resourceType === 'Document' ? options.welcome(frameId, address) : 'page';
-    const file = isOwn && welcome !== 'nothing' && (await readFileFor(welcome, address, options.pageFolder));
+    const file = isOwn && welcome !== 'nothing' && (await readFileFor(welcome, address, options));
     const answer = file
       ? browser.send('Fetch.fulfillRequest', {
           requestId,
@@ -60,10 +60,14 @@ export async function servePages(browser: Session, options: ServerOptions) {
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
 
-async function readFileFor(welcome: Welcome, address: URL, folder: string): Promise<PageFile | null> {
+async function readFileFor(
+  welcome: Welcome,
+  address: URL,
+  { backdrop, pageFolder }: ServerOptions,
+): Promise<PageFile | null> {
   return welcome === 'blank'
-    ? { type: TYPES['.html']!, content: Buffer.from(BLANK) }
-    : readPageFile(folder, address);
+    ? { type: TYPES['.html']!, content: Buffer.from(backdrop.document) }
+    : readPageFile(pageFolder, address);
 }
 
 /** Null when the address stands for no file in the folder. */

@@ -24,9 +24,6 @@ interface PageFault {
 export type Size = Pick<WindowOptions, 'width' | 'height'>;
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
-/** That of a window whose page has not come yet. */
-const BACKGROUND = { r: 0x11, g: 0x11, b: 0x18, a: 1 };
-
 /** What a window manager draws above a window, and a little more. */
 const FRAME_HEIGHT = 40;
 
@@ -76,13 +73,13 @@ export class DesktopWindow extends FramePage {
   }
 
   /** Everything that must stand before the first document loads. */
-  async prepare(bridgeSource: string) {
+  async prepare(bridgeSource: string, color: Protocol.DOM.RGBA) {
     this.#holdOnLeaving();
     this.#session.on('Page.frameDetached', ({ frameId }) => this.#forgetLayer(frameId));
     await Promise.all([
       layLine(this.#session, bridgeSource, (frame) => this.pageOf(frame)),
       // By itself the browser shows a white sheet between two documents.
-      this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color: BACKGROUND }),
+      this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
   }
 
@@ -172,6 +169,13 @@ export class DesktopWindow extends FramePage {
   setTitle(title: string) {
     this.#title = title;
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  /** What the page stands on; nothing when it does not answer. */
+  async readColor(): Promise<string> {
+    const expression = 'getComputedStyle(document.body).backgroundColor';
+    const answer = await this.#session.send('Runtime.evaluate', { expression }).catch(() => null);
+    return answer?.result.value ?? '';
   }
 
   /** Has the page ask the writer for a line of text. */

@@ -1,0 +1,16 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { Backdrop } from './backdrop';
+
+test('the next start begins in the colour of the last page, whatever a dying page answered', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-backdrop-'));
+  const last = new Backdrop(folder);
+  last.remember('rgb(250, 250, 251)');
+  last.remember('');
+  const next = new Backdrop(folder);
+  expect(next.document).toContain('rgb(250, 250, 251)');
+  expect(next.color).toEqual({ r: 250, g: 250, b: 251, a: 1 });
+  rmSync(folder, { recursive: true });
+});

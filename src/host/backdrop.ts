@@ -1,0 +1,46 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const FIRST_COLOR = 'rgb(17, 17, 24)';
+
+/** What a window shows until its page comes: the colour that pages had last, so that a start does not flash. */
+export class Backdrop {
+  readonly #file: string;
+  #color: string;
+
+  constructor(profileFolder: string) {
+    this.#file = join(profileFolder, 'Backdrop');
+    this.#color = readColor(this.#file) ?? FIRST_COLOR;
+  }
+
+  get document(): string {
+    return `<title>Tamberlyn</title><body style="background:${this.#color}">`;
+  }
+
+  get color() {
+    const [r = 0, g = 0, b = 0] = this.#color.match(/\d+/g)!.map(Number);
+    return { r, g, b, a: 1 };
+  }
+
+  /** Takes a colour as a page computes it. */
+  remember(color: string) {
+    if (!isColor(color) || color === this.#color) return;
+    this.#color = color;
+    try {
+      writeFileSync(this.#file, color);
+    } catch {
+      // Then the next start begins in another colour. Closing goes on.
+    }
+  }
+}
+
+const isColor = (text: string) => /^rgb\(\d+, \d+, \d+\)$/.test(text);
+
+function readColor(file: string): string | null {
+  try {
+    const color = readFileSync(file, 'utf8');
+    return isColor(color) ? color : null;
+  } catch {
+    return null;
+  }
+}
