@@ -17,7 +17,7 @@ import {
   scenesTable,
 } from '../storage/schema';
 import { type ListRules, listPage, readRow } from './listing';
-import { newestSceneRevision } from './scene-revision-rows';
+import { newestSceneRevision, revisionDate } from './scene-revision-rows';
 
 const { id, createdAt, updatedAt } = novelRevisionsTable;
 const listRules: ListRules = {
@@ -69,15 +69,13 @@ export class NovelRevisionsModel {
     return this.db.transaction((tx) => {
       const structureJson = readStructure(tx, novelId);
       const sceneRevisionMap = mapSceneRevisions(tx, structureJson, { novelId, source });
-      if (skipIfUnchanged) {
-        const newest = this.newest(tx, novelId);
-        const unchanged =
-          newest &&
-          JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
-          this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
-        if (unchanged) return this.toRevision(newest);
-      }
-      const now = new Date().toISOString();
+      const newest = this.newest(tx, novelId);
+      const unchanged =
+        newest &&
+        JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
+        this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
+      if (skipIfUnchanged && unchanged) return this.toRevision(newest);
+      const now = revisionDate(newest);
       const values = {
         novelId,
         source,
@@ -158,7 +156,6 @@ function mapSceneRevisions(
     .map((scene) => scene.id);
   const newestRevision = newestSceneRevision(connection);
   const hashes = storedHashes(connection, sceneIds);
-  const now = new Date().toISOString();
   const revisionOf = (sceneId: string): string => {
     const newest = newestRevision.get({ sceneId });
     if (newest?.contentHash === hashes.get(sceneId)) return newest!.id;
@@ -169,6 +166,7 @@ function mapSceneRevisions(
       .get()!;
     const revision = revisionContent(content);
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
+    const now = revisionDate(newest);
     return connection
       .insert(sceneRevisionsTable)
       .values({ ...origin, ...revision, sceneId, createdAt: now, updatedAt: now })

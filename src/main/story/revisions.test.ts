@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { novelRevisionsTable, sceneRevisionsTable } from '../storage/schema';
 import { ActsModel } from './acts';
@@ -160,4 +160,18 @@ it('stores a text also when the novel cannot be snapshot', () => {
   });
   expect(write('One').contentText).toBe('One');
   expect(report).toHaveBeenCalledOnce();
+});
+
+it('keeps the order of the versions when the clock is set back', () => {
+  const { novelRevisions, sceneId, novel, write, count } = world;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  write('One');
+  vi.setSystemTime(Date.parse('2026-10-25T08:00:00Z'));
+  const two = write('Two');
+  const [scenes, novels] = count();
+  const now = novelRevisions.createAuto({ novelId: novel.id });
+  expect(now.sceneRevisionMap).toEqual({ [sceneId]: two.id });
+  expect(write('Two').id).toBe(two.id);
+  expect(count()).toEqual([scenes, novels]);
 });

@@ -6,10 +6,16 @@ import { sceneRevisionsTable } from '../storage/schema';
 export function newestSceneRevision(connection: Connection) {
   const { id, sceneId, contentHash, createdAt } = sceneRevisionsTable;
   return connection
-    .select({ id, contentHash })
+    .select({ id, contentHash, createdAt })
     .from(sceneRevisionsTable)
     .where(eq(sceneId, sql.placeholder('sceneId')))
     .orderBy(desc(createdAt), desc(sql`rowid`))
     .limit(1)
     .prepare();
+}
+
+/** The date of a revision made now. The newest has the latest date, also after the computer's clock was set back. */
+export function revisionDate(newest: { createdAt: string } | undefined): string {
+  const now = new Date().toISOString();
+  return newest && newest.createdAt > now ? newest.createdAt : now;
 }

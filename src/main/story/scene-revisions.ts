@@ -8,7 +8,7 @@ import { sceneRevisionsTable, scenesTable } from '../storage/schema';
 import { type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { recordChange } from './recording';
-import { newestSceneRevision } from './scene-revision-rows';
+import { newestSceneRevision, revisionDate } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
 import type { UndoHistoryModel } from './undo-log';
 
@@ -66,7 +66,7 @@ export class SceneRevisionsModel {
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       if (same) return { revision: this.getOne(same.id)!, isNew: false };
 
-      const now = new Date().toISOString();
+      const now = revisionDate(newest);
       const novelId = novelIdOfChapter(tx, scene.chapterId);
       const row = tx
         .insert(sceneRevisionsTable)
