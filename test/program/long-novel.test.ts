@@ -90,7 +90,7 @@ test.each(['markdown', 'html', 'docx'])(
   },
 );
 
-describe('while the rest of the novel is read', () => {
+describe('the writer’s place in the manuscript', () => {
   const go = (address: string) =>
     running!.page.evaluate((hash) => {
       location.hash = hash;
@@ -101,19 +101,20 @@ describe('while the rest of the novel is read', () => {
     return running!.page;
   };
   const isRead = (page: Page) => see(page, '300,000 words');
+  const distanceFromBars = (page: Page, part: string) =>
+    page.$eval(part, (element) => {
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!;
+      return Math.abs(element.getBoundingClientRect().top - bar.getBoundingClientRect().bottom);
+    });
   afterEach(() => go('#/novels'));
 
-  test('a chapter that was opened stays at the top', async () => {
+  test('stays at the chapter that was opened while the rest is read', async () => {
     const page = await open('chapter/chapter-20');
     await isRead(page);
-    const distance = await page.$eval('#chapter-chapter-20', (chapter) => {
-      const bar = document.querySelector('[data-tamberlyn-context-bar]')!;
-      return chapter.getBoundingClientRect().top - bar.getBoundingClientRect().bottom;
-    });
-    expect(Math.abs(distance)).toBeLessThanOrEqual(1);
+    expect(await distanceFromBars(page, '#chapter-chapter-20')).toBeLessThanOrEqual(1);
   });
 
-  test('a page that the writer has scrolled to stays in view', async () => {
+  test('stays where they have scrolled to while the rest is read', async () => {
     const page = await open('all');
     const sceneInView = () => document.elementFromPoint(300, 400)?.closest('.scene')?.id;
     await page.keyboard.press('Shift');
@@ -121,5 +122,14 @@ describe('while the rest of the novel is read', () => {
     const scene = await page.waitForFunction(sceneInView);
     await isRead(page);
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
+  });
+
+  test('stays when a scene goes away above', async () => {
+    const page = await open('chapter/chapter-25');
+    await isRead(page);
+    await running!.call('scenes.delete', 'scene-105');
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+    await see(page, '298,000 words');
+    expect(await distanceFromBars(page, '#chapter-chapter-25')).toBeLessThanOrEqual(1);
   });
 });

@@ -5,7 +5,7 @@ import { distanceFromScreen, useAwake } from './nearest-first';
 import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
-import { expectedHeight } from './scene-height';
+import { useExpectedHeight } from './scene-height';
 import { useStoredText } from './use-scene-texts';
 
 interface SceneBlockProps {
@@ -27,7 +27,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
   const isNear = useNear(place);
-  const height = expectedHeight(scene);
+  const height = useExpectedHeight([scene]);
   return (
     <section
       ref={place}

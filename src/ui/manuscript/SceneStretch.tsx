@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { StructureScene } from './novel-structure';
-import { expectedHeight } from './scene-height';
+import { useExpectedHeight } from './scene-height';
 
 interface Stretch<Item> {
   /** Stays while scenes come and go around it. */
@@ -32,7 +32,7 @@ interface SceneStretchProps {
 
 /** A run of scenes. The browser looks into it only when it comes near the screen. */
 export function SceneStretch({ scenes, className = 'stretch', ...section }: SceneStretchProps) {
-  const height = scenes.reduce((sum, scene) => sum + expectedHeight(scene), 0);
+  const height = useExpectedHeight(scenes);
   return (
     <section className={className} style={{ containIntrinsicBlockSize: `auto ${height}px` }} {...section} />
   );

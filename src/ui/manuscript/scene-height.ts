@@ -1,9 +1,17 @@
+import { useState } from 'react';
+import type { StructureScene } from './novel-structure';
+
 const frame = 130;
 const perCharacter = 0.28;
 
 /**
- * About how high a scene will be, for a scrollbar that tells the truth before the scene is drawn. It is known from the
- * start: when the height that it expects around the reader's place changes, the browser lets go of that place.
+ * About how high scenes will be, for a scrollbar that tells the truth before they are drawn. It never changes: when what
+ * is around the reader expects another height, the browser lets go of their place.
  */
-export const expectedHeight = ({ textLength }: { textLength?: number | null }): number =>
+export function useExpectedHeight(scenes: readonly Pick<StructureScene, 'textLength'>[]): number {
+  const [height] = useState(() => scenes.reduce((sum, scene) => sum + expectedHeight(scene), 0));
+  return height;
+}
+
+const expectedHeight = ({ textLength }: Pick<StructureScene, 'textLength'>) =>
   Math.round(frame + (textLength ?? 0) * perCharacter);
