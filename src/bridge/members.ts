@@ -68,7 +68,7 @@ function startStream(
 
 const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 
-export function createCallId(): string {
+function createCallId(): string {
   if (crypto?.randomUUID) return crypto.randomUUID();
   if (!crypto?.getRandomValues) return `${Date.now()}-${Math.random().toString(16).slice(2)}`;
   const bytes = crypto.getRandomValues(new Uint8Array(16));

@@ -5,12 +5,12 @@ import type { Router } from './router';
 const isOn = (value: string | undefined) =>
   ['1', 'true', 'yes', 'on'].includes(value?.trim().toLowerCase() ?? '');
 
-export function shouldStartCrashReporting({ env } = process): boolean {
+function shouldStartCrashReporting({ env } = process): boolean {
   if (env.E2E === '1' || env.NODE_ENV === 'test' || env.VITEST || isOn(env.E2E_TEST_BUILD)) return false;
   return !isOn(env.TAMBERLYN_DISABLE_SENTRY || env.TAMBERLYN_DISABLE_CRASH_REPORTS);
 }
 
-export function resolveCrashReportEnvironment({ env } = process): string {
+function resolveCrashReportEnvironment({ env } = process): string {
   return env.TAMBERLYN_ENV_MODE || env.NODE_ENV || env.MODE || 'production';
 }
 

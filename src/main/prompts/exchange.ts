@@ -234,14 +234,14 @@ export function readExchangedPrompt(connection: Connection, document: PromptExch
   };
 }
 
-export function normalizePromptType(type: string | undefined): PromptType {
+function normalizePromptType(type: string | undefined): PromptType {
   if (!type) return 'chat';
   const known = PromptType.safeParse(type.toLowerCase().replace(/[^a-z0-9]+/g, '_'));
   if (!known.success) log.warn(`Unknown type "${type}" of an imported prompt: it becomes a chat prompt.`);
   return known.data ?? 'chat';
 }
 
-export function normalizeMessageRole(type: string | undefined): PromptMessageRole {
+function normalizeMessageRole(type: string | undefined): PromptMessageRole {
   const known = PromptMessageRole.safeParse(type?.toLowerCase());
   if (!known.success) log.warn(`Unknown role "${type}" in an imported prompt: it becomes a system message.`);
   return known.data ?? 'system';
@@ -260,7 +260,7 @@ function importedInputToFullInput({ types, mode, ...names }: SimpleInput): FullI
   };
 }
 
-export function parseImportedContentTypes(words: string[]): ContentSelectionSettings | null {
+function parseImportedContentTypes(words: string[]): ContentSelectionSettings | null {
   const entries = words.flatMap((word) => {
     const kind = CONTENT_SELECTION_KIND_ALIASES.get(word.toLowerCase());
     if (!kind) log.warn(`Unknown kind of content "${word}" in an imported prompt.`);
@@ -282,7 +282,7 @@ function resolveImportedLibraryPrompt(
 }
 
 /** Connections have other ids in every installation, so that a name must do where the id is unknown. */
-export function resolveImportedModelRecords(
+function resolveImportedModelRecords(
   connection: Connection,
   models: ModelChoice[],
 ): NonNullable<WholePrompt['models']> {

@@ -74,7 +74,7 @@ function readPromptCopies(connection: Connection): Map<string, string> {
 }
 
 /** A copy of a document in which the inputs of its beats name the entries by their new ids. */
-export function remapFixtureLoreIds<Document extends DocumentNode>(
+function remapFixtureLoreIds<Document extends DocumentNode>(
   document: Document,
   newIds: ReadonlyMap<string, string>,
 ): Document {

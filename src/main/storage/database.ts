@@ -47,7 +47,7 @@ export async function initializeDatabase(setup: DatabaseSetup): Promise<Database
   }
 }
 
-export function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db'): string {
+function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db'): string {
   if (process.env.E2E === '1') return ':memory:';
   mkdirSync(dataFolder, { recursive: true });
   return join(dataFolder, fileName);

@@ -70,7 +70,7 @@ export function resolveUpdateFeed(): { baseUrl: string | null } {
   return { baseUrl: base.trim() ? base.replace(/\/+$/, '') : null };
 }
 
-export function isE2ETestBuild(): boolean {
+function isE2ETestBuild(): boolean {
   return process.env.E2E_TEST_BUILD === '1';
 }
 

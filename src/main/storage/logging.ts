@@ -245,12 +245,12 @@ function logFile(path: string): LogFile {
   return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
 }
 
-export function serializeError(error: Error): Record<string, unknown> {
+function serializeError(error: Error): Record<string, unknown> {
   return errorFields(error, []);
 }
 
 /** Plain data of a value; an object that holds itself ends there. */
-export function serializeLogValue(value: unknown): unknown {
+function serializeLogValue(value: unknown): unknown {
   return plainData(value, []);
 }
 

@@ -57,10 +57,7 @@ export interface AssetJudgement {
 
 const MISSING = 'File does not exist';
 
-export async function validateUkrainianAssets(
-  probe: LanguageAssetProbe,
-  rootPath: string,
-): Promise<AssetJudgement> {
+async function validateUkrainianAssets(probe: LanguageAssetProbe, rootPath: string): Promise<AssetJudgement> {
   const refuse = (message: string, fileValidationErrors = {}) => ({
     available: false,
     message,
@@ -163,7 +160,7 @@ const errorMessages: Record<LanguageAssetErrorCode, string> = {
 };
 
 /** What went wrong with the manifest helps no writer, so its detail is never told. */
-export function describeLanguageAssetError(code: string, detail?: string): string {
+function describeLanguageAssetError(code: string, detail?: string): string {
   const message = errorMessages[code as LanguageAssetErrorCode] ?? errorMessages.unknown;
   return code.startsWith('manifest_') ? message : detail || message;
 }

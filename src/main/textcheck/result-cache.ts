@@ -6,7 +6,7 @@ import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
 
 /** A change of it makes every stored result stale. */
-export const TEXT_CHECK_PIPELINE_VERSION = '2026-04-19-ukrainian';
+const TEXT_CHECK_PIPELINE_VERSION = '2026-04-19-ukrainian';
 export const CHECK_LEVEL = 'picky';
 
 export interface TextCheckCacheKeys {

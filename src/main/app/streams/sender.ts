@@ -38,5 +38,3 @@ export function createSafeWebContentsSender({ sender, context, onDestroyed }: Se
 
   return { send, cleanup };
 }
-
-export type SafeWebContentsSender = ReturnType<typeof createSafeWebContentsSender>;

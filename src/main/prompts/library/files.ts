@@ -29,7 +29,7 @@ export interface PromptLibraryFiles {
   promptLibraryDependencies: Row<typeof promptLibraryDependenciesTable>[];
 }
 
-export const PROMPT_LIBRARY_FOLDER = 'prompt-library';
+const PROMPT_LIBRARY_FOLDER = 'prompt-library';
 
 /** The library in the first of the folders that has one. */
 export function findPromptLibrary(folders: string[]): string {

@@ -24,7 +24,7 @@ const TOP_AND_BOTTOM_MARGIN = 1440;
 type Typography = { [Setting in keyof typeof MEASURES]: number | string };
 
 /** The measures that the novel's look stands for; each setting falls back to its first value on its own. */
-export function resolveTypography(settings: NovelFormatSettings | null): Typography {
+function resolveTypography(settings: NovelFormatSettings | null): Typography {
   return Object.fromEntries(
     Object.entries(MEASURES).map(([setting, measures]) => {
       const choices = new Map<unknown, number | string>(Object.entries(measures));
