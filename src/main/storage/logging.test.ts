@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -95,6 +104,21 @@ test.runIf(existsSync('/dev/full'))('a full disk costs records of the log and st
   logger.info('kept');
   flushLog();
   expect(records(file)).toMatchObject([{ message: 'kept' }]);
+});
+
+test('a log that has grown for years is set aside at the start', async () => {
+  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
+  vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
+  const file = join(folder, 'own.log');
+  writeFileSync(file, 'x');
+  truncateSync(file, 30_000_000);
+  await initLogging();
+  flushLog();
+  expect(records(file)).toHaveLength(1);
+  await initLogging();
+  flushLog();
+  expect(records(file)).toHaveLength(2);
+  expect(statSync(`${file}.old`).size).toBe(30_000_000);
 });
 
 test('without a place for the file the console goes on alone', async () => {

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import {
@@ -210,11 +210,21 @@ function openLogFile(place: LogPlace): LogFile | undefined {
       (place.logsDirectory ? join(place.logsDirectory, 'Tamberlyn') : join(process.cwd(), 'logs'));
     mkdirSync(directory, { recursive: true });
     const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
-    return logFile(join(directory, name));
+    const path = join(directory, name);
+    setAside(path);
+    return logFile(path);
   } catch (error) {
     console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
     return undefined;
   }
+}
+
+const LARGEST_LOG = 20_000_000;
+
+/** Nobody reads the log of years ago. The one before this is kept, in the place of an older one. */
+function setAside(path: string): void {
+  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  if (size > LARGEST_LOG) renameSync(path, `${path}.old`);
 }
 
 const FLUSH_INTERVAL = 5000;
