@@ -52,7 +52,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const location = useLocation();
   const firstScene = sceneAt(structure, targetOf(location)) ?? scenesOf(structure)[0]?.id ?? '';
   const { error } = useSceneTexts(firstScene);
-  // Until then nobody knows how high anything is, and what stands below would jump.
+  // Until then nobody knows exactly how high the scene is, and what stands below would jump.
   const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;
   const hasArrived = useArrival();
   const { settings } = useFormatSettings();
