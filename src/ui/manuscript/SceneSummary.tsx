@@ -110,7 +110,7 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
   const searchHighlights = useSearchHighlights(scene.id, 'summary');
   useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
   useLayoutEffect(() => {
-    if (isEntered && editor && !editor.isFocused) enterText(editor, 'end');
+    if (isEntered && editor && !editor.isFocused) enterText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);
   return (
     <PlainTextField

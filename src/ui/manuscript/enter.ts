@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core';
 
-/** At once: the editor's own command waits for the next frame, and the first letters would go elsewhere. */
-export function enterText(editor: Editor, place: 'start' | 'end') {
-  editor.commands.setTextSelection(place === 'start' ? 0 : editor.state.doc.content.size);
+/** At once: the editor's own command waits for the next frame, when the writer may be typing elsewhere. */
+export function enterText(editor: Editor, position: number) {
+  editor.commands.setTextSelection(position);
   editor.view.focus();
 }
 

@@ -1,5 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { getTrackedCaret } from './caret-registry';
+import { enterText } from './enter';
 
 const storageKey = (novelId: string) => `manuscript.caret:${novelId}`;
 const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
@@ -27,5 +28,5 @@ export function resumeCaret(novelId: string, attempts = 120) {
   if (from > editor.state.doc.content.size) return;
   const { top, bottom } = editor.view.coordsAtPos(from);
   if (top < 0 || bottom > window.innerHeight) return;
-  editor.commands.focus(from, { scrollIntoView: false });
+  enterText(editor, from);
 }
