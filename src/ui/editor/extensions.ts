@@ -74,6 +74,12 @@ const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtens
 })().map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece));
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
+/** The framework works the options of an extension out at every look, thousands of times for one editor. */
+function withSettledOptions(piece: AnyExtension): AnyExtension {
+  if (Object.hasOwn(piece, 'options')) return piece;
+  return Object.defineProperty(piece, 'options', { value: piece.options });
+}
+
 /**
  * The extensions of one editor, and with them the nodes and marks of every stored document. Of two that want the same
  * key, paste or transaction, the later in the list is asked first unless a priority says otherwise.
@@ -114,5 +120,5 @@ export function buildEditorExtensions({
     SlashCommand,
     Collapsible,
     LoreAddition,
-  ];
+  ].map(withSettledOptions);
 }
