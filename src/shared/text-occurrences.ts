@@ -28,6 +28,11 @@ export function foldCase(text: string): string {
   return Array.from(text, (character) => character.toLocaleLowerCase().slice(0, character.length)).join('');
 }
 
+/** Where a text can be cut: here, or right behind a character that would fall in two. */
+export function cutAt(text: string, place: number): number {
+  return (text.codePointAt(place - 1) ?? 0) > 0xffff ? place + 1 : place;
+}
+
 /** The places of the trimmed query, from the left and without overlap. */
 export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
   return searchText(text, options.caseSensitive)(options.query, options.wholeWord);

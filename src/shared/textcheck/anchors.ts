@@ -1,5 +1,6 @@
 import type { IgnoredGrammarOccurrence } from '../records/ignored-grammar';
 import type { GrammarFinding } from '../records/textcheck';
+import { cutAt } from '../text-occurrences';
 
 /** So much text on either side tells one finding from another of the same words. */
 const FINDING_ANCHOR_LENGTH = 30;
@@ -11,8 +12,8 @@ export function buildFindingAnchor(text: string, start: number, end: number): Fi
   const from = Math.max(0, Math.floor(start));
   const to = Math.max(from, Math.floor(end));
   return {
-    prefix: onOneLine(text.slice(Math.max(0, from - FINDING_ANCHOR_LENGTH), from)),
-    suffix: onOneLine(text.slice(to, to + FINDING_ANCHOR_LENGTH)),
+    prefix: onOneLine(text.slice(cutAt(text, Math.max(0, from - FINDING_ANCHOR_LENGTH)), from)),
+    suffix: onOneLine(text.slice(to, cutAt(text, to + FINDING_ANCHOR_LENGTH))),
   };
 }
 

@@ -126,6 +126,11 @@ describe('the documents', () => {
 });
 
 describe('the search', () => {
+  test.each(['say "no" OR', '(never) AND *', 'a:b -c', 'no\0w'])('takes %j for text', (query) => {
+    addNote('n', `They ${query} more`);
+    expect(search(query, { mode: 'exact_phrase' }).notes).toHaveLength(1);
+  });
+
   test('scores by the kind of match, its place and the number of places', () => {
     addEntry('name', { name: 'Old mill', aliases: ['Old mill', 'The old mill'] });
     addEntry('text', { name: 'Weir', description: 'By the old mill.' });

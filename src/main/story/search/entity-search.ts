@@ -133,9 +133,9 @@ export class EntitySearchService {
   }
 }
 
-/** The writer's words in quotes, so that none of them acts as full-text syntax. */
+/** The writer's words in quotes, so that none of them acts as full-text syntax. A query ends at its first NUL. */
 function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
-  const quote = (text: string) => `"${text.replaceAll('"', '""')}"`;
+  const quote = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
   if (mode === 'exact_phrase') return quote(query);
   return query
     .split(' ')

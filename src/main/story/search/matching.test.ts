@@ -71,6 +71,13 @@ describe('excerpts', () => {
     expect(marked('TEN')[0]!.text).toBe(`…${'d'.repeat(32)}TEN`);
   });
 
+  test('cut no character in two', () => {
+    const text = `😀${'a'.repeat(31)}ONE${'b'.repeat(31)}😀`;
+    expect(buildSearchSnippets(text, [{ from: 33, to: 36 }])).toEqual([
+      { text: `…${text.slice(2)}`, highlightRanges: [{ from: 32, to: 35 }] },
+    ]);
+  });
+
   test('a short text is one excerpt, however often it matches', () => {
     expect(
       buildSearchSnippets('cat cat', [

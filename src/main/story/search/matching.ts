@@ -1,6 +1,7 @@
 import type { EntitySearchMode, SearchExcerpt, TextRange } from '#shared/records/search';
 import {
   collapseWhitespace,
+  cutAt,
   foldCase,
   searchText,
   type TextOccurrence,
@@ -97,8 +98,8 @@ export function buildSearchSnippets(
   const excerpts: SearchExcerpt[] = [];
   for (const match of matches) {
     if (!text || excerpts.length >= maxSnippets) break;
-    const start = Math.max(0, match.from - windowChars);
-    const end = Math.min(text.length, match.to + windowChars);
+    const start = cutAt(text, Math.max(0, match.from - windowChars));
+    const end = cutAt(text, Math.min(text.length, match.to + windowChars));
     const lead = start > 0 ? '…' : '';
     const excerpt = lead + text.slice(start, end) + (end < text.length ? '…' : '');
     if (excerpts.some((made) => made.text === excerpt)) continue;
