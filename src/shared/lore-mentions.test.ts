@@ -58,6 +58,12 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
   }
 });
 
+test('finds the names of an entry that also has a chapter among its aliases', () => {
+  const chapter = 'Ann walked along the weir. '.repeat(1000);
+  const mentions = findLoreMentions(chapter, [entry('a', 'Ann', [chapter, `${chapter}!`])]);
+  expect(mentions).toHaveLength(1000);
+});
+
 test('leaves out entries that are attached by hand only, and entries without a name', () => {
   const byHand = { ...entry('a', 'Ann', ['Nan']), aiVisibility: 'manual' as const };
   expect(findLoreMentions('Ann and Nan', [byHand, entry('b', '')])).toEqual([]);

@@ -17,8 +17,11 @@ export interface LoreMention {
   matchedText: string;
 }
 
-export const namesOf = ({ name, aliases }: NamedEntry) =>
-  [name, ...(aliases ?? [])].filter((text) => !!text) as string[];
+/** In characters. Text that was pasted into the wrong field is no name, and too much for one pattern. */
+const LONGEST_NAME = 200;
+
+export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
+  [name, ...aliases].filter((text) => text && text.length <= LONGEST_NAME);
 
 /** Names stand for themselves as whole words, in any case; of names that start at one place the first listed wins. */
 export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMentionMatcher {
