@@ -4,7 +4,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { SceneRevision, SceneRevisionCreateInput } from '#shared/records/revisions';
 import type { Database } from '../storage/database';
 import { revisionContent } from '../storage/scene-text';
-import { sceneRevisionsTable, scenesTable } from '../storage/schema';
+import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import { type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { recordChange } from './recording';
@@ -68,11 +68,9 @@ export class SceneRevisionsModel {
 
       const now = revisionDate(newest);
       const novelId = novelIdOfChapter(tx, scene.chapterId);
-      const row = tx
-        .insert(sceneRevisionsTable)
-        .values({ ...document, sceneId, novelId, source, createdAt: now, updatedAt: now })
-        .returning()
-        .get();
+      const times = { createdAt: now, updatedAt: now };
+      const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
+      tx.insert(sceneRevisionsTable).values(row).run();
       const previous = current ?? newest;
       if (previous) {
         recordChange(this.undoHistory, tx, options, {
