@@ -198,6 +198,8 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   await open(page, `#/novels/${novelId}/manuscript/all`, high);
   await putCaretAfter(page, low, 'Low');
   await page.keyboard.press('ArrowDown');
+  // For a moment after it got the focus, the editor puts back a selection that it has not seen change.
+  await new Promise((resolve) => setTimeout(resolve, 60));
   await page.keyboard.type('er');
   expect(await shown(page, high)).toMatch(/^Hi\w*er\w* tide\.Two\.$/);
   const typedAt = (await shown(page, high)).indexOf('er');

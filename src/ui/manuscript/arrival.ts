@@ -41,13 +41,21 @@ export function useArrival(): boolean {
   useLayoutEffect(() => {
     let attempts = 0;
     let frame = 0;
+    let isSeen = false;
     const arrive = () => {
       cancelAnimationFrame(frame);
-      for (const move of ownMoves) window.removeEventListener(move, arrive, true);
+      for (const move of ownMoves) window.removeEventListener(move, depart, true);
       setArrivedBy(key);
     };
+    // Before the place is on the page, a key or a click is no wish to be elsewhere.
+    const depart = () => {
+      if (isSeen) arrive();
+    };
     const approach = () => {
-      const isThere = goTo(target);
+      const before = window.scrollY;
+      const isFound = goTo(target);
+      const isThere = isFound && Math.abs(window.scrollY - before) < 1;
+      isSeen ||= isFound;
       attempts += 1;
       if (isThere && attempts > 2) return arrive();
       if (attempts >= lastAttempt) {
@@ -56,22 +64,20 @@ export function useArrival(): boolean {
       }
       frame = requestAnimationFrame(approach);
     };
-    for (const move of ownMoves) window.addEventListener(move, arrive, true);
+    for (const move of ownMoves) window.addEventListener(move, depart, true);
     approach();
     return arrive;
   }, [key]);
   return arrivedBy === key;
 }
 
-/** Whether the place is on the page, awake, and where it belongs. */
+/** Whether the place is on the page and awake. */
 function goTo(target: ViewPosition | null): boolean {
   if (!target) {
     window.scrollTo(0, 0);
     return true;
   }
-  const before = window.scrollY;
   const isFound = scrollToViewPosition(target);
   const scene = target.sceneId ? document.getElementById(`scene-${target.sceneId}`) : null;
-  const isAwake = !scene || scene.querySelector('.ProseMirror') !== null;
-  return isFound && isAwake && Math.abs(window.scrollY - before) < 1;
+  return isFound && (!scene || scene.querySelector('.ProseMirror') !== null);
 }
