@@ -170,16 +170,10 @@ export class SpellcheckService {
     );
     const rules = buildRuleConfig(settings, surface, locale);
     const input = toRunInput({ text, locale, settings, additionalWords, rules });
-    let output: TextCheckRunOutput;
-    try {
-      output = await this.collaborators.runTextCheck(
-        surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input,
-        true,
-      );
-    } catch (error) {
-      if (isTextCheckRunCancelledError(error)) return answer();
-      throw error;
-    }
+    const output = await this.runForWriter(
+      surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input,
+    );
+    if (!output) return answer();
     const words = normalizeWordSuggestions(output.words);
     if (!checksGrammar(settings, surface)) return answer(words);
     const findings = normalizeGrammarFindings(output.grammarFindings);
@@ -233,6 +227,16 @@ export class SpellcheckService {
   /** The novels whose results depend on this downloaded data. */
   novelsUsing(language: 'en' | 'uk'): string[] {
     return novelsUsing(this.db, language);
+  }
+
+  /** Before all checks that nobody waits for. Nothing when the program ends meanwhile. */
+  private async runForWriter(input: TextCheckRunInput): Promise<TextCheckRunOutput | undefined> {
+    try {
+      return await this.collaborators.runTextCheck(input, true);
+    } catch (error) {
+      if (isTextCheckRunCancelledError(error)) return undefined;
+      throw error;
+    }
   }
 
   private startForReader(sceneId: string, hasOlderResult: boolean): Computation {
