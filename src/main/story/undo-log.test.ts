@@ -49,6 +49,14 @@ test('changes of one thing grow into one entry while each follows the last withi
   expect(titles()).toEqual(['D>E', 'A>D']);
 });
 
+test('the last change stays the last when the clock is set back', () => {
+  record(rename('A', 'B'));
+  vi.setSystemTime(Date.now() - 7_200_000);
+  record(rename('B', 'C'));
+  record(rename('C', 'D', { entityId: 'act-2' }));
+  expect(titles()).toEqual(['C>D', 'B>C', 'A>B']);
+});
+
 test('a group merges without a time limit, and only with itself', () => {
   record(rename('A', 'B', { groupId: 'typing' }));
   vi.advanceTimersByTime(3_600_000);
