@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
 import { replaceDocument } from '../editor/hosted-document';
-import { useAutosaver } from '../shell/autosave';
+import { type Autosave, useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { usePageEvent } from '../shell/window-events';
@@ -66,7 +66,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     if (editor) replaceDocument(editor, restored.content ?? emptyText);
   });
 
-  const revisions = useRevisions(sceneId, () => autosaver.flush());
+  const revisions = useRevisions(sceneId, autosaver);
   return {
     initial,
     change(content: EditorDocument) {
@@ -85,16 +85,13 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
 const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 const isStreaming = ({ view }: Editor) => view.dom.querySelector('[data-ai-call]') !== null;
 
-function useRevisions(sceneId: string, save: () => Promise<void>): SceneRevisionKeeper {
-  const { texts } = useNovelEditor();
+function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): SceneRevisionKeeper {
   const { registerSaveHandler } = useSavingRegister();
   const onKept = useHistoryRefresh();
-  const latestSave = useRef(save);
-  latestSave.current = save;
-  const revisions = useMemo(() => {
-    const latest = () => texts.latest(sceneId) ?? null;
-    return new SceneRevisionKeeper({ sceneId, latest, save: () => latestSave.current(), onKept });
-  }, [sceneId, texts, onKept]);
+  const revisions = useMemo(
+    () => new SceneRevisionKeeper({ sceneId, latest: () => autosaver.value, save: autosaver.flush, onKept }),
+    [sceneId, autosaver, onKept],
+  );
   useEffect(() => {
     const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keepLatest());
     return () => {
