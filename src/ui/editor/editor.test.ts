@@ -316,6 +316,15 @@ describe('block ids', () => {
     await dragFirstBlockBelow('section:last-child .ProseMirror > p');
     expect(await plainText(0)).toBe('Three|One');
     expect(await plainText(1)).toBe('Elsewhere|Two');
+
+    // Each scene has a history of its own: half a move would be a lost paragraph.
+    await press('Control+z');
+    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Three|One', 'Elsewhere']);
+    await press('Control+Shift+z');
+    expect([await plainText(0), await plainText(1)]).toEqual(['Three|One', 'Elsewhere|Two']);
+    await withEditor((editor) => editor.commands.insertContentAt(1, 'Then '));
+    await press('Control+z');
+    expect([await plainText(0), await plainText(1)]).toEqual(['Two|Then Three|One', 'Elsewhere']);
   });
 });
 
