@@ -276,6 +276,11 @@ test('no letter is lost on the way into a summary, and none of a subtitle that w
   await choose('Add Subtitle');
   await page.waitForSelector(`${subtitle}:focus`);
   await page.keyboard.type('Low water');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Now ');
+  const lines = () =>
+    page.$$eval(`${textIn(sceneIds[0]!)} > p`, (all) => all.map((line) => line.textContent));
+  expect(await lines()).toEqual(['Now One.']);
   await choose('Subtitle');
   await page.waitForSelector(subtitle, { hidden: true });
   await page.click('[aria-label="Open undo history"]');

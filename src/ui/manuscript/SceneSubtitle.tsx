@@ -1,7 +1,9 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { enterText } from './enter';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 import { type StructureScene, useSceneChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
@@ -44,6 +46,13 @@ export function SceneSubtitle({ scene, orderIndex, onFocus }: SceneSubtitleProps
         onFocus();
       }}
       onBlur={subtitle.visit.onBlur}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        const text =
+          event.currentTarget.parentElement?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
+        if (text?.editor) enterText(text.editor, 0);
+      }}
     />
   );
 }
