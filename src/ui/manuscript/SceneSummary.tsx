@@ -25,7 +25,7 @@ interface SceneSummaryProps {
   isSummarySyncing?: boolean;
 }
 
-const saveAfter = 5000;
+const saveAfter = 2000;
 
 /** The summary in the writer's words, saved when they leave it or pause. */
 export function SceneSummary(props: SceneSummaryProps) {

@@ -25,8 +25,6 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     statusKey: sceneId,
     stored,
     delay: saveAfter,
-    // A power cut takes no more than this, however long the writer goes on without a pause.
-    atLatest: saveAfter,
     async save(content) {
       shown.current = content;
       if (isSameText(content, texts.stored(sceneId))) return texts.saved(sceneId, content);

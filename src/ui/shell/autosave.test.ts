@@ -46,7 +46,7 @@ test('a burst of edits is one save, and an edit during that save gets its own', 
 });
 
 test('a key that is held down puts off no save beyond its limit', async () => {
-  const { autosave } = editTitle({ delay: 2000, atLatest: 2000 });
+  const { autosave } = editTitle();
   for (let keys = 1; keys <= 200; keys += 1) {
     autosave.change('o'.repeat(keys));
     await vi.advanceTimersByTimeAsync(30);

@@ -12,8 +12,6 @@ export interface AutosaveOptions<Value> {
   save: (value: Value, undoGroupId: string) => Promise<unknown>;
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
-  /** Milliseconds after which it is saved although the writer goes on. */
-  atLatest?: number;
   isSame?: (one: Value, other: Value) => boolean;
   /** Tells the writer. The text stays, and the next flush or change tries again. */
   onFailure?: (message: string) => void;
@@ -60,6 +58,9 @@ export function useAutosaver<Value>(options: AutosaveOptions<Value>): Autosave<V
   useEffect(() => autosave.attach(), [autosave]);
   return autosave;
 }
+
+/** A power cut takes no more than this, however long the writer goes on without a pause; in milliseconds. */
+const atLatest = 2000;
 
 /** Between one look whether a save can begin and the next, in milliseconds. */
 const shortestWait = 50;
@@ -177,7 +178,7 @@ export class Autosave<Value> {
   }
 
   private schedule() {
-    const { delay = 500, atLatest = Number.POSITIVE_INFINITY } = this.options;
+    const { delay = 500 } = this.options;
     const now = performance.now();
     this.waitingSince ??= now;
     const left = this.waitingSince + atLatest - now;
