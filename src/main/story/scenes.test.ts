@@ -1,7 +1,10 @@
 import { expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { scenesTable } from '../storage/schema';
 import { ActsModel } from './acts';
 import { ChaptersModel } from './chapters';
+import { LoreMentionService } from './lore-mentions';
 import { NovelsModel } from './novels';
 import { ScenesModel } from './scenes';
 import { UndoHistoryModel } from './undo-log';
@@ -77,4 +80,18 @@ it('brings the novel to the front in which a scene was written', () => {
   scenes.update(ids.c, { content: { type: 'doc', content: [{ type: 'paragraph' }] } });
   expect(novels.list().data.map(({ id }) => id)).toEqual([novel.id, newer.id]);
   vi.useRealTimers();
+});
+
+it('stores a text also when its mentions cannot be found', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { db } = createTestDatabase();
+  insertSmallNovel(db, { weir: 'Low tide.' });
+  const mentions = new LoreMentionService(db);
+  vi.spyOn(mentions, 'syncForScene').mockImplementation((connection) => {
+    connection.update(scenesTable).set({ subtitle: 'half done' }).run();
+    throw new Error('A name is no pattern');
+  });
+  const scenes = new ScenesModel(db, mentions);
+  scenes.update('weir', { content: paragraph('High tide.') });
+  expect(scenes.getOne('weir')).toMatchObject({ content: paragraph('High tide.'), subtitle: null });
 });

@@ -187,10 +187,19 @@ export class ScenesModel {
             .returning(columnsBesideContent)
             .get();
       this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
-      this.visibility.followTexts(tx, id, content);
+      this.followTexts(tx, id, content);
       this.saving.dateNovel.run({ id, updatedAt });
       return Scene.parse({ ...scene, content: content === undefined ? this.find(tx, id)?.content : content });
     });
+  }
+
+  /** What is found in a text can be found again at the next save. It never keeps the text from being stored. */
+  private followTexts(tx: Connection, id: string, content: unknown): void {
+    try {
+      tx.transaction((part) => this.visibility.followTexts(part, id, content));
+    } catch (error) {
+      log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
+    }
   }
 
   /** The text's own history lies in the scene's revisions; here it leaves no step of undo. */
