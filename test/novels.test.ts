@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { Novel } from '#shared/records/novels';
@@ -260,4 +263,26 @@ test('the shelf shows the ten newest novels, and a search reaches the others', a
   expect(await titles()).not.toContain('The Oldest');
   await page.type('#q', 'oldest');
   await vi.waitFor(async () => expect(await titles()).toEqual(['The Oldest']), 5000);
+});
+
+test('who searched yesterday finds the whole shelf today', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-shelf-'));
+  const start = async () => {
+    const started = await startProgram({ scripted: false, dataDir });
+    await started.page.waitForFunction(() => location.hash.startsWith('#/novels'));
+    return started;
+  };
+  const yesterday = await start();
+  await yesterday.call('novels.create', { title: 'The Weir' });
+  await yesterday.page.evaluate(() => {
+    location.hash = '#/settings';
+    location.hash = '#/novels';
+  });
+  await yesterday.page.locator('#q').fill('ferry');
+  await yesterday.page.locator('::-p-text(No novels found.)').wait();
+  await yesterday.stop();
+  const today = await start();
+  await today.page.locator('::-p-text(The Weir)').wait();
+  await today.stop();
+  rmSync(dataDir, { recursive: true, force: true });
 });
