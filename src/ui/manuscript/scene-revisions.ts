@@ -25,6 +25,7 @@ export class SceneRevisionKeeper {
   private keptEdits = 0;
   private isWriting = false;
   private isOwnHistory = false;
+  private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private idle: number | undefined;
 
@@ -32,12 +33,19 @@ export class SceneRevisionKeeper {
 
   changed() {
     this.edits += 1;
-    clearTimeout(this.timer);
+    this.changedAt = performance.now();
     // A step through the editor's own history is recorded by whoever took it.
     this.isDue = this.isWriting && !this.isOwnHistory;
     this.isOwnHistory = false;
-    if (this.isDue) this.timer = setTimeout(() => this.keep('auto'), afterLastChange);
+    this.timer ??= setTimeout(this.lookForPause, afterLastChange);
   }
+
+  /** One timer for a stretch of typing, not one for every key. */
+  private readonly lookForPause = () => {
+    const left = this.changedAt + afterLastChange - performance.now();
+    this.timer = left > 0 ? setTimeout(this.lookForPause, left) : undefined;
+    if (!this.timer) this.keep('auto');
+  };
 
   /** The next change is an undo or redo within the editor. */
   stepsThroughOwnHistory() {
@@ -50,7 +58,7 @@ export class SceneRevisionKeeper {
   }
 
   left() {
-    clearTimeout(this.timer);
+    this.stopTimer();
     this.cancelIdle();
     this.idle = requestIdleCallback(() => this.keep('auto'), { timeout: afterLeaving });
   }
@@ -58,7 +66,7 @@ export class SceneRevisionKeeper {
   aiApplied(undoGroupId: string) {
     this.isWriting = true;
     this.isDue = true;
-    clearTimeout(this.timer);
+    this.stopTimer();
     return this.keep('ai', undoGroupId);
   }
 
@@ -90,8 +98,13 @@ export class SceneRevisionKeeper {
   }
 
   dispose() {
-    clearTimeout(this.timer);
+    this.stopTimer();
     this.cancelIdle();
+  }
+
+  private stopTimer() {
+    clearTimeout(this.timer);
+    this.timer = undefined;
   }
 
   private cancelIdle() {

@@ -182,8 +182,8 @@ export class Autosave<Value> {
     const now = performance.now();
     this.waitingSince ??= now;
     const left = this.waitingSince + atLatest - now;
-    // Put off by every key, a save that is due would never come while a key is held down.
-    if (left < shortestWait && this.timer) return;
+    // It cannot be put off any more. Setting it anew at every key would cost more than the key itself.
+    if (left <= delay && this.timer) return;
     clearTimeout(this.timer);
     this.timer = setTimeout(
       () => {
