@@ -187,12 +187,31 @@ test('the name of a mode goes with the mouse, although its button has shrunk und
   await page.waitForSelector('[role=tooltip]', { hidden: true, timeout: 3000 });
 });
 
+/** Below something folded, in which no caret can be seen. */
+const belowPlan = ({ content = [] }: EditorDocument): EditorDocument => {
+  const plan = { type: 'beat', attrs: { collapsed: true }, content: paragraphs('She drowns.').content };
+  return { type: 'doc', content: [plan, ...content] };
+};
+
+test('who chooses a scene on the storyboard writes in it, not in what is folded there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(
+    program,
+    paragraphs('Low tide.'),
+    belowPlan(paragraphs('High tide.')),
+  );
+  await open(page, `#/novels/${novelId}/manuscript/all/${sceneIds[1]}`, sceneIds[1]!);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type('A ');
+  expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
+});
+
 test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(
     program,
     paragraphs('One.', 'Low tide.'),
-    paragraphs('High tide.', 'Two.'),
+    belowPlan(paragraphs('High tide.', 'Two.')),
   );
   const [low, high] = sceneIds as [string, string];
   await open(page, `#/novels/${novelId}/manuscript/all`, high);
@@ -201,8 +220,8 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   // For a moment after it got the focus, the editor puts back a selection that it has not seen change.
   await new Promise((resolve) => setTimeout(resolve, 60));
   await page.keyboard.type('er');
-  expect(await shown(page, high)).toMatch(/^Hi\w*er\w* tide\.Two\.$/);
-  const typedAt = (await shown(page, high)).indexOf('er');
+  expect(await shown(page, high)).toMatch(/Hi\w*er\w* tide\.Two\.$/);
+  const typedAt = (await shown(page, high)).split('drowns.')[1]!.indexOf('er');
   for (let left = typedAt + 'er'.length; left >= 0; left -= 1)
     await page.keyboard.press('ArrowLeft', { delay: 30 });
   await page.keyboard.type(' Rain.');

@@ -48,7 +48,7 @@ function goOnBelow(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   // A heading takes no focus: who names a chapter that is still empty stays with its title.
   if (!next) title.blur();
   else if (next.editor) {
-    enterText(next.editor, 0);
+    enterText(next.editor);
     next.editor.commands.scrollIntoView();
   } else next.focus();
 }

@@ -50,7 +50,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const [queue] = useState(() => new NearestFirst());
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
-  const firstScene = sceneAt(structure, targetOf(location)) ?? scenesOf(structure)[0]?.id ?? '';
+  const target = targetOf(location);
+  const chosenScene = target?.entryId === '' ? target.sceneId : null;
+  const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
   const { error } = useSceneTexts(firstScene);
   // Until then nobody knows exactly how high the scene is, and what stands below would jump.
   const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;
@@ -62,8 +64,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const withHeadings = view !== 'all';
   useViewPositionTracking({ isEnabled: isTracked, structureKey, novelId: structure.id, withHeadings });
   useEffect(() => {
-    if (isTracked) resumeCaret(structure.id);
-  }, [isTracked, structure.id]);
+    if (isTracked) resumeCaret(structure.id, chosenScene);
+  }, [isTracked, structure.id, chosenScene]);
   useStayingCaret();
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);

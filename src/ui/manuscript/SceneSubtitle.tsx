@@ -51,7 +51,7 @@ export function SceneSubtitle({ scene, orderIndex, onFocus }: SceneSubtitleProps
         event.preventDefault();
         const text =
           event.currentTarget.parentElement?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
-        if (text?.editor) enterText(text.editor, 0);
+        if (text?.editor) enterText(text.editor);
       }}
     />
   );

@@ -1,4 +1,4 @@
-import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { getTrackedCaret } from './caret-registry';
 import { enterText } from './enter';
 
@@ -11,22 +11,30 @@ export function rememberCaret(novelId: string) {
 }
 
 /**
- * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. The text
- * may take some frames to come to life.
+ * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. Who chose
+ * a scene to write in finds it there. The text may take some frames to come to life.
  */
-export function resumeCaret(novelId: string, attempts = 120) {
-  const [sceneId, from] = JSON.parse(localStorage.getItem(storageKey(novelId)) ?? '[]') as [string?, number?];
-  if (!sceneId || from === undefined || document.activeElement?.closest(elsewhere)) return;
+export function resumeCaret(novelId: string, chosenSceneId?: string | null, attempts = 120) {
+  const [lastSceneId, last] = JSON.parse(localStorage.getItem(storageKey(novelId)) ?? '[]') as [
+    string?,
+    number?,
+  ];
+  const sceneId = chosenSceneId || lastSceneId;
+  if (!sceneId || document.activeElement?.closest(elsewhere)) return;
   const text = document.querySelector<TiptapEditorHTMLElement>(
     `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
   );
   const editor = text?.editor;
   if (!editor) {
-    if (attempts > 0) requestAnimationFrame(() => resumeCaret(novelId, attempts - 1));
+    if (attempts > 0) requestAnimationFrame(() => resumeCaret(novelId, chosenSceneId, attempts - 1));
     return;
   }
-  if (from > editor.state.doc.content.size) return;
-  const { top, bottom } = editor.view.coordsAtPos(from);
-  if (top < 0 || bottom > window.innerHeight) return;
-  enterText(editor, from);
+  if (sceneId === lastSceneId && last !== undefined && isOnScreen(editor, last)) enterText(editor, last);
+  else if (chosenSceneId) enterText(editor);
+}
+
+function isOnScreen({ state, view }: Editor, position: number): boolean {
+  if (position > state.doc.content.size) return false;
+  const { top, bottom } = view.coordsAtPos(position);
+  return top >= 0 && bottom <= window.innerHeight;
 }

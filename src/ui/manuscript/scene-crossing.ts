@@ -1,7 +1,8 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { Selection, TextSelection } from '@tiptap/pm/state';
+import { type Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { KeyboardEvent } from 'react';
+import { edgeOfText } from './enter';
 
 const ways = {
   ArrowUp: { step: -1, line: 'up' },
@@ -25,26 +26,22 @@ export function crossScenes(event: KeyboardEvent<HTMLElement>) {
   if (!next) return;
   event.preventDefault();
   const { left } = text.editor.view.coordsAtPos(text.editor.state.selection.head);
-  enterText(next.view, way, left);
-}
-
-function edgeOf({ state: { doc } }: EditorView, step: 1 | -1): Selection {
-  return step === 1 ? Selection.atEnd(doc) : Selection.atStart(doc);
+  goOn(next.view, way, left);
 }
 
 function isAtEdge(view: EditorView, { step, line }: Way): boolean {
   const { selection } = view.state;
-  const edge = edgeOf(view, step);
+  const edge = edgeOfText(view.state.doc, step === 1 ? 'end' : 'start');
   if (!selection.empty) return false;
   return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
 }
 
 /** Up and down keep the caret's distance from the margin. */
-function enterText(view: EditorView, { step, line }: Way, left: number) {
+function goOn(view: EditorView, { step, line }: Way, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
   view.focus();
-  select(edgeOf(view, step === 1 ? -1 : 1));
+  select(edgeOfText(view.state.doc, step === 1 ? 'start' : 'end'));
   if (!line) return;
   const { top, bottom } = view.coordsAtPos(view.state.selection.head);
   const place = view.posAtCoords({ left, top: (top + bottom) / 2 });
