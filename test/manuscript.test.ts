@@ -97,7 +97,7 @@ async function stored({ call }: Program, sceneId: string): Promise<string> {
   return JSON.stringify(data.content);
 }
 
-const press = async (page: Page, letter: 'z' | 'f') => {
+const press = async (page: Page, letter: 'a' | 'z' | 'f') => {
   await page.keyboard.down('Control');
   await page.keyboard.press(letter);
   await page.keyboard.up('Control');
@@ -396,6 +396,24 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   expect(await stored(program, scene)).not.toContain('Calm');
   await chooseNewest('redo');
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'), 5000);
+});
+
+test('a scene that two keys and a letter have overwritten comes back after the writer has left it', async () => {
+  const { page } = program;
+  const evening = 'The river rose all night. '.repeat(30).trim();
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(evening));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  await press(page, 'a');
+  await page.keyboard.type('x');
+  expect(await shown(page, scene)).toBe('x');
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  await press(page, 'z');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(evening), 5000);
 });
 
 test('no key takes away a scene that has been written in', async () => {

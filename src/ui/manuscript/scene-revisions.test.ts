@@ -6,6 +6,7 @@ import { SceneRevisionKeeper } from './scene-revisions';
 let kept: SceneRevisionCreateInput[];
 let keeper: SceneRevisionKeeper;
 const save = vi.fn(async () => {});
+const saveAsItWas = vi.fn(async () => {});
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -14,7 +15,13 @@ beforeEach(() => {
   vi.stubGlobal('cancelIdleCallback', clearTimeout);
   kept = [];
   vi.stubGlobal('sceneRevisions', { create: async (input: SceneRevisionCreateInput) => kept.push(input) });
-  keeper = new SceneRevisionKeeper({ sceneId: 'scene', latest: () => null, save, onKept: () => {} });
+  keeper = new SceneRevisionKeeper({
+    sceneId: 'scene',
+    latest: () => null,
+    save,
+    saveAsItWas,
+    onKept: () => {},
+  });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -39,6 +46,20 @@ test('one revision when the writer pauses or leaves, none without an edit', asyn
   expect(kept).toHaveLength(1);
   keeper.left();
   await later(100);
+  expect(kept).toHaveLength(1);
+});
+
+test('a text of which much goes at once is stored and kept as it was, unless an undo takes it away', async () => {
+  keeper.entered(900);
+  keeper.changed(901);
+  keeper.stepsThroughOwnHistory();
+  keeper.changed(3);
+  keeper.changed(901);
+  await later(0);
+  expect(kept).toEqual([]);
+  keeper.changed(3);
+  await later(0);
+  expect(saveAsItWas).toHaveBeenCalledOnce();
   expect(kept).toHaveLength(1);
 });
 

@@ -5,12 +5,16 @@ import { isSceneBeingDeleted } from './deleted-scenes';
 
 const afterLastChange = 30_000;
 const afterLeaving = 1500;
+/** Two keys mark a whole scene, and the next letter takes its place. */
+const muchText = 500;
 
 interface SceneText {
   sceneId: string;
   latest: () => EditorDocument | null;
   /** Stores what is not saved yet; fails when that fails. */
   save: () => Promise<unknown>;
+  /** Stores a text that is already about to change. */
+  saveAsItWas: (content: EditorDocument | null) => Promise<unknown>;
   /** A revision is also a step of the story's undo history. */
   onKept: () => void;
 }
@@ -21,6 +25,7 @@ interface SceneText {
  */
 export class SceneRevisionKeeper {
   private isDue = false;
+  private size = 0;
   private edits = 0;
   private keptEdits = 0;
   private isWriting = false;
@@ -31,7 +36,10 @@ export class SceneRevisionKeeper {
 
   constructor(private readonly text: SceneText) {}
 
-  changed() {
+  /** Has to hear of a change before `latest` does: when much text goes at once, it is kept as it was. */
+  changed(size = this.size) {
+    if (this.isWriting && !this.isOwnHistory && this.size - size > muchText) this.keepAsItWas();
+    this.size = size;
     this.edits += 1;
     this.changedAt = performance.now();
     // A step through the editor's own history is recorded by whoever took it.
@@ -52,7 +60,8 @@ export class SceneRevisionKeeper {
     this.isOwnHistory = true;
   }
 
-  entered() {
+  entered(size = this.size) {
+    this.size = size;
     this.isWriting = true;
     this.cancelIdle();
   }
@@ -78,22 +87,15 @@ export class SceneRevisionKeeper {
 
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
   async keep(source: SceneRevisionSource, undoGroupId?: string) {
-    const { sceneId, latest, save, onKept } = this.text;
-    if (!this.isDue || isSceneBeingDeleted(sceneId)) return;
+    if (!this.isDue || isSceneBeingDeleted(this.text.sceneId)) return;
     const { edits } = this;
     try {
-      await save();
-      await bridge.sceneRevisions.create({
-        sceneId,
-        content: latest(),
-        source,
-        __undoGroupId: undoGroupId ?? null,
-      });
+      await this.text.save();
+      await this.store(this.text.latest(), source, undoGroupId);
       this.keptEdits = edits;
       if (edits === this.edits) this.isDue = false;
-      onKept();
     } catch (error) {
-      console.error(`Failed to create revision for scene ${sceneId}:`, error);
+      this.report(error);
     }
   }
 
@@ -105,6 +107,26 @@ export class SceneRevisionKeeper {
   private stopTimer() {
     clearTimeout(this.timer);
     this.timer = undefined;
+  }
+
+  private async keepAsItWas() {
+    const content = this.text.latest();
+    try {
+      await this.text.saveAsItWas(content);
+      await this.store(content, 'auto');
+    } catch (error) {
+      this.report(error);
+    }
+  }
+
+  private async store(content: EditorDocument | null, source: SceneRevisionSource, undoGroupId?: string) {
+    const { sceneId, onKept } = this.text;
+    await bridge.sceneRevisions.create({ sceneId, content, source, __undoGroupId: undoGroupId ?? null });
+    onKept();
+  }
+
+  private report(error: unknown) {
+    console.error(`Failed to create revision for scene ${this.text.sceneId}:`, error);
   }
 
   private cancelIdle() {

@@ -68,11 +68,11 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   return {
     initial,
     change(content: EditorDocument) {
+      revisions.changed(editor?.state.doc.content.size);
       texts.typed(sceneId, content);
       autosaver.change(content);
-      revisions.changed();
     },
-    enter: () => revisions.entered(),
+    enter: () => revisions.entered(editor?.state.doc.content.size),
     leave() {
       revisions.left();
       showStored();
@@ -87,7 +87,14 @@ function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): Scene
   const { registerSaveHandler } = useSavingRegister();
   const onKept = useHistoryRefresh();
   const revisions = useMemo(
-    () => new SceneRevisionKeeper({ sceneId, latest: () => autosaver.value, save: autosaver.flush, onKept }),
+    () =>
+      new SceneRevisionKeeper({
+        sceneId,
+        latest: () => autosaver.value,
+        save: autosaver.flush,
+        saveAsItWas: (content) => autosaver.options.save(content, crypto.randomUUID()),
+        onKept,
+      }),
     [sceneId, autosaver, onKept],
   );
   useEffect(() => {
