@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { memo, type RefObject, useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
 import { FancyEditor } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
@@ -25,6 +26,7 @@ interface SceneEditorProps {
 
 /** A scene as the writer writes it. It does not render while they type. */
 export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex, place }: SceneEditorProps) {
+  const translate = useTranslate();
   const [editor, setEditor] = useState<Editor | null>(null);
   const surroundings = useSceneSurroundings();
   const saving = useSceneSaving(scene.id, stored, editor);
@@ -62,6 +64,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
           searchHighlights={searchHighlights}
           spellcheckSettings={surroundings.spellcheckSettings}
           enablePasteStyleAutocorrect
+          editorUi={{ placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder') }}
           {...addedProps}
         />
       </div>

@@ -3,6 +3,7 @@ import { useNotify } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useNovelEditor } from './NovelEditorProvider';
+import { isNameOfNew } from './names-of-new';
 import type { StructureAct, StructureChapter } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 
@@ -28,9 +29,7 @@ export function useHeadingTitle(
   });
 }
 
-const namesOfNew = ['Untitled Act', 'Untitled Chapter'];
-
 /** For a click on the field: a title that nobody has chosen gives way to the first one that is typed. */
 export function offerNewTitle({ currentTarget: field }: MouseEvent<HTMLInputElement | HTMLTextAreaElement>) {
-  if (namesOfNew.includes(field.value) && field.selectionStart === field.selectionEnd) field.select();
+  if (isNameOfNew(field.value) && field.selectionStart === field.selectionEnd) field.select();
 }

@@ -3,8 +3,10 @@ import { useCallback, useMemo } from 'react';
 import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
+import { texts } from '../i18n';
 import { bridge } from '../shell/bridge';
 import { usePageEvent } from '../shell/window-events';
+import { shownTitle } from './names-of-new';
 
 /** A scene without its text, which `SceneTexts` holds. */
 export interface StructureScene extends Omit<Scene, 'content' | 'scenesLabels' | 'scenesToLoreEntries'> {
@@ -25,7 +27,11 @@ export interface NovelStructure extends Novel {
 const staleTime = 30_000;
 const novelKey = (novelId?: string) => ['novels', 'getOne', { id: novelId }];
 /** Refreshed with the lists of acts that other screens read. */
-const outlineKey = (novelId?: string) => ['acts', 'getList', { filter: { novelId }, withoutTexts: true }];
+const outlineKey = (novelId?: string) => [
+  'acts',
+  'getList',
+  { filter: { novelId }, withoutTexts: true, locale: texts.getLocale() },
+];
 
 export function useLoadedStructure(novelId: string | undefined) {
   const enabled = Boolean(novelId);
@@ -60,11 +66,11 @@ export function useLoadedStructure(novelId: string | undefined) {
 }
 
 function toStructureAct({ chapters = [], ...act }: Act): StructureAct {
-  return { ...act, chapters: chapters.map(toStructureChapter) };
+  return { ...act, title: shownTitle(act.title), chapters: chapters.map(toStructureChapter) };
 }
 
 function toStructureChapter({ scenes = [], ...chapter }: Chapter): StructureChapter {
-  return { ...chapter, scenes: scenes.map(toStructureScene) };
+  return { ...chapter, title: shownTitle(chapter.title), scenes: scenes.map(toStructureScene) };
 }
 
 function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scene }: Scene): StructureScene {

@@ -1,0 +1,16 @@
+import { texts } from '../i18n';
+
+/** Under these names the program stores an act and a chapter that nobody has named yet. */
+const namesOfNew = new Map([
+  ['Untitled Act', 'novels.manuscript.novelViewSwitcher.untitledAct'],
+  ['Untitled Chapter', 'novels.manuscript.novelViewSwitcher.untitledChapter'],
+]);
+
+/** The title as the page shows it: the names above in its own language, what the writer chose as it is. */
+export function shownTitle<Title extends string | null | undefined>(title: Title): Title | string {
+  const key = title && namesOfNew.get(title);
+  return key ? texts.translate(key) : title;
+}
+
+export const isNameOfNew = (title: string) =>
+  [...namesOfNew.keys()].some((name) => shownTitle(name) === title);
