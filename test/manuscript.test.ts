@@ -516,6 +516,21 @@ test('each novel opens where it was left, its first page with the titles above t
   await vi.waitFor(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
 });
 
+test('a novel that nobody has written in opens with its titles again', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program);
+  const address = `#/novels/${novelId}/manuscript`;
+  await open(page, address, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.waitForSelector('.scene-text', { hidden: true });
+  await open(page, address, sceneIds[0]!);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  expect(await page.evaluate(() => scrollY)).toBe(0);
+});
+
 test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();

@@ -70,7 +70,9 @@ function elementOf({ entryType, entryId, sceneId }: ViewPosition): Element | nul
   if (entryType !== 'node') return document.getElementById(`${entryType}-${entryId}`);
   const scene = sceneId ? document.getElementById(`scene-${sceneId}`) : document;
   const named = scene?.querySelector(`.ProseMirror [data-id="${CSS.escape(entryId)}"]`);
-  return named?.closest('.ProseMirror > *') ?? null;
+  // In a scene that nobody has written in, the first line has another id each time.
+  const first = entryId && sceneId ? scene?.querySelector('.ProseMirror > *') : null;
+  return named?.closest('.ProseMirror > *') ?? first ?? null;
 }
 
 /** Sections and beats are drawn into an element that carries no id itself. */
