@@ -278,14 +278,20 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   await vi.waitFor(async () => expect(await stored(program, one)).toContain('One. More.'), 5000);
 });
 
-test('no letter is lost on the way into a summary, and none of a subtitle that was removed and brought back', async () => {
+test('no letter is lost on the way into a summary, by a slip in it, or of a subtitle that was removed', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = `#scene-${sceneIds[0]}`;
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await page.locator(`${scene} .scene-summary [role="textbox"]`).click();
   await page.keyboard.type('The river rises.');
-  expect(await page.$eval(`${scene} .scene-summary`, (field) => field.textContent)).toBe('The river rises.');
+  const summary = () => page.$eval(`${scene} .scene-summary`, (field) => field.textContent);
+  expect(await summary()).toBe('The river rises.');
+  await press(page, 'a');
+  await page.keyboard.type('x');
+  expect(await summary()).toBe('x');
+  await press(page, 'z');
+  await vi.waitFor(async () => expect(await summary()).toBe('The river rises.'));
 
   const choose = async (name: string) => {
     await page.locator(`${scene} .scene-menus button`).click();
@@ -398,22 +404,29 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'), 5000);
 });
 
-test('a scene that two keys and a letter have overwritten comes back after the writer has left it', async () => {
+test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
   const { page } = program;
   const evening = 'The river rose all night. '.repeat(30).trim();
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(evening));
   const scene = sceneIds[0]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
-  await page.focus(textIn(scene));
-  await press(page, 'a');
-  await page.keyboard.type('x');
-  expect(await shown(page, scene)).toBe('x');
+  await putCaretAfter(page, scene, evening);
+  await page.keyboard.type(' It fell.');
+  const slip = async () => {
+    await press(page, 'a');
+    await page.keyboard.type('x');
+    expect(await shown(page, scene)).toBe('x');
+  };
+  await slip();
+  await press(page, 'z');
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
+  await slip();
   await page.click('nav ::-p-text(Storyboard)');
   await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(evening), 5000);
+  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`), 5000);
 });
 
 test('no key takes away a scene that has been written in', async () => {

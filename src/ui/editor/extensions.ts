@@ -16,6 +16,7 @@ import { FoldedNeighbours } from './folded-neighbours';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
+import { MarkedText } from './marked-text';
 import { PastedHtml } from './pasted-html';
 import { Placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
@@ -99,6 +100,7 @@ export function buildEditorExtensions({
     UniqueID,
     ...(enableSceneBeats ? [Beat.configure({ sceneId, ...(beatView && { view: beatView }) })] : []),
     SelectAllCycle.configure({ sceneId }),
+    MarkedText,
     AiInteraction,
     KeptSelection,
     LoreHighlight.configure({ getEntries: getLoreEntries }),

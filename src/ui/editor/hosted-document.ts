@@ -94,7 +94,7 @@ function isStreaming(doc: Node): boolean {
 }
 
 /** A plugin that leaves and comes back starts anew; all others keep their state. */
-function forgetHistory({ state, view }: Editor) {
+export function forgetHistory({ state, view }: Editor) {
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !keyOf(plugin).startsWith('history$'));
   view.updateState(state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins: [...plugins] }));

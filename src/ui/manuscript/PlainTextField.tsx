@@ -1,7 +1,10 @@
 import { Editor, Node } from '@tiptap/core';
+import { UndoRedo } from '@tiptap/extensions';
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
+import { forgetHistory } from '../editor/hosted-document';
+import { MarkedText } from '../editor/marked-text';
 import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
@@ -41,10 +44,7 @@ const toDocument = (text: string) => ({
 });
 const textOf = (editor: Editor) => editor.getText({ blockSeparator: '\n' });
 
-/**
- * A short text without formatting, in which matches of a search can be shown. Undo is that of the story: the field
- * keeps no history of its own.
- */
+/** A short text without formatting, in which matches of a search can be shown. */
 export function PlainTextField(props: PlainTextFieldProps) {
   const { value, label, undoScope, disabled = false, searchHighlights = noMatches, onEditorReady } = props;
   const latest = useRef(props);
@@ -79,7 +79,9 @@ export function PlainTextField(props: PlainTextFieldProps) {
     editor.setEditable(!disabled, false);
   }, [editor, label, disabled, undoScope]);
   useLayoutEffect(() => {
-    if (value !== textOf(editor)) editor.commands.setContent(toDocument(value), { emitUpdate: false });
+    if (value === textOf(editor)) return;
+    editor.commands.setContent(toDocument(value), { emitUpdate: false });
+    forgetHistory(editor);
   }, [editor, value]);
   useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
   return <div ref={place} />;
@@ -93,6 +95,8 @@ function createEditor(latest: { current: PlainTextFieldProps }): Editor {
       Lines,
       Line,
       Text,
+      UndoRedo,
+      MarkedText,
       SearchHighlight,
       StyleAutocorrect.configure({
         getSettings: () => latest.current.spellcheckSettings ?? null,

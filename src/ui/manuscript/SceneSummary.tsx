@@ -5,6 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useNovelPreferences } from '../shell/novel-preferences';
+import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { enterText } from './enter';
 import {
   useOptionalNovelSearch,
@@ -104,6 +105,7 @@ type LiveProps = FieldProps & { orderIndex: number; isEntered: boolean; onEnter:
 
 function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field }: LiveProps) {
   const search = useOptionalNovelSearch();
+  const undoActions = useOptionalUndoActions();
   const { novelStructure } = useNovelEditor();
   const { preferences } = useNovelPreferences(novelStructure?.id);
   const [editor, setEditor] = useState<Editor | null>(null);
@@ -127,6 +129,7 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
       onFocus={() => {
         search?.commitPeekNavigation();
         onEnter();
+        undoActions?.setActiveEditor(editor);
         summary.visit.onFocus();
       }}
       onBlur={summary.visit.onBlur}

@@ -5,7 +5,7 @@ import { docToPlainText } from '#shared/documents/index';
 import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
-import { focusedSceneId, isInFocus } from './focus-scope';
+import { focusedSceneId, isInFocus, writtenSceneId } from './focus-scope';
 
 export type Direction = 'undo' | 'redo';
 
@@ -147,9 +147,10 @@ export class UndoRedo {
 
   private async request(direction: Direction, { preferLocal = false, anchorEl }: UndoRequest) {
     if (preferLocal && this.hasFocusedEditor()) {
-      const sceneId = focusedSceneId(document.activeElement);
-      if (direction === 'undo' && this.isAiApplied(sceneId)) return this.undoAiApply(this.aiAppliedSceneId!);
-      if (this.editorCan(direction)) return this.stepInEditor(direction, sceneId);
+      const focused = document.activeElement;
+      if (direction === 'undo' && this.isAiApplied(focusedSceneId(focused)))
+        return this.undoAiApply(this.aiAppliedSceneId!);
+      if (this.editorCan(direction)) return this.stepInEditor(direction, writtenSceneId(focused));
     }
     await this.surroundings.saveAll();
     await this.refreshHistory();
