@@ -361,6 +361,25 @@ test('what changes elsewhere shows up, but never in place of what the writer is 
   await vi.waitFor(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'), 5000);
 });
 
+test('a scene that is moved while the writer is in it keeps their words and their caret', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const from = acts[0]!.chapters![0]!.id;
+  const { data: to } = (await call('chapters.create', { actId: acts[0]!.id })) as { data: Act };
+  await open(page, `#/novels/${novelId}/manuscript/all`, two);
+  await putCaretAfter(page, two, 'Two');
+  await page.keyboard.type(' more');
+  const move = { fromChapterId: from, toChapterId: to.id, fromOrder: [one], toOrder: [two] };
+  await call('scenes.move', { sceneId: two, ...move });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await page.waitForSelector(`#chapter-${to.id} .ProseMirror:focus`);
+  await page.keyboard.type(' words');
+  expect(await shown(page, two)).toBe('Two more words.');
+  await vi.waitFor(async () => expect(await stored(program, two)).toContain('Two more words.'), 5000);
+});
+
 test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -5,6 +5,7 @@ import { FancyEditor } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
+import { useMovingCaret } from './moving-caret';
 import { useInTurn } from './nearest-first';
 import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
@@ -34,6 +35,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor', orderIndex }, editor);
   useCaret(scene.id, editor);
+  useMovingCaret(scene.id, editor);
   const loreEntries = useInTurn(place, surroundings.loreEntries);
   const searchHighlights = useInTurn(place, useSearchHighlights(scene.id, 'editor'));
   const addedProps = useSceneEditorProps(scene);
