@@ -167,7 +167,7 @@ test('who comes over from another novel finds the caret where it was', async () 
   await page.locator('header button[aria-haspopup=menu]').click();
   await page.waitForSelector('[role=menu] input');
   await page.keyboard.type('ferry');
-  await page.keyboard.press('ArrowDown');
+  await page.locator('[role=menuitem] ::-p-text(The Ferry)').wait();
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
   await page.keyboard.type(' tide.');

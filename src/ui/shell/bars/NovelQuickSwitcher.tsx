@@ -182,7 +182,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
 
   return (
     <>
-      <SearchField value={search} onChange={setSearch} />
+      <SearchField value={search} onChange={setSearch} onEnter={() => search && found[0] && open(found[0])} />
       <Divider component="li" sx={{ my: 0.5 }} />
       {found.length === 0 && (
         <MenuItem disabled>
@@ -208,7 +208,13 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
   );
 }
 
-function SearchField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+interface SearchFieldProps {
+  value: string;
+  onChange: (value: string) => void;
+  onEnter: () => void;
+}
+
+function SearchField({ value, onChange, onEnter }: SearchFieldProps) {
   const label = useTranslate()('system.novelQuickSwitcher.searchPlaceholder', { context: 'action_behavior' });
   return (
     <Box
@@ -218,6 +224,9 @@ function SearchField({ value, onChange }: { value: string; onChange: (value: str
       onKeyDown={(event) => {
         // The menu would take letters and arrows for its own.
         if (event.key !== 'Escape' && event.key !== 'ArrowDown') event.stopPropagation();
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        onEnter();
       }}
     >
       <TextField
