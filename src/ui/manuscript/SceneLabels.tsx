@@ -58,8 +58,11 @@ interface SceneLabelMenuProps {
 
 export const labelSettings = '/novels/:novelId/settings/labels';
 
+/** One reading serves all scenes that come near at the same time. */
+const staleTime = 5000;
+
 function useFreeLabels(assigned: readonly Label[] = []) {
-  const { data: labels, isLoading } = useWholeList('labels');
+  const { data: labels, isLoading } = useWholeList('labels', {}, { staleTime });
   const free = labels?.filter(({ id }) => !assigned.some((label) => label.id === id)) ?? [];
   return { free, isLoading };
 }
