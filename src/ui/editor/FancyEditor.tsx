@@ -122,7 +122,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
       enablePasteAutocorrect: enablePasteStyleAutocorrect,
       ui: editorUi,
     }),
-    enableCoreExtensions: { delete: false },
+    enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     enablePasteRules: false,
     editorProps: {
       attributes: {

@@ -26,12 +26,13 @@ function readSelectionOnlyInFocus(view: Editor['view']) {
   view.dom.addEventListener('blur', () => reader.destroy());
 }
 
-/** What turns marks like `**` or `#` into format begins with reading the whole paragraph; no letter completes one. */
+/** What turns marks like `**` or `#` into format begins with reading the paragraph; no letter completes one. */
 function passLettersToText({ state }: Editor['view']) {
-  const rules = state.plugins.find(({ spec }) => spec.isInputRules);
-  const complete = rules?.props.handleTextInput;
-  if (!rules || !complete) return;
-  rules.props.handleTextInput = function (view, from, to, text, ...others) {
-    return !/^\p{L}$/u.test(text) && complete.call(this, view, from, to, text, ...others);
-  };
+  for (const { spec, props } of state.plugins) {
+    const complete = props.handleTextInput;
+    if (!spec.isInputRules || !complete) continue;
+    props.handleTextInput = function (view, from, to, text, ...others) {
+      return !/^\p{L}$/u.test(text) && complete.call(this, view, from, to, text, ...others);
+    };
+  }
 }
