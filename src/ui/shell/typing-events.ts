@@ -1,30 +1,22 @@
-type Listening = [type: string, listener: EventListener, options?: AddEventListenerOptions];
-
-const typing = new Set(['keypress', 'beforeinput', 'textInput', 'input', 'keyup']);
+const typing = new Set(['keydown', 'keypress', 'beforeinput', 'textInput', 'input', 'keyup']);
 
 /**
  * React asks every part around the target of an event, many times for each letter that is typed. A rich text has its
- * own listeners, and nothing around it waits for letters: React hears of them only while the writer is elsewhere. To be
- * called before React takes the element.
+ * own listeners, and nothing around it waits for letters. To be called before React takes the element.
  */
 export function ignoreTypingInTexts(root: HTMLElement): HTMLElement {
-  const listen = root.addEventListener.bind(root) as (...listening: Listening) => void;
-  const ofTyping: Listening[] = [];
-  let isInText = false;
-  root.addEventListener = (...[type, listener, options]: Listening) => {
-    const unlessLetter = (event: Event) => {
-      if (!isInText || (event as KeyboardEvent).key?.length !== 1) listener(event);
+  const listen = root.addEventListener.bind(root) as EventTarget['addEventListener'];
+  root.addEventListener = (type: string, listener: EventListener, options?: AddEventListenerOptions) => {
+    const unlessTyped = (event: Event) => {
+      if (!isTypedInText(event as KeyboardEvent)) listener(event);
     };
-    listen(type, type === 'keydown' ? unlessLetter : listener, options);
-    if (typing.has(type)) ofTyping.push([type, listener, options]);
+    listen(type, typing.has(type) ? unlessTyped : listener, options);
   };
-  const follow = ({ target }: Event) => {
-    isInText = (target as HTMLElement).contentEditable === 'true';
-    for (const listening of ofTyping) {
-      if (isInText) root.removeEventListener(...listening);
-      else listen(...listening);
-    }
-  };
-  listen('focusin', follow, { capture: true });
   return root;
+}
+
+/** Escape, the arrows and shortcuts may be for what is around the text. */
+function isTypedInText({ type, key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
+  if (type === 'keydown' && (key?.length !== 1 || ctrlKey || metaKey)) return false;
+  return (target as HTMLElement).contentEditable === 'true';
 }
