@@ -214,6 +214,22 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('One a bolder wo newrd');
   });
 
+  test('Tab moves a list item in and nobody out of the text, unless Escape came first', async () => {
+    const list = block(
+      'bulletList',
+      {},
+      ...['One', 'Two'].map((name) => block('listItem', {}, paragraph(name))),
+    );
+    await open({ value: doc(list) }, { value: doc(paragraph('Next')) });
+    const hasFocus = () => withEditor((editor) => editor.isFocused);
+    await press('Tab');
+    expect(await html()).toMatch(/One<\/p><ul/);
+    await press('Tab');
+    expect(await hasFocus()).toBe(true);
+    await press('Escape', 'Tab');
+    expect(await hasFocus()).toBe(false);
+  });
+
   test('a block that cannot be read keeps its words', async () => {
     const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
     await open({ value: doc(paragraph('Before'), unknown, paragraph('after')) });

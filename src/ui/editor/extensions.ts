@@ -23,6 +23,7 @@ import { SearchHighlight } from './search-highlight';
 import { SelectAllCycle } from './select-all-cycle';
 import { SlashCommand } from './slash-command';
 import { StyleAutocorrect } from './style-autocorrect';
+import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
 import { WayOut } from './way-out';
@@ -95,6 +96,7 @@ export function buildEditorExtensions({
   ui,
 }: EditorExtensionOptions): Extensions {
   return [
+    TabKey,
     TransactionTrace,
     TypedLetters,
     UniqueID,

@@ -1,0 +1,27 @@
+import { Extension } from '@tiptap/core';
+import { Plugin, PluginKey } from '@tiptap/pm/state';
+
+/**
+ * Who means to indent a line by Tab stays in the text, instead of writing on in whatever field comes next. Lists are
+ * asked first, and after Escape the key leads on as everywhere on a page.
+ */
+export const TabKey = Extension.create({
+  name: 'tabKey',
+  priority: 1,
+
+  addProseMirrorPlugins() {
+    let isLeaving = false;
+    return [
+      new Plugin({
+        key: new PluginKey('tabKey'),
+        props: {
+          handleKeyDown(_, { key, shiftKey, ctrlKey, altKey, metaKey }) {
+            const isKept = key === 'Tab' && !isLeaving && !shiftKey && !ctrlKey && !altKey && !metaKey;
+            isLeaving = key === 'Escape';
+            return isKept;
+          },
+        },
+      }),
+    ];
+  },
+});
