@@ -22,6 +22,10 @@ async function start(dataDir?: string) {
   return program;
 }
 
+/** Stays until the end: programs in one process share a log, which lies with the last one that was started. */
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
 /** For all tests that write a novel of their own and need no new start. */
 let program: Program;
 beforeAll(async () => {
@@ -31,8 +35,7 @@ afterAll(() => program.stop());
 
 /** One start after the other with the same data. */
 function restarts() {
-  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-manuscript-'));
-  endings.push(() => rmSync(dataDir, { recursive: true, force: true }));
+  const dataDir = mkdtempSync(join(folder, 'data-'));
   return async () => {
     const started = await start(dataDir);
     endings.push(started.stop);
