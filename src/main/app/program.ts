@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import {
   applicationDataFolder,
   applicationLogsFolder,
@@ -23,6 +23,7 @@ import {
   Updater,
 } from '#host';
 import {
+  type Environment,
   loadEnvironment,
   resolveAppDataDirName,
   resolveUpdateFeed,
@@ -63,7 +64,32 @@ export interface ProgramOptions {
  * window then comes forward. A start that fails leaves nothing open.
  */
 export async function startProgram(options: ProgramOptions = {}): Promise<Program | null> {
-  const { mode, path } = loadEnvironment();
+  const environment = loadEnvironment();
+  // The browser starts first. What is logged before the log is open waits for it.
+  const logIsOpen = nextTurn().then(() => openLog(environment));
+  const endings: Ending[] = [flushLog];
+  try {
+    const dataFolder = options.dataFolder ?? usualDataFolder(endings);
+    mkdirSync(dataFolder, { recursive: true });
+    const ownership = await ownFolder(dataFolder);
+    if (!ownership) return null;
+    endings.push(ownership.release);
+    refuseOtherFiles(join(dataFolder, 'app.db'));
+    const program = new Program({ ...options, dataFolder, endings });
+    endings.push(ownership.onKnock(() => program.windows.comeForward()));
+    await logIsOpen;
+    await options.watch?.(program.desktop);
+    await program.start();
+    return program;
+  } catch (error) {
+    await logIsOpen;
+    log.fatal('The program could not start.', error);
+    await runEndings(endings);
+    throw error;
+  }
+}
+
+async function openLog({ mode, path }: Environment) {
   await initLogging({ logsDirectory: applicationLogsFolder(), processKind: 'main' });
   log.info('Environment configuration loaded', {
     mode,
@@ -75,24 +101,6 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     updatesBaseUrl: resolveUpdateFeed().baseUrl,
     appVersion: programVersion(),
   });
-  const endings: Ending[] = [flushLog];
-  try {
-    const dataFolder = options.dataFolder ?? usualDataFolder(endings);
-    mkdirSync(dataFolder, { recursive: true });
-    const ownership = await ownFolder(dataFolder);
-    if (!ownership) return null;
-    endings.push(ownership.release);
-    refuseOtherFiles(join(dataFolder, 'app.db'));
-    const program = new Program({ ...options, dataFolder, endings });
-    endings.push(ownership.onKnock(() => program.windows.comeForward()));
-    await options.watch?.(program.desktop);
-    await program.start();
-    return program;
-  } catch (error) {
-    log.fatal('The program could not start.', error);
-    await runEndings(endings);
-    throw error;
-  }
 }
 
 /** What every SQLite file begins with. A new one is empty. */
