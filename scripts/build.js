@@ -11,9 +11,12 @@ const common = { configFile: false, logLevel: 'warn', publicDir: false };
 /** The libraries of the first screen, in pieces of like size: the browser compiles them side by side. */
 const startingPieces = {
   react: /node_modules.(react|react-dom|scheduler)[\\/]/,
-  mui: /node_modules.@(mui|emotion)[\\/]/,
-  tools: /node_modules.(react-router|react-hook-form|i18next|lodash|@tanstack)[\\/]/,
+  styles: /node_modules.(@emotion|@mui.(system|utils))[\\/]/,
+  mui: /node_modules.@mui[\\/]/,
+  router: /node_modules.react-router[\\/]/,
+  tools: /node_modules.(i18next|lodash|@tanstack)[\\/]/,
   admin: /node_modules/,
+  texts: /locales/,
 };
 
 /** The browser would otherwise compile a function at its first call, when the writer waits. */

@@ -274,10 +274,7 @@ test('who searched yesterday finds the whole shelf today', async () => {
   };
   const yesterday = await start();
   await yesterday.call('novels.create', { title: 'The Weir' });
-  await yesterday.page.evaluate(() => {
-    location.hash = '#/settings';
-    location.hash = '#/novels';
-  });
+  await Promise.all([yesterday.page.waitForNavigation(), yesterday.page.evaluate(() => location.reload())]);
   await yesterday.page.locator('#q').fill('ferry');
   await yesterday.page.locator('::-p-text(No novels found.)').wait();
   await yesterday.stop();

@@ -15,6 +15,9 @@ if (isCrashReportingEnabled()) {
 }
 installWindowErrorHandlers();
 
+// Led there by a route of its own, the program would draw its first screen twice.
+if (location.hash === '#/') history.replaceState(null, '', '#/novels');
+
 /** One route around everything: only a data router can hold a navigation until the page is saved. */
 const router = createHashRouter([
   {

@@ -1,4 +1,5 @@
-import { Box, CircularProgress, Fade } from '@mui/material';
+import { Box, CircularProgress } from '@mui/material';
+import { keyframes } from '@mui/material/styles';
 import { useState } from 'react';
 import { ListBase, useTranslate } from 'react-admin';
 import { PageHeading } from '../PageHeading';
@@ -31,11 +32,11 @@ export function NovelList() {
   );
 }
 
-/** Shows only when there is something to wait for. */
+/** Shows only when there is something to wait for. A transition would have the page laid out twice. */
 const ShelfIsComing = () => (
-  <Box sx={{ display: 'flex', justifyContent: 'center', py: 8 }}>
-    <Fade in style={{ transitionDelay: '400ms' }}>
-      <CircularProgress />
-    </Fade>
+  <Box sx={{ display: 'flex', justifyContent: 'center', py: 8, animation: `${appear} 0s 400ms both` }}>
+    <CircularProgress />
   </Box>
 );
+
+const appear = keyframes({ from: { visibility: 'hidden' } });

@@ -1,7 +1,7 @@
 import { Box, Button, ButtonGroup, FormControl, MenuItem, Select } from '@mui/material';
-import { FilterLiveForm, useListContext, useTranslate } from 'react-admin';
+import { type ChangeEvent, useEffect, useState } from 'react';
+import { ResettableTextField, useDebouncedEvent, useListContext, useTranslate } from 'react-admin';
 import { LabeledField } from '../../shell/LabeledField';
-import { LabeledTextInput } from '../LabeledInputs';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
 
@@ -13,7 +13,6 @@ export const novelSortOptions = [
 ] as const;
 
 export function NovelListToolbar(props: { view: NovelView; onViewChange: (view: NovelView) => void }) {
-  const translate = useTranslate();
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: 3, rowGap: 2, mb: 3 }}>
       <Box sx={{ display: 'flex', gap: 1, mr: 'auto' }}>
@@ -21,19 +20,45 @@ export function NovelListToolbar(props: { view: NovelView; onViewChange: (view: 
         <SampleNovelButton />
       </Box>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2 }}>
-        <FilterLiveForm>
-          <LabeledTextInput
-            source="q"
-            staticLabel={translate('novels.list.search', { context: 'title' })}
-            resettable
-            helperText={false}
-            sx={{ width: 190 }}
-          />
-        </FilterLiveForm>
+        <Search />
         <SortChoice />
         <ViewChoice {...props} />
       </Box>
     </Box>
+  );
+}
+
+/** How long the writer's hand rests before the shelf follows, in milliseconds. */
+const TYPING_REST = 500;
+
+/** A field by itself: a form would bring its whole library to the first screen. */
+function Search() {
+  const translate = useTranslate();
+  const { filterValues, setFilters } = useListContext();
+  const [typed, setTyped] = useState<string | null>(null);
+  const applied: string = filterValues.q ?? '';
+  const search = useDebouncedEvent((q: string) => setFilters({ ...filterValues, q }), TYPING_REST);
+
+  useEffect(() => {
+    if (typed === applied) setTyped(null);
+  }, [typed, applied]);
+
+  return (
+    <LabeledField source="q" staticLabel={translate('novels.list.search', { context: 'title' })}>
+      <ResettableTextField
+        id="q"
+        hiddenLabel
+        resettable
+        margin="none"
+        value={typed ?? applied}
+        onChange={(change: string | ChangeEvent<HTMLInputElement>) => {
+          const text = typeof change === 'string' ? change : change.target.value;
+          setTyped(text);
+          search(text);
+        }}
+        sx={{ width: 190 }}
+      />
+    </LabeledField>
   );
 }
 
