@@ -15,11 +15,10 @@ import { NearestFirst, NearestFirstContext } from './nearest-first';
 import { type NovelStructure, scenesOf } from './novel-structure';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
-import { resumeCaret } from './resumed-caret';
+import { resumeCaret, useViewPositionTracking } from './remembered-place';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
 import { useStayingCaret } from './staying-caret';
 import { useSceneTexts, useStoredText } from './use-scene-texts';
-import { useViewPositionTracking } from './view-position';
 
 /** The writing screen: a whole novel in one scroll. */
 export function ManuscriptScreen() {

@@ -1,20 +1,19 @@
 import type { Editor } from '@tiptap/core';
-import { memo, type RefObject, useEffect, useState } from 'react';
+import { memo, type RefObject, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FancyEditor } from '../editor/FancyEditor';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
-import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
+import { clearTrackedCaret } from './caret-registry';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
-import { useMovingCaret } from './moving-caret';
 import { useInTurn } from './nearest-first';
 import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
 import { quietEditor } from './quiet-editor';
 import { SceneSubtitle } from './SceneSubtitle';
 import { useSceneSurroundings } from './SceneSurroundings';
+import { useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
 import type { SceneContent } from './scene-texts';
-import { headerBottom } from './view-position';
 
 interface SceneEditorProps {
   scene: StructureScene;
@@ -34,8 +33,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
   useSearchedText({ sceneId: scene.id, kind: 'editor', orderIndex }, editor);
-  useCaret(scene.id, editor);
-  useMovingCaret(scene.id, editor);
+  useSceneCaret(scene.id, editor);
   const loreEntries = useInTurn(place, surroundings.loreEntries);
   const searchHighlights = useInTurn(place, useSearchHighlights(scene.id, 'editor'));
   const addedProps = useSceneEditorProps(scene);
@@ -53,13 +51,14 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
             saving.change(content);
             search?.scheduleRefresh();
           }}
-          onEditorReady={setEditor}
+          onEditorReady={(ready) => {
+            if (ready) quietEditor(ready);
+            setEditor(ready);
+          }}
           onFocus={(focused) => {
             search?.commitPeekNavigation();
             saving.enter();
-            keepCaretInSight(focused);
             undoActions?.setActiveEditor(focused);
-            trackEditorCaret(scene.id, focused);
           }}
           onBlur={saving.leave}
           loreEntries={loreEntries}
@@ -76,50 +75,3 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
     </>
   );
 });
-
-const clearOfBars = 40;
-const clearOfBottom = 80;
-
-/**
- * The caret stays clear of the bars and of the window's last line. Only the window scrolls here, so that there is no
- * need to measure everything around the text at every key.
- */
-function keepCaretInSight({ view }: Editor) {
-  const top = headerBottom() + clearOfBars;
-  view.setProps({
-    handleScrollToSelection() {
-      const caret = view.coordsAtPos(view.state.selection.head);
-      const bottom = window.innerHeight - clearOfBottom;
-      if (caret.top < top) window.scrollBy(0, caret.top - top);
-      else if (caret.bottom > bottom) window.scrollBy(0, caret.bottom - bottom);
-      return true;
-    },
-  });
-}
-
-/** A menu or a search that closes gives the focus back: the writer may have gone on reading far from their caret. */
-function takeFocusInPlace({ view }: Editor) {
-  const { dom } = view;
-  let isTaking = false;
-  dom.focus = (options) => {
-    if (isTaking) return HTMLElement.prototype.focus.call(dom, options);
-    isTaking = true;
-    view.focus();
-    isTaking = false;
-  };
-}
-
-function useCaret(sceneId: string, editor: Editor | null) {
-  useEffect(() => {
-    if (!editor) return;
-    quietEditor(editor);
-    takeFocusInPlace(editor);
-    // A text that changes elsewhere moves its caret too.
-    const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
-    editor.on('selectionUpdate', track);
-    return () => {
-      editor.off('selectionUpdate', track);
-      clearTrackedCaret(sceneId, editor);
-    };
-  }, [sceneId, editor]);
-}

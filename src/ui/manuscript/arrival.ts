@@ -1,7 +1,8 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
 import { chaptersOf, type NovelStructure } from './novel-structure';
-import { savedOffset, scrollToViewPosition, type ViewPosition } from './view-position';
+import { savedOffset } from './remembered-place';
+import { scrollToViewPosition, type ViewPosition } from './view-position';
 
 /** The place in the manuscript that an address names; null for its beginning. */
 export function targetOf({ pathname, search }: { pathname: string; search: string }): ViewPosition | null {

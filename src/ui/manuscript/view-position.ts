@@ -1,8 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { NovelViewPosition } from '#shared/records/novels';
-import { bridge } from '../shell/bridge';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
-import { rememberCaret } from './resumed-caret';
 
 /** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
@@ -10,7 +6,6 @@ export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sc
   offset?: number;
 };
 
-const saveAfter = 400;
 /** Between the bars and a block that a link leads to. */
 const spaceAbove = 40;
 /** In milliseconds; a little longer than the text's transitions. */
@@ -79,24 +74,6 @@ function elementOf({ entryType, entryId, sceneId }: ViewPosition): Element | nul
 const blockIdOf = (block: Element) =>
   block.getAttribute('data-id') ?? block.querySelector('[data-id]')?.getAttribute('data-id');
 
-export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
-  if (!novelId || !position) return null;
-  const { offset = 0, ...place } = position;
-  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset]));
-  return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
-}
-
-const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
-
-/** The line within a long paragraph, for the place that was saved last in the novel. */
-export function savedOffset(novelId: string, entryId: string): number | undefined {
-  const [savedId, offset] = JSON.parse(localStorage.getItem(offsetKey(novelId)) ?? '[]') as [
-    string?,
-    number?,
-  ];
-  return savedId === entryId ? offset : undefined;
-}
-
 /** Whether there was something to scroll to. */
 export function scrollToViewPosition(
   position: ViewPosition | null,
@@ -123,56 +100,4 @@ export function holdTop() {
     if (performance.now() < end) requestAnimationFrame(hold);
   };
   requestAnimationFrame(hold);
-}
-
-const keyOf = (position: ViewPosition) => Object.values(position).join(':');
-
-interface ViewPositionTracking {
-  isEnabled: boolean;
-  /** When it changes, the same place is saved again. */
-  structureKey: string;
-  novelId: string;
-  /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
-  withHeadings: boolean;
-}
-
-/** Remembers where the writer is while they scroll. */
-export function useViewPositionTracking(tracking: ViewPositionTracking) {
-  const { isEnabled, structureKey, novelId, withHeadings } = tracking;
-  const { registerSaveHandler } = useSavingRegister();
-  const savedKey = useRef('');
-  const saveNow = useRef<(() => void) | undefined>(undefined);
-  // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
-  useLayoutEffect(() => () => saveNow.current?.(), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
-  useEffect(() => {
-    savedKey.current = '';
-    if (!isEnabled) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const save = async () => {
-      clearTimeout(timer);
-      timer = undefined;
-      rememberCaret(novelId);
-      const position = findTopViewPosition({ withHeadings });
-      if (!position || keyOf(position) === savedKey.current) return;
-      savedKey.current = keyOf(position);
-      await saveViewPosition(novelId, position).catch((error) =>
-        console.warn('Failed to persist novel view position', error),
-      );
-    };
-    // One save for a stretch of scrolling, not one for every line that passes.
-    const onScroll = () => {
-      timer ??= setTimeout(save, saveAfter);
-    };
-    onScroll();
-    saveNow.current = save;
-    window.addEventListener('scroll', onScroll, { passive: true });
-    const unregister = registerSaveHandler('view-position', save);
-    return () => {
-      clearTimeout(timer);
-      saveNow.current = undefined;
-      window.removeEventListener('scroll', onScroll);
-      unregister();
-    };
-  }, [isEnabled, structureKey, novelId, withHeadings, registerSaveHandler]);
 }

@@ -1,11 +1,6 @@
 import { bridge } from '../../shell/bridge';
-import {
-  findTopViewPosition,
-  headerBottom,
-  saveViewPosition,
-  scrollToViewPosition,
-  type ViewPosition,
-} from '../view-position';
+import { saveViewPosition } from '../remembered-place';
+import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
 import {
   findMatches,
   type NovelSearchMatch,

@@ -1,0 +1,113 @@
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { bridge } from '../shell/bridge';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { getTrackedCaret } from './caret-registry';
+import { enterText } from './enter';
+import { findTopViewPosition, type ViewPosition } from './view-position';
+
+/** Where the writer stopped in each novel: what stood at the top of the window, and the caret. */
+
+const saveAfter = 400;
+
+const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
+const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
+const readPair = (key: string): [id?: string, place?: number] =>
+  JSON.parse(localStorage.getItem(key) ?? '[]');
+
+export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
+  if (!novelId || !position) return null;
+  const { offset = 0, ...place } = position;
+  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset]));
+  return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
+}
+
+/** The line within a long paragraph, for the place that was saved last in the novel. */
+export function savedOffset(novelId: string, entryId: string): number | undefined {
+  const [savedId, offset] = readPair(offsetKey(novelId));
+  return savedId === entryId ? offset : undefined;
+}
+
+const keyOf = (position: ViewPosition) => Object.values(position).join(':');
+
+interface ViewPositionTracking {
+  isEnabled: boolean;
+  /** When it changes, the same place is saved again. */
+  structureKey: string;
+  novelId: string;
+  /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
+  withHeadings: boolean;
+}
+
+/** Remembers where the writer is while they scroll. */
+export function useViewPositionTracking(tracking: ViewPositionTracking) {
+  const { isEnabled, structureKey, novelId, withHeadings } = tracking;
+  const { registerSaveHandler } = useSavingRegister();
+  const saveNow = useRef<(() => void) | undefined>(undefined);
+  // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
+  useLayoutEffect(() => () => saveNow.current?.(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
+  useEffect(() => {
+    if (!isEnabled) return;
+    let savedKey = '';
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const save = async () => {
+      clearTimeout(timer);
+      timer = undefined;
+      rememberCaret(novelId);
+      const position = findTopViewPosition({ withHeadings });
+      if (!position || keyOf(position) === savedKey) return;
+      savedKey = keyOf(position);
+      await saveViewPosition(novelId, position).catch((error) =>
+        console.warn('Failed to persist novel view position', error),
+      );
+    };
+    // One save for a stretch of scrolling, not one for every line that passes.
+    const onScroll = () => {
+      timer ??= setTimeout(save, saveAfter);
+    };
+    onScroll();
+    saveNow.current = save;
+    window.addEventListener('scroll', onScroll, { passive: true });
+    const unregister = registerSaveHandler('view-position', save);
+    return () => {
+      clearTimeout(timer);
+      saveNow.current = undefined;
+      window.removeEventListener('scroll', onScroll);
+      unregister();
+    };
+  }, [isEnabled, structureKey, novelId, withHeadings, registerSaveHandler]);
+}
+
+const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
+
+export function rememberCaret(novelId: string) {
+  const caret = getTrackedCaret();
+  if (caret) localStorage.setItem(caretKey(novelId), JSON.stringify([caret.sceneId, caret.from]));
+}
+
+/**
+ * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. Who chose
+ * a scene to write in finds it there. The text may take some frames to come to life.
+ */
+export function resumeCaret(novelId: string, chosenSceneId?: string | null, attempts = 120) {
+  const [lastSceneId, last] = readPair(caretKey(novelId));
+  const sceneId = chosenSceneId || lastSceneId;
+  if (!sceneId || document.activeElement?.closest(elsewhere)) return;
+  const text = document.querySelector<TiptapEditorHTMLElement>(
+    `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
+  );
+  const editor = text?.editor;
+  if (!editor) {
+    if (attempts > 0) requestAnimationFrame(() => resumeCaret(novelId, chosenSceneId, attempts - 1));
+    return;
+  }
+  if (sceneId === lastSceneId && last !== undefined && isOnScreen(editor, last)) enterText(editor, last);
+  else if (chosenSceneId) enterText(editor);
+}
+
+function isOnScreen({ state, view }: Editor, position: number): boolean {
+  if (position > state.doc.content.size) return false;
+  const { top, bottom } = view.coordsAtPos(position);
+  return top >= 0 && bottom <= window.innerHeight;
+}
