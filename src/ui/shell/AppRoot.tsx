@@ -4,7 +4,9 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { AdminContext, NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
 import { texts } from '../i18n';
+import { novelListDefaultSort } from '../novels/list/NovelList';
 import { floatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
+import { bridge } from './bridge';
 import { dataProvider } from './data-provider';
 import { LayoutChooser } from './LayoutChooser';
 import { Nested } from './Nested';
@@ -17,6 +19,13 @@ import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 /** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
 const queryClient = new QueryClient({
   defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
+});
+
+/** Asked before there is a screen, in the frame's own words: the shelf is then drawn once, with its novels. */
+const shelf = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
+queryClient.prefetchQuery({
+  queryKey: ['novels', 'getList', shelf],
+  queryFn: () => bridge.novels.getList(shelf),
 });
 
 const UpdateNotice = part(() => import('./updates/UpdateNotice'), 'UpdateNotice');
