@@ -1,5 +1,5 @@
 import { Alert, Box, CircularProgress } from '@mui/material';
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
@@ -15,7 +15,7 @@ import { NearestFirst, NearestFirstContext } from './nearest-first';
 import { type NovelStructure, scenesOf } from './novel-structure';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
-import { resumeCaret, useViewPositionTracking } from './remembered-place';
+import { useRememberedPlace } from './remembered-place';
 import { SceneSurroundingsProvider } from './SceneSurroundings';
 import { useStayingCaret } from './staying-caret';
 import { useSceneTexts, useStoredText } from './use-scene-texts';
@@ -57,14 +57,13 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;
   const hasArrived = useArrival();
   const { settings } = useFormatSettings();
-  const structureKey = useMemo(() => keyOf(structure), [structure]);
-  const isTracked = hasArrived && isOwnPlace && settings.rememberCursorPosition !== false;
   const { view } = useManuscriptView();
-  const withHeadings = view !== 'all';
-  useViewPositionTracking({ isEnabled: isTracked, structureKey, novelId: structure.id, withHeadings });
-  useEffect(() => {
-    if (isTracked) resumeCaret(structure.id, chosenScene);
-  }, [isTracked, structure.id, chosenScene]);
+  useRememberedPlace({
+    structure,
+    isOwnPlace: hasArrived && isOwnPlace && settings.rememberCursorPosition !== false,
+    withHeadings: view !== 'all',
+    chosenScene,
+  });
   useStayingCaret();
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
@@ -88,14 +87,3 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     </Nested>
   );
 }
-
-/** Changes whenever parts come, go or change places. */
-const keyOf = ({ acts }: NovelStructure) =>
-  acts
-    .map(({ id, chapters }) => {
-      const parts = chapters.map(
-        (chapter) => `${chapter.id}:${chapter.scenes.map((scene) => scene.id).join()}`,
-      );
-      return `${id}:${parts.join('|')}`;
-    })
-    .join(';');

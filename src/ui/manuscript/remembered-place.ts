@@ -1,9 +1,10 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { getTrackedCaret } from './caret-registry';
 import { enterText } from './enter';
+import type { NovelStructure } from './novel-structure';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
 /** Where the writer stopped in each novel: what stood at the top of the window, and the caret. */
@@ -30,25 +31,41 @@ export function savedOffset(novelId: string, entryId: string): number | undefine
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');
 
-interface ViewPositionTracking {
-  isEnabled: boolean;
-  /** When it changes, the same place is saved again. */
-  structureKey: string;
-  novelId: string;
+/** Changes whenever parts come, go or change places. */
+const orderOf = ({ acts }: NovelStructure) =>
+  acts
+    .map(({ id, chapters }) => {
+      const parts = chapters.map(
+        (chapter) => `${chapter.id}:${chapter.scenes.map((scene) => scene.id).join()}`,
+      );
+      return `${id}:${parts.join('|')}`;
+    })
+    .join(';');
+
+interface RememberedPlace {
+  structure: NovelStructure;
+  /** Whether what is on screen is the writer's own place, and may be remembered. */
+  isOwnPlace: boolean;
   /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
   withHeadings: boolean;
+  /** The scene that the writer has chosen to write in. */
+  chosenScene: string | null | undefined;
 }
 
-/** Remembers where the writer is while they scroll. */
-export function useViewPositionTracking(tracking: ViewPositionTracking) {
-  const { isEnabled, structureKey, novelId, withHeadings } = tracking;
+/** Gives the writer their caret back, and remembers where they are while they scroll. */
+export function useRememberedPlace({ structure, isOwnPlace, withHeadings, chosenScene }: RememberedPlace) {
+  const novelId = structure.id;
+  const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
   const saveNow = useRef<(() => void) | undefined>(undefined);
   // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
   useLayoutEffect(() => () => saveNow.current?.(), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the structure only starts it anew
   useEffect(() => {
-    if (!isEnabled) return;
+    if (isOwnPlace) resumeCaret(novelId, chosenScene);
+  }, [isOwnPlace, novelId, chosenScene]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
+  useEffect(() => {
+    if (!isOwnPlace) return;
     let savedKey = '';
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
@@ -76,12 +93,12 @@ export function useViewPositionTracking(tracking: ViewPositionTracking) {
       window.removeEventListener('scroll', onScroll);
       unregister();
     };
-  }, [isEnabled, structureKey, novelId, withHeadings, registerSaveHandler]);
+  }, [isOwnPlace, order, novelId, withHeadings, registerSaveHandler]);
 }
 
 const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
 
-export function rememberCaret(novelId: string) {
+function rememberCaret(novelId: string) {
   const caret = getTrackedCaret();
   if (caret) localStorage.setItem(caretKey(novelId), JSON.stringify([caret.sceneId, caret.from]));
 }
@@ -90,7 +107,7 @@ export function rememberCaret(novelId: string) {
  * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. Who chose
  * a scene to write in finds it there. The text may take some frames to come to life.
  */
-export function resumeCaret(novelId: string, chosenSceneId?: string | null, attempts = 120) {
+function resumeCaret(novelId: string, chosenSceneId?: string | null, attempts = 120) {
   const [lastSceneId, last] = readPair(caretKey(novelId));
   const sceneId = chosenSceneId || lastSceneId;
   if (!sceneId || document.activeElement?.closest(elsewhere)) return;

@@ -62,6 +62,24 @@ test('a reload brings what changed elsewhere, and never replaces what is typed o
   expect(texts.latest('saved')).toBe(mine);
 });
 
+test('a scene that comes while the last answer is taken in is read too', async () => {
+  for (const id of ['a', 'b']) store(id, 'one two three');
+  const texts = readTexts();
+  texts.subscribe(() => {
+    if (texts.stored('b') === undefined) queueMicrotask(() => texts.read(stamps(['a', 'b'])));
+  });
+  await texts.read(stamps(['a']));
+  await vi.waitFor(() => expect(texts.wordCount).toBe(6));
+});
+
+test('a scene that goes while it is read is not counted', async () => {
+  for (const id of ['a', 'b']) store(id, 'one two three');
+  const texts = readTexts();
+  beforeAnswer = () => texts.read(stamps(['a']));
+  await texts.read(stamps(['a', 'b']));
+  expect(texts.wordCount).toBe(3);
+});
+
 test('a text that an undo has brought back is counted anew', async () => {
   store('a', 'one two three');
   const texts = readTexts();

@@ -33,7 +33,7 @@ export class SceneTexts {
   private countTimer: ReturnType<typeof setTimeout> | undefined;
   private isWhole = false;
   private wanted: Stamp[] = [];
-  private reading: Promise<void> | undefined;
+  private reading = Promise.resolve();
 
   constructor(private readonly request = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
 
@@ -67,9 +67,7 @@ export class SceneTexts {
       .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
       .sort((one, other) => one.distance - other.distance)
       .map(({ scene }) => scene);
-    this.reading ??= this.readPieces().finally(() => {
-      this.reading = undefined;
-    });
+    this.reading = this.reading.catch(() => undefined).then(() => this.readPieces());
     return this.reading;
   }
 
@@ -120,8 +118,9 @@ export class SceneTexts {
 
   private take(asked: Stamp[], texts: SceneText[]) {
     const answered = new Map(texts.map((text) => [text.id, text]));
-    // What was saved while the answer was on its way is newer than the answer.
-    const taken = asked.filter(({ id, updatedAt }) => this.isOutdated(id, updatedAt));
+    const isWanted = (id: string) => this.wanted.some((scene) => scene.id === id);
+    // While the answer was on its way, scenes may have gone, and what was saved since is newer.
+    const taken = asked.filter(({ id, updatedAt }) => isWanted(id) && this.isOutdated(id, updatedAt));
     for (const { id, updatedAt } of taken) {
       const before = this.known.get(id);
       const content = answered.get(id)?.content ?? null;
