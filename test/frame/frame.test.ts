@@ -136,6 +136,32 @@ describe('with a save that fails', () => {
   });
 });
 
+test('who changes their mind while the page is saved comes to where they wanted last', async () => {
+  await openTitle();
+  const faults: unknown[] = [];
+  const note = (fault: unknown) => faults.push(fault);
+  page.on('pageerror', note);
+  await page.focus('#title');
+  await page.evaluate(() => {
+    const save = program.saveTitle;
+    program.saveTitle = async (title) => {
+      program.saveTitle = save;
+      await save(title);
+      const link = document.querySelector<HTMLAnchorElement>('#plain-link')!;
+      link.href = '#/elsewhere';
+      link.click();
+    };
+  });
+  await page.evaluate(() => {
+    document.execCommand('insertText', false, 'gy');
+    document.querySelector<HTMLElement>('#link')!.click();
+  });
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await address()).toBe('#/elsewhere');
+  page.off('pageerror', note);
+  expect(faults).toEqual([]);
+});
+
 describe('undo', () => {
   beforeEach(openTitle);
 

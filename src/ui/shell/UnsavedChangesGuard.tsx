@@ -44,14 +44,19 @@ function useSaveBeforeLeaving() {
 
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
-  const blocker = useBlocker(({ currentLocation, nextLocation }) =>
-    (['pathname', 'search', 'hash'] as const).some((part) => currentLocation[part] !== nextLocation[part]),
-  );
+  /** Where the writer wants to go. They may change their mind before this component hears of it. */
+  const lastWish = useRef<string>(undefined);
+  const blocker = useBlocker(({ currentLocation, nextLocation }) => {
+    lastWish.current = nextLocation.key;
+    return (['pathname', 'search', 'hash'] as const).some(
+      (part) => currentLocation[part] !== nextLocation[part],
+    );
+  });
   useEffect(() => {
     if (blocker.state !== 'blocked') return;
     let isAsked = true;
     mayLeave().then((mayGo) => {
-      if (!isAsked) return;
+      if (!isAsked || blocker.location.key !== lastWish.current) return;
       if (mayGo) blocker.proceed();
       else blocker.reset();
     });
