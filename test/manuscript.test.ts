@@ -566,6 +566,31 @@ test('a novel that nobody has written in opens with its titles again', async () 
   expect(await page.evaluate(() => scrollY)).toBe(0);
 });
 
+test('the caret returns also to a text that takes its time', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river'));
+  const scene = sceneIds[0]!;
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(page, address, scene);
+  await putCaretAfter(page, scene, 'The');
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.waitForSelector('.scene-text', { hidden: true });
+
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.getTexts.channel) await new Promise((resolve) => setTimeout(resolve, 3000));
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await open(page, address, scene);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'), { timeout: 5000 });
+  await page.keyboard.type(' old');
+  expect(await shown(page, scene)).toBe('The old river');
+});
+
 test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();

@@ -1,10 +1,11 @@
-import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { getTrackedCaret } from './caret-registry';
 import { enterText } from './enter';
 import type { NovelStructure } from './novel-structure';
+import { enterScene } from './scene-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
 /** Where the writer stopped in each novel: what stood at the top of the window, and the caret. */
@@ -61,7 +62,7 @@ export function useRememberedPlace({ structure, isOwnPlace, withHeadings, chosen
   // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
   useLayoutEffect(() => () => saveNow.current?.(), []);
   useEffect(() => {
-    if (isOwnPlace) resumeCaret(novelId, chosenScene);
+    if (isOwnPlace) return resumeCaret(novelId, chosenScene);
   }, [isOwnPlace, novelId, chosenScene]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
@@ -105,22 +106,17 @@ function rememberCaret(novelId: string) {
 
 /**
  * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. Who chose
- * a scene to write in finds it there. The text may take some frames to come to life.
+ * a scene to write in finds it there. Returns what ends the waiting for a text that is still to come.
  */
-function resumeCaret(novelId: string, chosenSceneId?: string | null, attempts = 120) {
+function resumeCaret(novelId: string, chosenSceneId: string | null | undefined) {
   const [lastSceneId, last] = readPair(caretKey(novelId));
   const sceneId = chosenSceneId || lastSceneId;
-  if (!sceneId || document.activeElement?.closest(elsewhere)) return;
-  const text = document.querySelector<TiptapEditorHTMLElement>(
-    `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
-  );
-  const editor = text?.editor;
-  if (!editor) {
-    if (attempts > 0) requestAnimationFrame(() => resumeCaret(novelId, chosenSceneId, attempts - 1));
-    return;
-  }
-  if (sceneId === lastSceneId && last !== undefined && isOnScreen(editor, last)) enterText(editor, last);
-  else if (chosenSceneId) enterText(editor);
+  if (!sceneId) return;
+  return enterScene(sceneId, (editor) => {
+    if (document.activeElement?.closest(elsewhere)) return;
+    if (sceneId === lastSceneId && last !== undefined && isOnScreen(editor, last)) enterText(editor, last);
+    else if (chosenSceneId) enterText(editor);
+  });
 }
 
 function isOnScreen({ state, view }: Editor, position: number): boolean {

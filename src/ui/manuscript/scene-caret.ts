@@ -1,10 +1,10 @@
-import type { Editor } from '@tiptap/core';
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { useLayoutEffect } from 'react';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { enterText } from './enter';
 import { headerBottom } from './view-position';
 
-/** The writer's caret in a scene's text: always in sight, known to who may write there, and at home wherever the scene goes. */
+/** Keeps the writer's caret in a scene's text in sight, tells where it is, and takes it along when the scene moves. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
   useLayoutEffect(() => {
     if (!editor) return;
@@ -19,9 +19,12 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
     takeFocusInPlace(editor);
     // A quick writer is there already.
     if (editor.isFocused) enter();
-    else goOnAfterMove(sceneId, editor);
+    if (waiting?.sceneId === sceneId) {
+      waiting.enter(editor);
+      waiting = undefined;
+    }
     return () => {
-      if (editor.isFocused) left = { sceneId, position: editor.state.selection.head, at: performance.now() };
+      if (editor.isFocused) comeAlong(sceneId, editor.state.selection.head);
       editor.off('focus', enter);
       editor.off('selectionUpdate', track);
       clearTrackedCaret(sceneId, editor);
@@ -61,15 +64,30 @@ function takeFocusInPlace({ view }: Editor) {
   };
 }
 
-/** Where the writer was when their text left its place on the page. */
-let left: { sceneId: string; position: number; at: number } | undefined;
+/** Who waits for a scene's text to come to life. */
+let waiting: { sceneId: string; enter: (editor: Editor) => void } | undefined;
+
+/** Enters a scene's text, or does so as soon as there is one. Returns what ends the waiting. */
+export function enterScene(sceneId: string, enter: (editor: Editor) => void): () => void {
+  const text = document.querySelector<TiptapEditorHTMLElement>(
+    `#scene-${CSS.escape(sceneId)} .scene-text .ProseMirror`,
+  );
+  const visit = { sceneId, enter };
+  if (text?.editor) enter(text.editor);
+  else waiting = visit;
+  return () => {
+    if (waiting === visit) waiting = undefined;
+  };
+}
 
 const longestMove = 1000;
 
 /** A scene that comes to another place of the page while the writer is in it takes them along. */
-function goOnAfterMove(sceneId: string, editor: Editor) {
-  if (left?.sceneId !== sceneId) return;
-  const hasMoved = performance.now() - left.at < longestMove && document.activeElement === document.body;
-  if (hasMoved) enterText(editor, left.position);
-  left = undefined;
+function comeAlong(sceneId: string, position: number) {
+  const leftAt = performance.now();
+  const enter = (editor: Editor) => {
+    const hasMoved = performance.now() - leftAt < longestMove && document.activeElement === document.body;
+    if (hasMoved) enterText(editor, position);
+  };
+  waiting = { sceneId, enter };
 }
