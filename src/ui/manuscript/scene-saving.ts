@@ -20,6 +20,8 @@ const saveAfter = 2000;
 export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
   const { texts } = useNovelEditor();
   const reportFailure = useFailureNotice(sceneId);
+  /** The stored text that the editor has shown, or has made. */
+  const shown = useRef(stored);
 
   const autosaver = useAutosaver<SceneContent>({
     statusKey: sceneId,
@@ -38,8 +40,6 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   });
   /** Also what could not be saved when the scene was last on screen. */
   const [initial] = useState(autosaver.value);
-  /** The stored text that the editor has shown, or has made. */
-  const shown = useRef(stored);
 
   /** Never while the writer or the AI is at work in the scene: then the text waits until they leave. */
   const showStored = () => {
@@ -58,8 +58,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     // The undo may have been about the summary or another field.
     if (!restored || isSameText(restored.content, texts.stored(sceneId))) return;
     shown.current = restored.content;
-    texts.discardTyped(sceneId);
-    texts.saved(sceneId, restored.content, restored.updatedAt);
+    texts.restored(restored);
     autosaver.discard();
     if (editor) replaceDocument(editor, restored.content ?? emptyText);
   });

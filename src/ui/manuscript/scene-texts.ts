@@ -91,12 +91,11 @@ export class SceneTexts {
     else this.count([sceneId]);
   }
 
-  /** Forgets what was typed and not saved. */
-  discardTyped(sceneId: string) {
-    const text = this.known.get(sceneId);
-    if (text?.typed === undefined) return;
-    delete text.typed;
-    this.count([sceneId]);
+  /** An undo has put another text there, whatever was typed since. */
+  restored({ id, content, updatedAt }: SceneText) {
+    if (!this.known.has(id)) return;
+    this.known.set(id, { stored: content, updatedAt, words: 0 });
+    this.count([id]);
   }
 
   private async readPieces() {
