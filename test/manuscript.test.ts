@@ -451,6 +451,36 @@ test('a scene that two keys and a letter have overwritten comes back, also after
   await vi.waitFor(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`), 5000);
 });
 
+test('an undo whose text comes after the writer has left the page is no fault', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await program.call('scenes.update', scene, { content: paragraphs('Two.') });
+  const faults: unknown[] = [];
+  const note = (fault: unknown) => faults.push(fault);
+  page.on('pageerror', note);
+  endings.push(() => page.off('pageerror', note));
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.getTexts.channel) await page.waitForSelector('.scene-text', { hidden: true });
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await page.evaluate((entityId) => {
+    const detail = { entries: [{ entityType: 'scene', entityId }] };
+    window.dispatchEvent(new CustomEvent('tamberlyn:storyRestored', { detail }));
+    location.hash = '#/novels';
+  }, scene);
+  await vi.waitFor(() =>
+    expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, [scene], expect.anything()),
+  );
+  await Promise.all(line.mock.results.map(({ value }) => value));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(faults).toEqual([]);
+});
+
 test('no key takes away a scene that has been written in', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('High tide.'));

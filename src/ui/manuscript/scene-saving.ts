@@ -60,7 +60,8 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     shown.current = restored.content;
     texts.restored(restored);
     autosaver.discard();
-    if (editor) replaceDocument(editor, restored.content ?? emptyText);
+    // The writer may have left the page meanwhile.
+    if (editor && !editor.isDestroyed) replaceDocument(editor, restored.content ?? emptyText);
   });
 
   const revisions = useRevisions(sceneId, autosaver);
