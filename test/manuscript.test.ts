@@ -250,6 +250,30 @@ test('a new chapter is named and begun without the mouse', async () => {
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
 });
 
+test('a new scene takes nobody away who already writes in another', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const one = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.create.channel) await page.waitForSelector(`${textIn(one)}:focus`);
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await vi.waitFor(() =>
+    expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
+  );
+  await putCaretAfter(page, one, 'One.');
+  await page.waitForFunction(() => document.querySelectorAll('.scene-text .ProseMirror').length === 2);
+  // Time for the new text to take the focus.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  await page.keyboard.type(' More.');
+  expect(await shown(page, one)).toBe('One. More.');
+});
+
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
   await open(program.page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);

@@ -20,13 +20,16 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
   editor.view.focus();
 }
 
-/** Puts the writer into something that is about to appear, to go on writing there. */
+const textFields = 'input, textarea, [contenteditable="true"]';
+
+/** Puts the writer into something that is about to appear, unless they already write elsewhere by then. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);
   if (!field) {
     if (attempts > 0) requestAnimationFrame(() => enterWhenThere(selector, attempts - 1));
     return;
   }
+  if (document.activeElement?.matches(textFields)) return;
   field.focus();
   if (field instanceof HTMLTextAreaElement) field.select();
   field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
