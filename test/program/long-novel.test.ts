@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { loreEntries } from '#shared/channels/index';
 import type { NovelSearchResult } from '#shared/records/search';
 import { Program } from '../../src/main/app/program';
 import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
@@ -122,6 +123,20 @@ describe('the writer’s place in the manuscript', () => {
     const scene = await page.waitForFunction(sceneInView);
     await isRead(page);
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
+  });
+
+  test('costs no further look at the lore, however far they scroll', async () => {
+    const page = await open('all');
+    await isRead(page);
+    const line = vi.spyOn(running!.program.router, 'ask');
+    for (const top of [50_000, 100_000, 150_000]) {
+      await page.evaluate((place) => window.scrollTo(0, place), top);
+      await page.waitForFunction(() =>
+        document.elementFromPoint(300, 400)?.closest('.scene')?.querySelector('.outline-panel'),
+      );
+    }
+    const asked = line.mock.calls.map(([channel]) => channel);
+    expect(asked).not.toContain(loreEntries.getList.channel);
   });
 
   test('stays when a scene goes away above', async () => {

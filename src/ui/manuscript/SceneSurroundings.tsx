@@ -30,4 +30,8 @@ export function useSceneSurroundings(): SceneSurroundings {
   return surroundings;
 }
 
-export const useLoreOfNovel = (novelId: string) => useWholeList('loreEntries', { filter: { novelId } });
+/** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
+const staleTime = 30_000;
+
+export const useLoreOfNovel = (novelId: string) =>
+  useWholeList('loreEntries', { filter: { novelId } }, { staleTime });
