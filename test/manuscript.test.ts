@@ -610,7 +610,8 @@ test('a novel that nobody has written in opens with its titles again', async () 
   const { novelId, sceneIds } = await writeNovel(program);
   const address = `#/novels/${novelId}/manuscript`;
   await open(page, address, sceneIds[0]!);
-  await page.click(textIn(sceneIds[0]!));
+  // As fast as this goes, a plain click may meet a page that has not been drawn yet.
+  await page.locator(textIn(sceneIds[0]!)).click();
   await page.evaluate(() => {
     location.hash = '#/novels';
   });
