@@ -71,13 +71,16 @@ test('a change in one window reaches the other at once', async () => {
     return novel.id;
   });
   const heard = () => other.evaluate(() => (globalThis as unknown as { heard: unknown[] }).heard);
-  await vi.waitFor(async () => expect(await heard()).toContain(novelId));
-  expect((await heard()).filter(Array.isArray)).toEqual([
-    ['created', 1],
-    ['updated', 1],
-    ['deleted', 1],
-    ['updated', 1],
-  ]);
+  await vi.waitFor(async () => {
+    const news = await heard();
+    expect(news).toContain(novelId);
+    expect(news.filter(Array.isArray)).toEqual([
+      ['created', 1],
+      ['updated', 1],
+      ['deleted', 1],
+      ['updated', 1],
+    ]);
+  });
 });
 
 test.each([
