@@ -245,7 +245,7 @@ test('a burst of changes elsewhere is one refresh, and another novel is none', a
 test('a double click maximises the window on the bar, not on its buttons and menus', async () => {
   await openTitle();
   const togglesAfter = async (selector: string) => {
-    await page.click(selector, { count: 2 });
+    await page.locator(selector).click({ count: 2 });
     return page.evaluate(() => program.maximizeToggles);
   };
   expect(await togglesAfter('[aria-label="Open undo history"]')).toBe(0);

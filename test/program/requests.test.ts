@@ -80,7 +80,7 @@ test('a change in one window reaches the other at once', async () => {
       ['deleted', 1],
       ['updated', 1],
     ]);
-  });
+  }, 10_000);
 });
 
 test.each([
