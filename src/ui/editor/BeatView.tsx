@@ -10,10 +10,10 @@ import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollaps
 import { BeatIcon } from './icons';
 
 /** A beat as an editor shows it by itself; `Beat.configure({ view })` brings another view. */
-export function BeatView({ editor, node, updateAttributes }: ReactNodeViewProps) {
+export function BeatView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const translate = useTranslate();
   const { beatBlockBackground } = useTheme().palette.custom;
-  const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   const folding = isCollapsed ? 'editor.beatBlock.showBeat' : 'editor.beatBlock.hideBeat';
   return (
     <BlockFrame borderColor={beatBlockBackground.lighter} backgroundColor={beatBlockBackground.main}>
@@ -27,7 +27,7 @@ export function BeatView({ editor, node, updateAttributes }: ReactNodeViewProps)
         </Box>
         <Button
           size="small"
-          onClick={toggleCollapse}
+          {...foldButton}
           startIcon={isCollapsed ? <ExpandMore /> : <ExpandLess />}
           sx={{ color: 'text.secondary' }}
         >

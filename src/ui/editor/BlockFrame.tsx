@@ -1,9 +1,11 @@
 import DragIndicator from '@mui/icons-material/DragIndicator';
 import Box, { type BoxProps } from '@mui/material/Box';
+import type { Editor } from '@tiptap/core';
+import { Selection } from '@tiptap/pm/state';
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 
-type NodeProps = Pick<ReactNodeViewProps, 'node' | 'updateAttributes'>;
+type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'getPos' | 'updateAttributes'>;
 
 interface BlockFrameProps {
   borderColor: string;
@@ -90,7 +92,29 @@ export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: B
   </Box>
 );
 
-export const useBlockCollapse = ({ node, updateAttributes }: NodeProps) => ({
-  isCollapsed: node.attrs.collapsed === true,
-  toggleCollapse: () => updateAttributes({ collapsed: !node.attrs.collapsed }),
-});
+/** Who folds a block by mouse goes on writing where they were, or beside the block if that is hidden now. */
+export function useBlockCollapse({ editor, node, getPos, updateAttributes }: NodeProps) {
+  const isCollapsed = node.attrs.collapsed === true;
+  return {
+    isCollapsed,
+    foldButton: {
+      onMouseDown: (event: MouseEvent) => {
+        if (editor.isFocused) event.preventDefault();
+      },
+      onClick: () => {
+        if (!isCollapsed) leaveBlock(editor, getPos());
+        updateAttributes({ collapsed: !isCollapsed });
+      },
+    },
+  };
+}
+
+function leaveBlock({ state, view }: Editor, start = 0) {
+  const { doc, selection, tr } = state;
+  const end = start + (doc.nodeAt(start)?.nodeSize ?? 0);
+  if (selection.to <= start || selection.from >= end) return;
+  const beside =
+    Selection.findFrom(doc.resolve(end), 1, true) ?? Selection.findFrom(doc.resolve(start), -1, true);
+  if (beside) view.dispatch(tr.setSelection(beside));
+  else view.dom.blur();
+}

@@ -27,7 +27,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
   const translate = useTranslate();
   const { title, hideFromAi, color } = node.attrs;
   const { border, background, foreground } = useSectionColors(color);
-  const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   const text = (key: string) => translate(`fancyEditor.collapsibleBlock.${key}`);
   const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');
   const options: BlockOption[] = [
@@ -86,7 +86,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
           <Typography variant="caption" noWrap>
             {text(hideFromAi ? 'excludedFromAi' : 'includedInAi')}
           </Typography>
-          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={title} onClick={toggleCollapse}>
+          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={title} {...foldButton}>
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>
           <BlockOptionsMenu

@@ -15,7 +15,7 @@ import { LoreIcon } from './icons';
 export function LoreAdditionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const translate = useTranslate();
   const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
-  const { isCollapsed, toggleCollapse } = useBlockCollapse({ node, updateAttributes });
+  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   return (
     <BlockFrame borderColor={lighter} backgroundColor={main}>
       <BlockHeader
@@ -28,7 +28,7 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
             size="small"
             aria-expanded={!isCollapsed}
             aria-label={translate('fancyEditor.loreAddition.addTo')}
-            onClick={toggleCollapse}
+            {...foldButton}
           >
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>

@@ -421,6 +421,22 @@ describe('beats', () => {
     expect(await shape()).toBe('Start|onetwo|written|from it|next');
   });
 
+  test('are folded by mouse without taking the writer out of the text', async () => {
+    await open({ value: doc(beat({}, paragraph('plan')), paragraph('text')) });
+    const toggle = async () => {
+      await page.click('[data-node-view-wrapper] button');
+      await settle();
+    };
+    await toggle();
+    await type('!');
+    await toggle();
+    await withEditor((editor) => editor.commands.setTextSelection(3));
+    await toggle();
+    await type('A ');
+    const texts = await withEditor(({ state }) => state.doc.content.content.map((node) => node.textContent));
+    expect(texts).toEqual(['plan', 'A text!']);
+  });
+
   test('are what Mod-a selects first', async () => {
     await open({
       value: doc(paragraph('before'), beat({}, paragraph('one'), paragraph('two')), paragraph('after')),
