@@ -124,6 +124,19 @@ test('a sentence that is typed while the window closes goes on after the next st
   expect(await shown(second.page, sceneIds[0]!)).toBe('The river rose. Nobody slept that night.');
 });
 
+test('the caret is remembered while the writer types, before a power cut could ask for it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  // Past the moment that remembers where the page was opened.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await putCaretAfter(page, scene, 'Low');
+  await page.keyboard.type(' tide');
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  await vi.waitFor(async () => expect(await remembered()).toBe(JSON.stringify([scene, 9])), 3000);
+});
+
 test('a right click in the text offers to cut and to paste', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('rose The river'));

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
-import { getTrackedCaret } from './caret-registry';
+import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
 import { enterText } from './enter';
 import type { NovelStructure } from './novel-structure';
 import { enterScene } from './scene-caret';
@@ -64,6 +64,21 @@ export function useRememberedPlace({ structure, isOwnPlace, withHeadings, chosen
   useEffect(() => {
     if (isOwnPlace) return resumeCaret(novelId, chosenScene);
   }, [isOwnPlace, novelId, chosenScene]);
+  // A power cut asks nobody where they were, and a writer who types on may not scroll for a long time.
+  useEffect(() => {
+    if (!isOwnPlace) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = onTrackedCaretChange(() => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        rememberCaret(novelId);
+      }, saveAfter);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [isOwnPlace, novelId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
     if (!isOwnPlace) return;
