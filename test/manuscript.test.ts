@@ -631,7 +631,7 @@ test('a novel that nobody has written in opens with its titles again', async () 
   await page.waitForSelector('.scene-text', { hidden: true });
   await open(page, address, sceneIds[0]!);
   await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
-  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
+  expect(await page.evaluate(() => scrollY)).toBe(0);
 });
 
 test('the caret returns also to a text that takes its time', async () => {
