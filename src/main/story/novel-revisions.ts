@@ -16,8 +16,9 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
+import { dateAfter } from './dates';
 import { type ListRules, listPage, readRow } from './listing';
-import { newestSceneRevision, revisionDate } from './scene-revision-rows';
+import { newestSceneRevision } from './scene-revision-rows';
 
 const { id, createdAt, updatedAt } = novelRevisionsTable;
 const listRules: ListRules = {
@@ -75,7 +76,7 @@ export class NovelRevisionsModel {
         JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
         this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
       if (skipIfUnchanged && unchanged) return this.toRevision(newest);
-      const now = revisionDate(newest);
+      const now = dateAfter(newest);
       const values = {
         novelId,
         source,
@@ -166,7 +167,7 @@ function mapSceneRevisions(
       .get()!;
     const revision = revisionContent(content);
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
-    const now = revisionDate(newest);
+    const now = dateAfter(newest);
     return connection
       .insert(sceneRevisionsTable)
       .values({ ...origin, ...revision, sceneId, createdAt: now, updatedAt: now })

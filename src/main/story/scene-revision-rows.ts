@@ -13,9 +13,3 @@ export function newestSceneRevision(connection: Connection) {
     .limit(1)
     .prepare();
 }
-
-/** The date of a revision made now. The newest has the latest date, also after the computer's clock was set back. */
-export function revisionDate(newest: { createdAt: string } | undefined): string {
-  const now = new Date().toISOString();
-  return newest && newest.createdAt > now ? newest.createdAt : now;
-}

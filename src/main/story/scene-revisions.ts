@@ -5,10 +5,11 @@ import { SceneRevision, SceneRevisionCreateInput } from '#shared/records/revisio
 import type { Database } from '../storage/database';
 import { revisionContent } from '../storage/scene-text';
 import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
+import { dateAfter } from './dates';
 import { type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { recordChange } from './recording';
-import { newestSceneRevision, revisionDate } from './scene-revision-rows';
+import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
 import type { UndoHistoryModel } from './undo-log';
 
@@ -66,7 +67,7 @@ export class SceneRevisionsModel {
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       if (same) return { revision: this.getOne(same.id)!, isNew: false };
 
-      const now = revisionDate(newest);
+      const now = dateAfter(newest);
       const novelId = novelIdOfChapter(tx, scene.chapterId);
       const times = { createdAt: now, updatedAt: now };
       const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };

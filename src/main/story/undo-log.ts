@@ -37,6 +37,7 @@ import {
   promptsTable,
   scenesTable,
 } from '../storage/schema';
+import { dateAfter } from './dates';
 import { same } from './patches';
 
 export interface UndoDraft {
@@ -88,7 +89,13 @@ export class UndoHistoryModel {
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
-    const at = dateAfterAll(connection, now);
+    // The last change is undone first.
+    const at = dateAfter(
+      connection
+        .select({ createdAt: max(log.createdAt) })
+        .from(log)
+        .get(),
+    );
     if (options.invalidateRedo !== false) {
       connection
         .update(log)
@@ -336,14 +343,4 @@ function ofNovel(novelId: string | null | undefined): SQL | undefined {
 /** An entry that absorbed a change counts as made now, also beside one made in the same millisecond. */
 function moveToTop(connection: Connection, id: string): void {
   connection.run(sql`update ${log} set rowid = (select max(rowid) + 1 from ${log}) where id = ${id}`);
-}
-
-/** No entry is dated before an older one, also when the clock was set back: the last change is undone first. */
-function dateAfterAll(connection: Connection, now: Date): string {
-  const { newest } = connection
-    .select({ newest: max(log.createdAt) })
-    .from(log)
-    .get()!;
-  const at = now.toISOString();
-  return newest && newest > at ? newest : at;
 }

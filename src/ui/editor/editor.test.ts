@@ -658,14 +658,16 @@ describe('the toolbar over a selection', () => {
     expect(await html()).toBe('<h2><em>one two</em></h2>');
     expect(await page.$eval('[value="heading"]', (button) => button.textContent)).toBe('H2');
     await pick('heading', 'Heading 2');
+    // Changes that follow one another faster than this are undone together.
+    await new Promise((resolve) => setTimeout(resolve, 600));
     await pick('list', 'Numbered List');
     expect(await html()).toBe('<ol><li><p><em>one two</em></p></li></ol>');
     expect(await selectedText()).toBe('one two');
 
     await press('Alt+F10', 'Enter');
     await settle();
-    // The first button is undo. How much goes with one step depends on how fast the steps were.
-    expect(await html()).not.toContain('<li>');
+    // The first button is undo.
+    expect(await html()).toBe('<p><em>one two</em></p>');
     expect(await withEditor((editor) => editor.view.hasFocus())).toBe(true);
   });
 });
