@@ -1,0 +1,74 @@
+/**
+ * What a template can hold. Templates come from strangers too, so nothing of the program is within their reach but
+ * what is offered to them: the own members of plain records, and what a `TemplateObject` names.
+ */
+export type TemplateValue =
+  | undefined
+  | null
+  | boolean
+  | number
+  | string
+  | readonly TemplateValue[]
+  | TemplateRecord
+  | TemplateObject
+  | Promise<TemplateValue>;
+
+export interface TemplateRecord {
+  readonly [member: string]: TemplateValue;
+}
+
+interface Offer {
+  /** Each is worked out when a template reads it. */
+  members?: Record<string, () => TemplateValue>;
+  /** How the whole reads in a text. */
+  text?: () => string | Promise<string>;
+  /** Makes it a function. */
+  call?: (...args: TemplateValue[]) => TemplateValue;
+  /** A template may leave out the parentheses of a call without arguments. */
+  autoInvoke?: boolean;
+}
+
+/** Something with members that are read when a template asks for them, with a text form of its own, or to be called. */
+export class TemplateObject {
+  readonly #members: Map<string, () => TemplateValue>;
+
+  constructor(private readonly offer: Offer) {
+    this.#members = new Map(Object.entries(offer.members ?? {}));
+  }
+
+  get isCallable(): boolean {
+    return this.offer.call !== undefined;
+  }
+
+  get isAutoInvoked(): boolean {
+    return this.isCallable && this.offer.autoInvoke === true;
+  }
+
+  has(member: string): boolean {
+    return this.#members.has(member);
+  }
+
+  read(member: string): TemplateValue {
+    return this.#members.get(member)?.();
+  }
+
+  call(args: TemplateValue[]): TemplateValue {
+    return this.offer.call?.(...args);
+  }
+
+  text(): string | Promise<string> {
+    return this.offer.text?.() ?? '';
+  }
+}
+
+/** The own member of a plain record, an offered one of an object, and nothing else. */
+export function memberOf(value: TemplateValue, name: string): TemplateValue {
+  if (value instanceof TemplateObject) return value.read(name);
+  return isRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined;
+}
+
+export function isRecord(value: TemplateValue): value is TemplateRecord {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
