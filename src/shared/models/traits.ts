@@ -1,0 +1,55 @@
+import type { ModelCapabilities, ModelTraits } from '../records/models';
+
+/** What a model's name alone tells about it. */
+const traitsByName: { pattern: RegExp; traits: ModelTraits }[] = [
+  {
+    pattern: /(?:^|\/)gpt-oss-(?:20b|120b)(?=$|[:\s-])/,
+    traits: { family: 'gpt-oss', supportsReasoningEffort: true },
+  },
+  {
+    pattern: /phi-4-reasoning/,
+    traits: { family: 'phi-4-reasoning', reasoningWrapper: 'think-tag' },
+  },
+];
+
+interface WhatIsKnown {
+  /** The model's id and name. */
+  candidates: (string | null | undefined)[];
+  capabilities?: ModelCapabilities | null;
+  runtimeTraits?: ModelTraits | null;
+  userOverrides?: ModelTraits | null;
+}
+
+/** The writer's word counts most, then what a run has shown, what the server says, and the name. */
+export function resolveModelTraits(known: WhatIsKnown): ModelTraits {
+  const names = known.candidates.flatMap((name) => name?.trim().toLowerCase() || []);
+  const byName = traitsByName.filter(({ pattern }) => names.some((name) => pattern.test(name)));
+  return [
+    ...byName.map(({ traits }) => traits),
+    traitsFromCapabilities(known.capabilities),
+    known.runtimeTraits,
+    known.userOverrides,
+  ].reduce<ModelTraits>(mergeModelTraits, {});
+}
+
+export function traitsFromCapabilities(capabilities?: ModelCapabilities | null): ModelTraits {
+  const { tools, vision, reasoning } = capabilities ?? {};
+  return {
+    ...(typeof tools === 'boolean' && { supportsTools: tools }),
+    ...(typeof vision === 'boolean' && { supportsVision: vision }),
+    ...(typeof reasoning === 'boolean' && { supportsReasoningEffort: reasoning }),
+  };
+}
+
+/** `patch` wins field by field; `extra` is merged by its keys, and null takes it away. */
+export function mergeModelTraits(base?: ModelTraits | null, patch?: ModelTraits | null): ModelTraits {
+  const given = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined);
+  const { extra, ...merged }: ModelTraits = { ...base, ...Object.fromEntries(given) };
+  if (!extra) return merged;
+  return { ...merged, extra: { ...base?.extra, ...extra } };
+}
+
+export function isEmptyModelTraits(traits?: ModelTraits | null): boolean {
+  const { extra, ...fields } = traits ?? {};
+  return Object.values(fields).every((value) => value === undefined) && !Object.keys(extra ?? {}).length;
+}
