@@ -6,6 +6,7 @@ import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
+import { buildModels } from './models';
 import { buildPrompts } from './prompts';
 import type { Router } from './router';
 import { SearchGate } from './search-gate';
@@ -68,6 +69,7 @@ function buildServices(ground: Ground) {
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts),
+    ...buildModels(ground),
     ...buildTextChecks(ground.db, story.ignoredGrammar, ground),
     broadcast: ground.broadcast,
     desktop: ground.desktop,

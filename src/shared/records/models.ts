@@ -133,7 +133,10 @@ export const ProviderConnection = z.object({
   enabled: z.boolean(),
   enableStreaming: z.boolean(),
   moderated: z.boolean().default(false),
+  /** Without keys and passwords: these never leave the program. */
   settings: settings.default({}),
+  /** An API key is stored and can be used. An update without `apiKey` keeps it, a blank one removes it. */
+  hasApiKey: z.boolean().default(false),
   host: z.string().nullish(),
   port: z.string().nullish(),
   url: z.string().nullish(),

@@ -1,0 +1,22 @@
+export const NO_CONNECTIONS =
+  'No AI connections configured. Create one from the LLM Providers dialog to continue.';
+export const ALL_DISABLED =
+  'All AI connections are disabled. Enable one in LLM Providers settings to continue.';
+const NO_MODEL = 'has no enabled model available for this connection';
+
+/** The writer has not yet set up a model: nothing has failed. */
+export function isMissingProviderConfigError(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { message } = error;
+  return message === NO_CONNECTIONS || message === ALL_DISABLED || message.includes(NO_MODEL);
+}
+
+/** Those that the writer has switched on, in the writer's order. Fails when there is none. */
+export function enabledConnections<Connection extends { enabled: boolean }>(
+  connections: Connection[],
+): [Connection, ...Connection[]] {
+  if (connections.length === 0) throw new Error(NO_CONNECTIONS);
+  const [first, ...others] = connections.filter(({ enabled }) => enabled);
+  if (!first) throw new Error(ALL_DISABLED);
+  return [first, ...others];
+}

@@ -1,0 +1,87 @@
+import { and, asc, eq } from 'drizzle-orm';
+import { z } from 'zod';
+import { ModelTraits, ProviderModelAvailability, ProviderModelOverride } from '#shared/records/models';
+import type { Database } from '../storage/database';
+import { llmProviderModelAvailabilityTable, llmProviderModelOverridesTable } from '../storage/schema';
+
+const OfModel = z.object({ providerId: z.string(), modelId: z.string() });
+type OfModel = z.infer<typeof OfModel>;
+const OverrideInput = OfModel.extend({ overrides: ModelTraits.default({}) });
+const AvailabilityInput = OfModel.extend({ enabled: z.boolean() });
+
+type Kept = typeof llmProviderModelOverridesTable | typeof llmProviderModelAvailabilityTable;
+
+/** One record for each model of a connection. It may name a model that the service no longer has. */
+abstract class StoredForModels<Stored> {
+  constructor(
+    protected readonly db: Database,
+    private readonly table: Kept,
+    private readonly record: z.ZodType<Stored>,
+  ) {}
+
+  /** Damaged rows are left out. */
+  list(providerId?: string): Stored[] {
+    const { table } = this;
+    const rows = this.db
+      .select()
+      .from(table)
+      .where(providerId === undefined ? undefined : eq(table.providerId, providerId))
+      .orderBy(asc(table.providerId), asc(table.modelId))
+      .all();
+    return rows.flatMap((row) => this.record.safeParse(row).data ?? []);
+  }
+
+  getForModel(providerId: string, modelId: string): Stored | null {
+    const row = this.db.select().from(this.table).where(this.#is({ providerId, modelId })).get();
+    return this.record.safeParse(row).data ?? null;
+  }
+
+  remove(model: OfModel): { success: true } {
+    this.db
+      .delete(this.table)
+      .where(this.#is(OfModel.parse(model)))
+      .run();
+    return { success: true };
+  }
+
+  protected store(model: OfModel, said: { overrides: ModelTraits } | { enabled: boolean }): Stored {
+    const { table } = this;
+    const updatedAt = new Date().toISOString();
+    const row = this.db
+      .insert(table)
+      .values({ ...model, ...said, createdAt: updatedAt, updatedAt })
+      .onConflictDoUpdate({ target: [table.providerId, table.modelId], set: { ...said, updatedAt } })
+      .returning()
+      .get();
+    return this.record.parse(row);
+  }
+
+  #is({ providerId, modelId }: OfModel) {
+    return and(eq(this.table.providerId, providerId), eq(this.table.modelId, modelId));
+  }
+}
+
+/** What the writer knows better about a model than its service. */
+export class ModelOverridesModel extends StoredForModels<ProviderModelOverride> {
+  constructor(db: Database) {
+    super(db, llmProviderModelOverridesTable, ProviderModelOverride);
+  }
+
+  /** The given traits take the place of the earlier ones. */
+  upsert(input: z.input<typeof OverrideInput>): ProviderModelOverride {
+    const { overrides, ...model } = OverrideInput.parse(input);
+    return this.store(model, { overrides });
+  }
+}
+
+/** Which models the writer has switched on. One without a record is off. */
+export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailability> {
+  constructor(db: Database) {
+    super(db, llmProviderModelAvailabilityTable, ProviderModelAvailability);
+  }
+
+  upsert(input: z.input<typeof AvailabilityInput>): ProviderModelAvailability {
+    const { enabled, ...model } = AvailabilityInput.parse(input);
+    return this.store(model, { enabled });
+  }
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ProviderConnection } from '#shared/records/models';
+import type { GenerationCallbacks, ToolProvider } from '../llm/generation';
+import { MockLlmService } from './model';
+
+const connection = { enabled: true } as ProviderConnection;
+const NO_DELAY = '[e2e-chat:First-Chunk-Delay=0][e2e-chat:CHUNK-DELAY=0]';
+const user = (content: string): LlmMessage => ({ role: 'user', content });
+
+/** Every callback in the order of the calls. */
+function listen() {
+  const heard: unknown[] = [];
+  const note = (name: string) => (what?: unknown) =>
+    void heard.push(what === undefined ? name : [name, what]);
+  const callbacks: GenerationCallbacks = {
+    onData: ({ text }) => heard.push(text),
+    onThinking: note('thinking'),
+    onTool: (event) => heard.push(event.type === 'tool' && `${event.id} ${event.state}`),
+    onComplete: note('complete'),
+    onError: ({ message }) => heard.push(['error', message]),
+  };
+  return { heard, callbacks };
+}
+
+async function answerTo(messages: LlmMessage[], tools?: Partial<ToolProvider>, connections = [connection]) {
+  const { heard, callbacks } = listen();
+  const plugins = tools && [{ getTools: () => [], execute: async () => ({}), ...tools }];
+  const model = new MockLlmService({ list: () => connections });
+  await model.generate(messages, callbacks, null, {}, { plugins });
+  return heard;
+}
+
+test('the answer is what it was given to read, word by word, without the stage directions', async () => {
+  const messages: LlmMessage[] = [{ role: 'system', content: 'Be  kind.' }, user(`${NO_DELAY} Hello`)];
+  expect(await answerTo(messages)).toEqual(['Be ', 'kind. ', 'Hello', ['thinking', false], 'complete']);
+});
+
+test('the latest message of the writer names a command, and the tools of the run carry it out', async () => {
+  const calls: unknown[] = [];
+  const execute: ToolProvider['execute'] = async (_, call) => {
+    calls.push(call);
+    return {
+      matches: [
+        { id: 'other', name: 'Seeded Note 2' },
+        { id: 'note-1', name: 'Seeded Note' },
+      ],
+    };
+  };
+  const heard = await answerTo([user(`${NO_DELAY}[e2e-tool:rename-seeded-note]`)], { execute });
+  expect(calls).toEqual([
+    { tool: 'search_notes', parameters: { query: 'Seeded Note', scope: 'title', limit: 5 } },
+    { tool: 'update_note', parameters: { id: 'note-1', name: 'Seeded Note Chat Renamed' } },
+  ]);
+  expect(heard.slice(0, 5)).toEqual([
+    'e2e-search-notes running',
+    'e2e-search-notes completed',
+    'e2e-update-note running',
+    'e2e-update-note completed',
+    'Updated ',
+  ]);
+  const older = [user('[e2e-tool:create-outline]'), user(`${NO_DELAY}go on`)];
+  expect(await answerTo(older, { execute })).not.toContain('e2e-apply-outline running');
+});
+
+test.each<[string, string, ProviderConnection[], Partial<ToolProvider> | undefined]>([
+  ['No AI connections configured.', '', [], undefined],
+  ['All AI connections are disabled.', '', [{ ...connection, enabled: false }], undefined],
+  ['no tool provider is available', '[e2e-tool:create-outline]', [connection], undefined],
+  ['at least two scenes', '[e2e-tool:split-scenes]', [connection], {}],
+])('it ends with "%s"', async (reason, asked, connections, tools) => {
+  const heard = await answerTo([user(asked)], tools, connections);
+  expect(heard.at(-1)).toEqual(['error', expect.stringContaining(reason)]);
+  expect(heard).not.toContain('complete');
+});
+
+test('it stops in the middle of a sentence when it is told to', async () => {
+  const { heard, callbacks } = listen();
+  const stop = new AbortController();
+  const onData: GenerationCallbacks['onData'] = (piece) => {
+    callbacks.onData(piece);
+    stop.abort();
+  };
+  const model = new MockLlmService({ list: () => [connection] });
+  const opts = { abortSignal: stop.signal };
+  await model.generate([user('[e2e-chat:chunk-delay=60000] one two')], { ...callbacks, onData }, null, opts);
+  expect(heard).toEqual(['one ', ['thinking', false], ['error', 'Chat generation aborted.']]);
+});

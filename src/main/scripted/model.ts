@@ -1,0 +1,74 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { toError } from '#shared/errors';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ModelConfig } from '#shared/records/models';
+import type { LlmProvidersModel } from '../llm/connections';
+import type {
+  CompletionOpts,
+  GenerateOptions,
+  GenerationCallbacks,
+  LlmService,
+  TokenEstimateRequest,
+} from '../llm/generation';
+import { enabledConnections } from '../llm/missing-settings';
+import { estimateByLength } from '../llm/token-estimate';
+import { logger } from '../storage/logging';
+import { parseE2ECommand, parseE2EStreamConfig, stripE2EDirectives } from './directives';
+import { runE2EToolCommand } from './tool-commands';
+
+const log = logger.child('LLM_SERVICE');
+
+/** Writes back, word by word, what it was given to read. What the writer's message asks for it does first. */
+export class MockLlmService implements LlmService {
+  readonly #connections: Pick<LlmProvidersModel, 'list'>;
+
+  constructor(connections: Pick<LlmProvidersModel, 'list'>) {
+    this.#connections = connections;
+  }
+
+  async generate(
+    messages: LlmMessage[],
+    callbacks: GenerationCallbacks,
+    _modelSelection?: ModelConfig | null,
+    { abortSignal }: CompletionOpts = {},
+    { plugins = [] }: GenerateOptions = {},
+  ): Promise<void> {
+    log.info('Using MockLlmService for E2E test.');
+    try {
+      enabledConnections(this.#connections.list());
+    } catch (error) {
+      return callbacks.onError(toError(error));
+    }
+    const asked = messages.findLast(({ role, content }) => role === 'user' && content.trim())?.content ?? '';
+    try {
+      const command = parseE2ECommand(asked);
+      const done = command ? [await runE2EToolCommand(command, plugins[0], callbacks)] : [];
+      const text = [...done, ...messages.map(({ content }) => stripE2EDirectives(content))].join(' ');
+      await write(text.trim().split(/\s+/), parseE2EStreamConfig(asked), callbacks, abortSignal);
+      callbacks.onThinking?.(false);
+      callbacks.onComplete();
+    } catch (error) {
+      callbacks.onThinking?.(false);
+      callbacks.onError(
+        abortSignal?.aborted ? new DOMException('Chat generation aborted.', 'AbortError') : toError(error),
+      );
+    }
+  }
+
+  async estimateTokens(request: TokenEstimateRequest) {
+    return request.messages.length > 0 ? estimateByLength(request) : null;
+  }
+}
+
+async function write(
+  words: string[],
+  { firstChunkDelay, chunkDelay }: ReturnType<typeof parseE2EStreamConfig>,
+  { onData }: GenerationCallbacks,
+  signal?: AbortSignal,
+) {
+  await wait(firstChunkDelay, undefined, { signal });
+  for (const [index, word] of words.entries()) {
+    onData({ text: index < words.length - 1 ? `${word} ` : word });
+    await wait(chunkDelay, undefined, { signal });
+  }
+}
