@@ -1,0 +1,9 @@
+import type { ChatToolRegistry } from './registry';
+import type { ChatToolDependencies } from './tool';
+
+export { ChatToolsPlugin } from './plugin';
+export { ChatToolRegistry } from './registry';
+export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from './tool';
+
+/** In the order in which a model sees them. */
+export function registerChatTools(_registry: ChatToolRegistry, _dependencies: ChatToolDependencies): void {}

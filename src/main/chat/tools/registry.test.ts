@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { ChatToolRegistry, ChatToolsPlugin } from './index';
+import type { ToolSchema } from './offered-schema';
+import type { ChatTool } from './tool';
+
+const reply = { novelId: 'novel', undoGroupId: 'chat_message:1' };
+
+const named = (name: string, parameters = {}): ChatTool => ({
+  name,
+  description: 'For the reader alone.',
+  inputSchema: z.object({ id: z.string() }),
+  toolSchema: { type: 'function', function: { name, description: 'A sentence.', parameters } },
+  execute: async (input) => input,
+});
+
+function offered(tool: ChatTool): ToolSchema['function'] {
+  const registry = new ChatToolRegistry();
+  registry.register(tool);
+  return registry.listToolSchemas()[0]!.function;
+}
+
+test.each([
+  ['analyze_scene_summary_alignment', 'Analyze scene summary alignment'],
+  ['a_b_c_d_e_f_g_h_i_j', 'A b c d e f g h'],
+  ['___', '___'],
+])('%s is told to the model as "%s"', (name, words) => {
+  expect(offered(named(name)).description).toBe(words);
+});
+
+test('parameters go out without sentences, also where one is called description', () => {
+  const text = { type: 'string', description: 'A sentence.' };
+  const inner = { type: 'object', properties: { name: text }, required: [] };
+  const properties = { description: text, inner };
+  const tool = named('create', { type: 'object', properties, required: ['description'] });
+
+  expect(offered(tool).parameters).toEqual({
+    type: 'object',
+    properties: {
+      description: { type: 'string' },
+      inner: { type: 'object', properties: { name: { type: 'string' } } },
+    },
+    required: ['description'],
+  });
+  expect(text.description, 'the tool keeps its own').toBe('A sentence.');
+});
+
+test('a name is taken once', () => {
+  const registry = new ChatToolRegistry();
+  const first = named('get_notes');
+  registry.register(first);
+  expect(() => registry.register(named('get_notes'))).toThrow('Tool "get_notes" is already registered.');
+  expect(registry.get('get_notes')).toBe(first);
+});
+
+test('a call that cannot run says what is wrong with it', async () => {
+  const registry = new ChatToolRegistry();
+  registry.register(named('get_note'));
+  const plugin = new ChatToolsPlugin(registry, reply);
+
+  await expect(plugin.execute({}, { parameters: {} })).rejects.toThrow('Tool name is required.');
+  await expect(plugin.execute({}, { tool: 'burn' })).rejects.toThrow('Tool "burn" is not registered.');
+  await expect(plugin.execute({}, { tool: 'get_note' })).rejects.toThrow(/expected string.*\n.*at id/);
+  await expect(plugin.execute({}, { tool: 'get_note', parameters: { id: 'a', x: 1 } })).resolves.toEqual({
+    id: 'a',
+  });
+});
+
+test('nothing begins once the reply is stopped', async () => {
+  const registry = new ChatToolRegistry();
+  registry.register(named('get_note'));
+  const stop = new AbortController();
+  const plugin = new ChatToolsPlugin(registry, { ...reply, abortSignal: stop.signal });
+  stop.abort();
+  await expect(plugin.execute({}, { tool: 'get_note', parameters: { id: 'a' } })).rejects.toThrow(/abort/i);
+});
+
+test.each([
+  [{ matches: [1, 2, 3] }, 'Found 3 matches'],
+  [{ matches: null }, 'Found 0 matches'],
+  [{ success: true }, 'Completed get_note'],
+])('the result %j is told as "%s"', (result, told) => {
+  const plugin = new ChatToolsPlugin(new ChatToolRegistry(), reply);
+  expect(plugin.getCompletedDescription('get_note', {}, result)).toBe(told);
+});

@@ -1,0 +1,35 @@
+import { z } from 'zod';
+import { normalizeToolSchema, type ToolSchema } from './offered-schema';
+import type { ChatTool, ChatToolExecutionContext } from './tool';
+
+/** All tools by name. Filled once, when the program starts. */
+export class ChatToolRegistry {
+  private readonly tools = new Map<string, ChatTool>();
+
+  register(tool: ChatTool): void {
+    if (this.tools.has(tool.name)) throw new Error(`Tool "${tool.name}" is already registered.`);
+    this.tools.set(tool.name, tool);
+  }
+
+  list(): ChatTool[] {
+    return [...this.tools.values()];
+  }
+
+  /** What a model is told of them. */
+  listToolSchemas(): ToolSchema[] {
+    return this.list().flatMap(({ toolSchema }) => (toolSchema ? [normalizeToolSchema(toolSchema)] : []));
+  }
+
+  get(name: string): ChatTool | null {
+    return this.tools.get(name) ?? null;
+  }
+
+  async execute(name: string, parameters: unknown, context: ChatToolExecutionContext): Promise<unknown> {
+    context.abortSignal?.throwIfAborted();
+    const tool = this.get(name);
+    if (!tool) throw new Error(`Tool "${name}" is not registered.`);
+    const checked = tool.inputSchema.safeParse(parameters);
+    if (!checked.success) throw new Error(z.prettifyError(checked.error));
+    return tool.execute(checked.data, context);
+  }
+}
