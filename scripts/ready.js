@@ -22,7 +22,10 @@ function ownHeaders() {
   return existsSync(join(place, 'include', 'node', 'node.h')) ? { npm_config_nodedir: place } : {};
 }
 
-if (!hasPackages()) run('npm', 'ci', '--no-audit', '--no-fund');
+if (!hasPackages()) {
+  console.log('Fetching packages and building the database driver. This happens once and takes a minute or two.');
+  run('npm', 'ci', '--no-audit', '--no-fund');
+}
 if (!isBuilt()) run(process.execPath, join('scripts', 'build.js'));
 
 const { findBrowser, howToInstallBrowser } = await import(

@@ -1,15 +1,27 @@
 import { spawn } from 'node:child_process';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
 import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { novels } from '#shared/channels/index';
+import { flushLog } from '../src/main/storage/logging';
 import { startProgram as start } from './support/program';
 
 const pageFolder = join(import.meta.dirname, 'support/plain-page');
@@ -85,16 +97,17 @@ describe('closing the window', () => {
     program.quit();
     await program.ended;
   });
+});
 
-  test('waits again for a page that crashed and was loaded anew', async () => {
-    const { page, program } = await startProgram();
-    const main = program.windows.main!;
-    page.goto('chrome://crash').catch(() => {});
-    await vi.waitFor(() => expect(main.isResponsive).toBe(false));
-    const session = await program.desktop.line.attach(main.id);
-    session.send('Page.reload').catch(() => {});
-    await vi.waitFor(() => expect(main.isResponsive).toBe(true));
-  });
+test('a page whose process has died is opened again, and is waited for again when the program closes', async () => {
+  const { page, program, call } = await startProgram();
+  const main = program.windows.main!;
+  const crashed = new Promise((resolve) => main.onCrashed(resolve));
+  page.goto('chrome://crash').catch(() => {});
+  await crashed;
+  await vi.waitFor(() => expect(main.isResponsive).toBe(true), { timeout: 10_000 });
+  await page.waitForSelector('textarea');
+  await call('novels.getList');
 });
 
 describe('a page', () => {
@@ -110,6 +123,12 @@ describe('a page', () => {
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     endings.push(() => server.close());
     const elsewhere = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+    const socket = createSocket('udp4').on('message', () => {
+      visits += 1;
+    });
+    await new Promise<void>((done) => socket.bind(0, '127.0.0.1', done));
+    endings.push(() => socket.close());
 
     const { page } = await startProgram();
     await page.setBypassCSP(true);
@@ -135,6 +154,15 @@ describe('a page', () => {
       ]);
     }, elsewhere);
     expect(outcomes).toEqual(['refused', 'refused', 'refused']);
+    await page.evaluate(async (port) => {
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: `stun:127.0.0.1:${port}` }] });
+      peer.createDataChannel('door');
+      const isOver = new Promise((resolve) => {
+        peer.onicecandidate = ({ candidate }) => candidate ?? resolve(true);
+      });
+      await peer.setLocalDescription(await peer.createOffer());
+      await isOver;
+    }, socket.address().port);
     expect(visits).toBe(0);
   });
 
@@ -230,19 +258,66 @@ describe('the data folder', () => {
     expect(kept.data.map(({ title }) => title)).toEqual(expect.arrayContaining(saved));
   });
 
-  test('is left alone when its database is none: no window, a line in the log, exit status 1', async () => {
+  test('is free for the next start, whatever name the machine had when the last one was killed', async () => {
+    const dataDir = dataFolder();
+    mkdirSync(join(dataDir, 'browser'));
+    symlinkSync('another-machine-1', join(dataDir, 'browser', 'SingletonLock'));
+    const { call } = await startProgram({ dataDir });
+    await call('novels.getList');
+  });
+
+  test("is nobody else's to read", async () => {
+    const dataDir = dataFolder();
+    const { logFile } = await startProgram({ dataDir, scripted: false });
+    flushLog();
+    for (const file of [
+      ...['app.db', 'app.db-wal', 'app.db-shm'].map((name) => join(dataDir, name)),
+      logFile,
+    ])
+      expect([file, (statSync(file).mode & 0o777).toString(8)]).toEqual([file, '600']);
+  });
+});
+
+describe('a start that fails says why in one sentence, leaves what it found and ends', () => {
+  const start = async (prepare: (data: string) => Record<string, string> | undefined) => {
     const home = dataFolder();
-    const database = join(home, 'tamberlyn_app', 'app.db');
-    mkdirSync(dirname(database));
-    writeFileSync(database, 'This is a letter, not a database.');
+    const data = join(home, 'tamberlyn_app');
+    mkdirSync(join(data, 'owner'), { recursive: true });
     const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
     const program = spawn(process.execPath, ['dist/main/main.js'], {
-      env: { PATH: process.env.PATH, ...variables },
+      env: { PATH: process.env.PATH, ...variables, ...prepare(data) },
     });
-    const [status] = await once(program, 'exit');
+    const [said, [status]] = await Promise.all([text(program.stderr), once(program, 'exit')]);
     expect(status).toBe(1);
-    expect(readFileSync(database, 'utf8')).toBe('This is a letter, not a database.');
-    expect(existsSync(join(home, 'tamberlyn_app', 'browser'))).toBe(false);
     expect(readFileSync(join(home, 'tamberlyn-main.log'), 'utf8')).toContain('"level":"FATAL"');
+    return { said: said.trim().split('\n').at(-1), data };
+  };
+
+  test('a database that is none', async () => {
+    const letter = 'This is a letter, not a database.';
+    const { said, data } = await start((folder) => {
+      writeFileSync(join(folder, 'app.db'), letter);
+      return undefined;
+    });
+    expect(said).toMatch(/^Tamberlyn could not start\. This file is no database: .*app\.db$/);
+    expect(readFileSync(join(data, 'app.db'), 'utf8')).toBe(letter);
+    expect(existsSync(join(data, 'browser'))).toBe(false);
+  });
+
+  test('a database that is empty where there were novels', async () => {
+    const { said, data } = await start((folder) => {
+      writeFileSync(join(folder, 'app.db'), '');
+      writeFileSync(join(folder, 'owner', 'filled'), '');
+      return undefined;
+    });
+    expect(said).toMatch(/^Tamberlyn could not start\. .*app\.db held your novels and is empty now\./);
+    expect(statSync(join(data, 'app.db')).size).toBe(0);
+  });
+
+  test('a browser that ends at once', async () => {
+    const { said } = await start(() => ({ TAMBERLYN_BROWSER: '/bin/false' }));
+    expect(said).toBe(
+      'Tamberlyn could not start. The browser that draws the windows ended at once: exit status 1',
+    );
   });
 });

@@ -30,5 +30,6 @@ export const BROWSER_PREFERENCES = {
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };

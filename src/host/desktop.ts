@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Backdrop } from './backdrop';
 import { findBrowser, howToInstallBrowser } from './browser';
@@ -14,6 +15,9 @@ import { Parcels } from './parcels';
 import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
 import { DesktopWindow, type Size, type WindowOptions } from './window';
+
+/** How long a browser may take to come up, in milliseconds. */
+const PATIENCE = 60_000;
 
 export interface DesktopOptions {
   /** Where the browser keeps what pages remember. */
@@ -67,11 +71,15 @@ export class Desktop {
       parcels: new Parcels(join(options.profileFolder, 'Parcels')),
       browser: this.#browser.line.browser,
     };
-    this.#browser.ended.then(({ exitCode }) => this.#leave(exitCode));
     this.#first = new Promise((greet) => {
       this.#greetFirst = greet;
     });
     this.#ready = this.#listen();
+    // A browser that never came up is told to whoever opens the first window.
+    this.#ready.then(
+      () => this.#browser.ended.then(({ exitCode }) => this.#leave(exitCode)),
+      () => {},
+    );
   }
 
   get windows(): DesktopWindow[] {
@@ -135,11 +143,15 @@ export class Desktop {
         welcome: (...visit) => this.#welcome(...visit),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
-    ]);
-    await listening.catch(async () => {
-      const { exitCode, lastWords } = await this.#browser.ended;
-      throw new Error(`The browser that draws the windows did not start (${exitCode}): ${lastWords}`);
-    });
+    ]).then(
+      () => 'listens',
+      () => this.#browser.ended,
+    );
+    const silence = wait(PATIENCE, 'is silent', { ref: false });
+    const outcome = await Promise.race([listening, this.#browser.ended, silence]);
+    if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
+    if (typeof outcome === 'object')
+      throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 
   #browserArguments(): string[] {
@@ -206,6 +218,10 @@ export class Desktop {
   }
 }
 
+function reasonOf({ exitCode, lastWords }: { exitCode: number | null; lastWords: string }): string {
+  return lastWords.trim().split('\n').at(-1) || `exit status ${exitCode}`;
+}
+
 function needBrowser(): string {
   const browser = findBrowser();
   if (!browser) throw new Error(howToInstallBrowser());
@@ -220,9 +236,22 @@ function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
+/** The browser keeps much else in this file. */
 function writePreferences(profileFolder: string) {
   const file = join(profileFolder, 'Default', 'Preferences');
-  if (existsSync(file)) return;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(BROWSER_PREFERENCES));
+  const preferences = readPreferences(file);
+  for (const [area, ours] of Object.entries(BROWSER_PREFERENCES)) {
+    const before = preferences[area];
+    preferences[area] = typeof ours === 'object' ? { ...(before as object), ...ours } : ours;
+  }
+  writeFileSync(file, JSON.stringify(preferences));
+}
+
+function readPreferences(file: string): Record<string, unknown> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return {};
+  }
 }

@@ -6,6 +6,7 @@ export { applicationDataFolder, applicationLogsFolder, programFolder, programVer
 export type { Layer, Point } from './layer';
 export type { Answers, Page } from './line';
 export { type Ownership, ownFolder } from './owner';
+export { freeProfile } from './profile';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 export type { SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';

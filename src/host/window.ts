@@ -162,6 +162,11 @@ export class DesktopWindow extends FramePage {
     await this.#session.send('Page.navigate', { url: address });
   }
 
+  async reload() {
+    this.#leaving = 'allowed';
+    await this.#session.send('Page.reload');
+  }
+
   async go(route: string) {
     await this.load(`${this.#address.split('#')[0]}#${route}`);
   }

@@ -1,4 +1,5 @@
 import { startProgram } from './app/program';
+import { whyNot } from './app/why-not';
 
 // The built program is the writer's; with NODE_ENV=development a new database starts with a story to try things on.
 process.env.NODE_ENV ||= 'production';
@@ -8,6 +9,7 @@ try {
   if (program) await program.ended;
   else console.log('Tamberlyn is running already. Its window has come forward.');
   process.exit(0);
-} catch {
+} catch (error) {
+  console.error(`Tamberlyn could not start. ${whyNot(error)}`);
   process.exit(1);
 }

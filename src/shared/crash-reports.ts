@@ -1,6 +1,6 @@
 import { toError } from './errors';
 
-/** What a report says besides the error. Never the writer's own text. */
+/** Where it happened, in the program's own words. */
 export interface CrashDetails {
   tags?: Record<string, string>;
   extras?: Record<string, unknown>;
@@ -14,11 +14,13 @@ export interface CrashOrigin {
 }
 
 export interface CrashReport extends CrashDetails, CrashOrigin {
-  error: { name: string; message: string; stack?: string };
+  error: { name: string; stack: string };
   at: string;
 }
 
+/** The kind of an error and its place in the code. Its message may quote what the writer wrote, and stays here. */
 export function writeCrashReport(thrown: unknown, origin: CrashOrigin, details?: CrashDetails): CrashReport {
-  const { name, message, stack } = toError(thrown);
-  return { error: { name, message, stack }, ...details, ...origin, at: new Date().toISOString() };
+  const { name, stack = '' } = toError(thrown);
+  const places = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  return { error: { name, stack: places.join('\n') }, ...details, ...origin, at: new Date().toISOString() };
 }

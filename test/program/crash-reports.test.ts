@@ -27,10 +27,14 @@ test('what breaks in a page is reported, once there is an address for reports', 
     await program.page.waitForSelector('#main-content');
     const reported = once(server, 'report');
     await program.page.evaluate(() => {
-      window.dispatchEvent(new ErrorEvent('error', { error: new TypeError('The ink has run out.') }));
+      window.dispatchEvent(
+        new ErrorEvent('error', { error: new TypeError('Cannot read "She never\n    came back."') }),
+      );
     });
-    expect((await reported)[0]).toMatchObject({
-      error: { name: 'TypeError', message: 'The ink has run out.' },
+    const [report] = await reported;
+    expect(JSON.stringify(report)).not.toMatch(/She never|came back/);
+    expect(report).toMatchObject({
+      error: { name: 'TypeError', stack: expect.stringMatching(/^ +at /) },
       tags: { 'error.scope': 'renderer-window' },
       extras: { type: 'window-error' },
       release: '1.0.7',

@@ -8,6 +8,7 @@ import {
   readSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,6 +17,7 @@ import {
   applicationDataFolder,
   applicationLogsFolder,
   Desktop,
+  freeProfile,
   ownFolder,
   programFolder,
   programVersion,
@@ -74,7 +76,8 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const ownership = await ownFolder(dataFolder);
     if (!ownership) return null;
     endings.push(ownership.release);
-    refuseOtherFiles(join(dataFolder, 'app.db'));
+    refuseOtherFiles(dataFolder);
+    await freeProfile(profileFolder(dataFolder));
     const program = new Program({ ...options, dataFolder, endings });
     endings.push(ownership.onKnock(() => program.windows.comeForward()));
     await logIsOpen;
@@ -106,9 +109,20 @@ async function openLog({ mode, path }: Environment) {
 /** What every SQLite file begins with. A new one is empty. */
 const DATABASE_MARK = 'SQLite format 3\0';
 
-/** Found out before a window opens. */
-function refuseOtherFiles(path: string) {
-  if (!existsSync(path) || statSync(path).size === 0) return;
+/** Stands beside the database once that has been filled. */
+const filledMark = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
+const profileFolder = (dataFolder: string) => join(dataFolder, 'browser');
+
+/** Found out before a window opens. A start that broke off may have left an empty file; a writer's work never does. */
+function refuseOtherFiles(dataFolder: string) {
+  const path = join(dataFolder, 'app.db');
+  if (!existsSync(path)) return;
+  if (statSync(path).size === 0) {
+    if (!existsSync(filledMark(dataFolder))) return;
+    throw new Error(
+      `${path} held your novels and is empty now. Put a copy in its place, or remove the file to begin anew.`,
+    );
+  }
   const mark = Buffer.alloc(DATABASE_MARK.length);
   const file = openSync(path, 'r');
   readSync(file, mark);
@@ -186,6 +200,7 @@ export class Program {
       seeds,
     });
     this.#endings.push(() => sqlite.close());
+    writeFileSync(filledMark(this.dataFolder), '');
     serveWindowControls(this.router, this.windows);
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.#buildUpdates();
@@ -240,7 +255,7 @@ export class Program {
     const { E2E, E2E_TEST_BUILD, NODE_ENV } = process.env;
     const scale = Number(this.#isScripted ? process.env.TAMBERLYN_E2E_DEVICE_SCALE_FACTOR : undefined);
     const desktop = new Desktop({
-      profileFolder: join(this.dataFolder, 'browser'),
+      profileFolder: profileFolder(this.dataFolder),
       pageFolder,
       bridgeScript: readFileSync(join(programFolder(), 'dist', 'bridge.js'), 'utf8'),
       bridgeEnvironment: { E2E, E2E_TEST_BUILD, NODE_ENV },

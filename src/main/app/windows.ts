@@ -1,5 +1,6 @@
 import type { Desktop, DesktopWindow, Page, WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
+import { EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
 import { WindowCloseCoordinator } from './close-coordinator';
 import type { Router } from './router';
@@ -17,12 +18,17 @@ interface WindowsOptions {
   onAllClosed: () => void;
 }
 
+/** How often a page whose process has died is opened again within a short while, in milliseconds. */
+const MOST_REOPENINGS = 3;
+const SHORT_WHILE = 60_000;
+
 const log = logger.child('MAIN');
 
 /** The program's windows: the main one, and others beside it. */
 export class ProgramWindows {
   readonly #options: WindowsOptions;
   #mainOpening: Promise<DesktopWindow> | undefined;
+  #reopened: number[] = [];
   readonly closing: WindowCloseCoordinator;
   readonly broadcast: Broadcast;
   main: DesktopWindow | undefined;
@@ -92,18 +98,28 @@ export class ProgramWindows {
     window.onMaximizeChange((isMaximized) =>
       sendToWindow(window, channels.windowControls.onMaximizeChange, isMaximized),
     );
-    window.onCrashed(({ reason, exitCode }) =>
+    window.onCrashed(({ reason, exitCode }) => {
       log.error('Renderer process terminated unexpectedly.', {
         reason,
         exitCode,
         renderProcessId: window.id,
         url: window.route,
-      }),
-    );
+      });
+      this.#reopen(window);
+    });
     window.onGone(() => {
       if (this.#options.desktop.windows.length === 0) this.#options.onAllClosed();
     });
     return window;
+  }
+
+  /** What was saved is there again. A page that dies of its own text over and over stays closed. */
+  #reopen(window: DesktopWindow) {
+    const now = Date.now();
+    this.#reopened = this.#reopened.filter((at) => at > now - SHORT_WHILE);
+    if (this.#reopened.length >= MOST_REOPENINGS) return;
+    this.#reopened.push(now);
+    window.reload().catch(() => {});
   }
 }
 
@@ -119,7 +135,10 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
     return { isMaximized: isMaximized(caller) };
   });
   router.answer(getState, (_, caller) => ({ isMaximized: isMaximized(caller) }));
-  router.answer(edit, async (command, caller) => windows.windowOf(caller)?.edit(command));
+  router.answer(edit, async (command, caller) => {
+    if (!EDIT_COMMANDS.includes(command)) throw new Error(`Unknown editing command: ${command}`);
+    await windows.windowOf(caller)?.edit(command);
+  });
   router.answer(close, (_, caller) => {
     const window = windows.windowOf(caller);
     if (window) windows.askToClose(window);

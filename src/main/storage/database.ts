@@ -1,9 +1,9 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { logger } from './logging';
-import { appliedVersion, applyMigrations } from './migrations';
+import { applyMigrations } from './migrations';
 import { repairStoredRows } from './repairs';
 import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
@@ -29,16 +29,19 @@ export interface DatabaseSetup {
   seeds: Seeds;
 }
 
+/** The mark of a database that has got what a new one starts with. A first start that broke off is made up for. */
+const FILLED = 0x54616d62;
+
 /** Opens the program's database, brings its tables up to date and fills what a new or older one lacks. */
 export async function initializeDatabase(setup: DatabaseSetup): Promise<DatabaseHandles> {
   const path = resolveDatabasePath(setup.dataFolder);
   const handles = openDatabase(path);
   try {
-    // A start that broke off before the tables were there has left a file, and counts for nothing.
-    const isFirstRun = appliedVersion(handles.sqlite) === 0;
+    const isFirstRun = handles.sqlite.pragma('application_id', { simple: true }) !== FILLED;
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
     bringUpToDate(handles.sqlite, setup.migrationsFolder);
-    await seedDatabase(handles.db, setup.seeds, isFirstRun);
+    const isFilled = await seedDatabase(handles.db, setup.seeds, isFirstRun);
+    if (isFilled) handles.sqlite.pragma(`application_id = ${FILLED}`);
     backfillSceneRevisions(handles.db);
     return handles;
   } catch (error) {
@@ -55,6 +58,7 @@ function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db')
 
 export function openDatabase(path: string): DatabaseHandles {
   log.info(`Opening SQLite at: ${path}`);
+  if (path !== ':memory:') keepToOwner(path);
   const sqlite = new Sqlite(path);
   try {
     sqlite.pragma('journal_mode = WAL');
@@ -73,6 +77,12 @@ export function openDatabase(path: string): DatabaseHandles {
     typeof text === 'string' ? text.toLowerCase() : text,
   );
   return { sqlite, db: drizzle(sqlite, { schema: databaseSchema }) };
+}
+
+/** No other account of the machine reads a novel. The files beside it take over who may. */
+function keepToOwner(path: string): void {
+  closeSync(openSync(path, 'a', 0o600));
+  chmodSync(path, 0o600);
 }
 
 function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string): void {

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import {
@@ -212,6 +212,7 @@ function openLogFile(place: LogPlace): LogFile | undefined {
     const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
     const path = join(directory, name);
     setAside(path);
+    if (existsSync(path)) chmodSync(path, 0o600);
     return logFile(path);
   } catch (error) {
     console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
@@ -242,7 +243,7 @@ function logFile(path: string): LogFile {
     const lines = waiting;
     waiting = '';
     try {
-      if (lines) appendFileSync(path, lines, { flush: true });
+      if (lines) appendFileSync(path, lines, { flush: true, mode: 0o600 });
     } catch (error) {
       console.warn('[logger] Failed to write to the log file.', error);
     }

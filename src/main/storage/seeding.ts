@@ -13,8 +13,9 @@ export interface Seeds {
   promptLibrary: Seed;
 }
 
-/** Nothing that fails here stops the start. */
-export async function seedDatabase(db: Database, seeds: Seeds, isFirstRun: boolean): Promise<void> {
+/** Nothing that fails here stops the start; false when the next one has to make up for it. */
+export async function seedDatabase(db: Database, seeds: Seeds, isFirstRun: boolean): Promise<boolean> {
+  let isFilled = true;
   const isScripted = process.env.E2E === '1';
   const isSampled = isFirstRun && !isScripted && !isProductionBuild() && (await seedSample(db, seeds));
   if (!isFirstRun) log.info('Not first run: skipping seed.');
@@ -27,14 +28,17 @@ export async function seedDatabase(db: Database, seeds: Seeds, isFirstRun: boole
       log.info('Ensured default languages (first run).');
     } catch (error) {
       log.warn('Default language seed skipped (non-fatal):', error);
+      isFilled = false;
     }
   }
-  if (isSampled) return;
+  if (isSampled) return isFilled;
   try {
     await seeds.promptLibrary(db);
   } catch (error) {
     log.warn('Prompt library seed skipped (non-fatal):', error);
+    isFilled = false;
   }
+  return isFilled;
 }
 
 async function seedSample(db: Database, seeds: Seeds): Promise<boolean> {

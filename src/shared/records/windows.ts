@@ -117,4 +117,5 @@ export interface FloaterHitTarget {
 }
 
 /** What the system's editing keys do with the text in focus. Only the browser may read the clipboard. */
-export type EditCommand = 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll';
+export const EDIT_COMMANDS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'] as const;
+export type EditCommand = (typeof EDIT_COMMANDS)[number];

@@ -1,0 +1,40 @@
+import { readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** A browser marks the profile that it uses with links of these names. */
+const MARKS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
+
+/** How long the browser of a program that was killed may take to end, in milliseconds. */
+const PATIENCE = 5000;
+
+/**
+ * Whoever owns the data folder owns the browser's profile in it. A browser that was killed leaves its marks there, and
+ * on a machine that bears another name by now the next browser would take them for somebody else's.
+ */
+export async function freeProfile(folder: string): Promise<void> {
+  const holder = readHolder(join(folder, MARKS[0]!));
+  if (holder === null) return;
+  for (const start = Date.now(); isBrowserOf(holder, folder); await wait(20)) {
+    if (Date.now() - start > PATIENCE) process.kill(holder, 'SIGKILL');
+  }
+  for (const mark of MARKS) rmSync(join(folder, mark), { force: true });
+}
+
+/** The process that the mark names as `machine-number`. */
+function readHolder(mark: string): number | null {
+  try {
+    return Number(readlinkSync(mark).split('-').at(-1));
+  } catch {
+    return null;
+  }
+}
+
+/** Its number may belong to another process by now. */
+function isBrowserOf(holder: number, folder: string): boolean {
+  try {
+    return readFileSync(`/proc/${holder}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
+  } catch {
+    return false;
+  }
+}
