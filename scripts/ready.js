@@ -23,7 +23,9 @@ function ownHeaders() {
 }
 
 if (!hasPackages()) {
-  console.log('Fetching packages and building the database driver. This happens once and takes a minute or two.');
+  console.log(
+    'Fetching packages and building the database driver. This happens once and takes a minute or two.',
+  );
   run('npm', 'ci', '--no-audit', '--no-fund');
 }
 if (!isBuilt()) run(process.execPath, join('scripts', 'build.js'));
