@@ -1,0 +1,65 @@
+import { and, eq, ne, notInArray, or, sql } from 'drizzle-orm';
+import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
+import type { Connection } from '../storage/database';
+import { loreEntriesRelations, loreEntriesTable, novelsTable } from '../storage/schema';
+
+/** Whom a character chat talks to. */
+export interface CharacterTarget {
+  id: string;
+  name: string;
+}
+
+type Place = Partial<Pick<ChatConversation, 'novelId' | 'characterLoreEntryId'>>;
+
+export function isCharacterConversation({ kind }: Pick<ChatConversation, 'kind'>): boolean {
+  return kind === 'character';
+}
+
+export function buildCharacterConversationTitle(name: string): string {
+  return `Chat with ${name.trim() || 'Character'}`;
+}
+
+/** The character that a chat may talk to, or an error that says why not. */
+export function validateCharacterConversationTarget(connection: Connection, place: Place): CharacterTarget {
+  if (!place.novelId) throw new Error('Character chats must belong to a novel.');
+  const entryId = place.characterLoreEntryId?.trim();
+  if (!entryId) throw new Error('Character chat requires a character.');
+  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, place.novelId)).get();
+  if (!novel) throw new Error('Novel not found.');
+  const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, entryId)).get();
+  if (entry?.state !== 'active') throw new Error('Character not found.');
+  if (entry.type !== 'character') throw new Error('Selected lore entry is not a character.');
+  if (entry.aiVisibility === 'hidden') {
+    throw new Error('Hidden characters cannot be used for character chat.');
+  }
+  const isOfSeries = novel.seriesId !== null && entry.seriesId === novel.seriesId;
+  if (entry.novelId !== novel.id && !isOfSeries) {
+    throw new Error('Character does not belong to this novel.');
+  }
+  return { id: entry.id, name: entry.name?.trim() || 'Character' };
+}
+
+/** A character brings along who they are, and those they are related to. */
+export function buildAutomaticCharacterAttachments(
+  connection: Connection,
+  conversation: ChatConversation,
+): ChatAttachmentRef[] {
+  if (!isCharacterConversation(conversation) || !conversation.characterLoreEntryId) return [];
+  const { id } = validateCharacterConversationTarget(connection, conversation);
+  const { loreEntryId, relatedId } = loreEntriesRelations;
+  const other = sql`case when ${loreEntryId} = ${id} then ${relatedId} else ${loreEntryId} end`;
+  const related = connection
+    .selectDistinct({ id: loreEntriesTable.id })
+    .from(loreEntriesRelations)
+    .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, other))
+    .where(
+      and(
+        or(eq(loreEntryId, id), eq(relatedId, id)),
+        ne(loreEntriesTable.id, id),
+        eq(loreEntriesTable.state, 'active'),
+        notInArray(loreEntriesTable.aiVisibility, ['hidden', 'manual']),
+      ),
+    )
+    .all();
+  return [{ id }, ...related].map((entry) => ({ type: 'loreEntry', entityId: entry.id }));
+}

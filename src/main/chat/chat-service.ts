@@ -1,0 +1,170 @@
+import type {
+  ChatBranch,
+  ChatBranchSlot,
+  ChatConversation,
+  ChatConversationInput,
+  ChatConversationPatch,
+  ChatDeleteFromMessageResult,
+  ChatEditMessageResult,
+  ChatMessage,
+  ChatRegenerationPlan,
+} from '#shared/records/chat';
+import type { ListResult } from '#shared/records/common';
+import type { Database } from '../storage/database';
+import { given } from '../story/patches';
+import type { EntitySearchIndexService } from '../story/search/entity-index';
+import { buildBranchSlots } from './branch-slots';
+import { deleteFromMessage, rewriteMessage } from './changes';
+import {
+  buildCharacterConversationTitle,
+  isCharacterConversation,
+  validateCharacterConversationTarget,
+} from './character-chats';
+import { copyConversation } from './copying';
+import { ChatForks } from './forks';
+import { resolveCharacterChatPromptId } from './library-prompts';
+import { ChatSearchIndex } from './search-index';
+import type { ChatSessionSelectionStore } from './session-selection';
+import { type ChatStores, readBranchTree } from './stores';
+
+export interface ChatServiceOptions extends ChatStores {
+  sessionSelectionStore: ChatSessionSelectionStore;
+  entitySearchIndexService?: EntitySearchIndexService;
+  onConversationUpdated?: (conversation: ChatConversation) => void;
+}
+
+type OfConversation = { conversationId: string };
+type OfBranch = OfConversation & { branchId: string };
+type OfMessage = { messageId: string };
+
+/** The talks about the story: how they are begun, told apart, changed and answered. */
+export class ChatService {
+  private readonly forks: ChatForks;
+  private readonly searchIndex: ChatSearchIndex;
+
+  constructor(
+    private readonly db: Database,
+    private readonly options: ChatServiceOptions,
+  ) {
+    this.forks = new ChatForks(db, options);
+    this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
+  }
+
+  createConversation(input: ChatConversationInput = {}): {
+    conversation: ChatConversation;
+    branch: ChatBranch;
+  } {
+    const { conversationsModel, branchesModel, sessionSelectionStore } = this.options;
+    const { promptId, modelConfig } = sessionSelectionStore.getSelection();
+    const { novelId = null, kind = 'standard' } = input;
+    const isCharacter = isCharacterConversation({ kind });
+    const character = isCharacter && validateCharacterConversationTarget(this.db, input);
+    const created = this.db.transaction(() => {
+      const { id } = conversationsModel.create({
+        novelId,
+        kind,
+        characterLoreEntryId: character ? character.id : null,
+        promptId: isCharacter ? resolveCharacterChatPromptId(this.db) : promptId,
+        providerConnectionId: modelConfig?.connectionId,
+        modelId: modelConfig?.modelId,
+        title: character ? buildCharacterConversationTitle(character.name) : input.title,
+      });
+      const branch = branchesModel.create({ conversationId: id, title: 'Main' });
+      return { branch, conversation: conversationsModel.setActiveBranch(id, branch.id) };
+    });
+    this.follow(created.conversation);
+    return created;
+  }
+
+  /** A chat with a character keeps its character, its prompt and its title. */
+  updateConversation(conversationId: string, patch: ChatConversationPatch): ChatConversation {
+    const conversation = this.findConversation(conversationId);
+    this.checkBranch(conversationId, patch.activeBranchId);
+    const { kind, characterLoreEntryId, promptId, title, userRenamed, ...rest } = patch;
+    const changes = given(isCharacterConversation(conversation) ? rest : patch);
+    if (!changes) return conversation;
+    const updated = this.options.conversationsModel.update(conversationId, changes);
+    this.follow(updated);
+    return updated;
+  }
+
+  setActiveBranch(conversationId: string, branchId: string | null): ChatConversation {
+    this.checkBranch(conversationId, branchId);
+    return this.options.conversationsModel.setActiveBranch(conversationId, branchId);
+  }
+
+  cloneConversation({ conversationId }: OfConversation): {
+    conversation: ChatConversation;
+    activeBranchId: string | null;
+  } {
+    const id = conversationId?.trim();
+    if (!id) throw new Error('Missing conversation id.');
+    if (this.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
+    const copyId = this.db.transaction((tx) => copyConversation(tx, id));
+    const conversation = this.findConversation(copyId);
+    this.searchIndex.syncConversationIndex([copyId], 'full_tree');
+    this.options.onConversationUpdated?.(conversation);
+    return { conversation, activeBranchId: conversation.activeBranchId ?? null };
+  }
+
+  deleteConversation(conversationId: string): ChatConversation {
+    return this.options.conversationsModel.remove(conversationId);
+  }
+
+  forkFromMessage(messageId: string): ChatBranch {
+    return this.forks.forkFromMessage(messageId);
+  }
+
+  editMessage({ messageId }: OfMessage): ChatEditMessageResult {
+    return this.forks.editMessage(messageId);
+  }
+
+  prepareAssistantRegeneration({ messageId }: OfMessage): ChatRegenerationPlan {
+    return this.forks.prepareAssistantRegeneration(messageId);
+  }
+
+  updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
+    const [message, ...copies] = rewriteMessage(this.db, this.options, messageId, content);
+    this.searchIndex.syncMessageIndex([message!, ...copies].map(({ id }) => id));
+    return message!;
+  }
+
+  deleteFromMessage({ messageId }: OfMessage): ChatDeleteFromMessageResult {
+    const result = deleteFromMessage(this.db, this.options, messageId, (id) => this.isGenerating(id));
+    this.options.onConversationUpdated?.(result.conversation);
+    return result;
+  }
+
+  /** What a branch shows, or without a branch everything that was said in the chat. */
+  listMessages({ conversationId, branchId }: Partial<OfBranch>): ListResult<ChatMessage> {
+    if (!conversationId || !branchId) return this.options.messagesModel.list({ conversationId, branchId });
+    const data = readBranchTree(this.options, conversationId).history(branchId);
+    return { data, total: data.length };
+  }
+
+  listBranchSlots({ conversationId, branchId }: OfBranch): ListResult<ChatBranchSlot> {
+    const data = buildBranchSlots(readBranchTree(this.options, conversationId), branchId);
+    return { data, total: data.length };
+  }
+
+  private isGenerating(_conversationId: string): boolean {
+    return false;
+  }
+
+  private findConversation(conversationId: string): ChatConversation {
+    const conversation = this.options.conversationsModel.getOne(conversationId);
+    if (!conversation) throw new Error('Chat conversation not found.');
+    return conversation;
+  }
+
+  private checkBranch(conversationId: string, branchId: string | null | undefined): void {
+    if (!branchId) return;
+    const branch = this.options.branchesModel.getOne(branchId);
+    if (branch?.conversationId !== conversationId) throw new Error('Chat branch not found.');
+  }
+
+  private follow(conversation: ChatConversation): void {
+    this.searchIndex.syncConversationIndex([conversation.id]);
+    this.options.onConversationUpdated?.(conversation);
+  }
+}

@@ -1,0 +1,146 @@
+import { and, desc, eq, getTableColumns, isNull, type SQL, sql } from 'drizzle-orm';
+import {
+  ChatConversation,
+  ChatConversationInput,
+  ChatConversationPatch,
+  ChatConversationSummary,
+} from '#shared/records/chat';
+import type { ListParams, ListResult } from '#shared/records/common';
+import type { Connection } from '../storage/database';
+import {
+  chatMessagesTable,
+  chatConversationsTable as conversationsTable,
+  loreEntriesTable,
+  novelsTable,
+} from '../storage/schema';
+import { type ListRules, listPage, readRow } from '../story/listing';
+
+export const DEFAULT_CHAT_TITLE = 'New chat';
+
+const { id, title, createdAt, updatedAt, characterLoreEntryId } = conversationsTable;
+
+/** Whoever names no page wants them all: an old chat is not to be out of reach. */
+const WHOLE_LIST = 2 ** 31;
+const listRules: ListRules = {
+  sortable: { id, title, createdAt, updatedAt },
+  sort: { field: 'updatedAt', order: 'DESC' },
+  perPage: WHOLE_LIST,
+  maxPerPage: WHOLE_LIST,
+};
+
+const ownColumns = getTableColumns(conversationsTable);
+const withName = { ...ownColumns, characterName: loreEntriesTable.name };
+const ofCharacter = eq(loreEntriesTable.id, characterLoreEntryId);
+const newestMessageAt = sql<string | null>`(
+  select max(${chatMessagesTable.createdAt}) from ${chatMessagesTable}
+  where ${chatMessagesTable.conversationId} = ${id}
+)`;
+
+/** The chats. A chat with a character carries the character's name as it is now. */
+export class ChatConversationsModel {
+  constructor(private readonly db: Connection) {}
+
+  /** `novelId: null` asks for the chats without a novel. */
+  list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {
+    const where = inNovel(params.filter?.novelId);
+    return listPage(this.db, conversationsTable, listRules, params, where, (page) =>
+      this.select()
+        .where(page.where)
+        .orderBy(page.orderBy)
+        .limit(page.limit)
+        .offset(page.offset)
+        .all()
+        .map(readConversation),
+    );
+  }
+
+  /** Those that were last talked in come first. */
+  listSummaries(filter: { novelId?: string | null } = {}): ListResult<ChatConversationSummary> {
+    const data = this.db
+      .select({ ...withName, novelTitle: novelsTable.title, lastMessageAt: newestMessageAt })
+      .from(conversationsTable)
+      .leftJoin(loreEntriesTable, ofCharacter)
+      .leftJoin(novelsTable, eq(novelsTable.id, conversationsTable.novelId))
+      .where(inNovel(filter.novelId))
+      .orderBy(desc(sql`coalesce(${newestMessageAt}, ${updatedAt})`), desc(updatedAt))
+      .all()
+      .map((row) => readRow(ChatConversationSummary, 'chat conversation summary', named(row)));
+    return { data, total: data.length };
+  }
+
+  getOne(conversationId: string): ChatConversation | null {
+    const row = this.select().where(eq(id, conversationId)).get();
+    return row ? readConversation(row) : null;
+  }
+
+  create(data: ChatConversationInput = {}): ChatConversation {
+    const input = ChatConversationInput.parse(data);
+    const now = new Date().toISOString();
+    const row = this.db
+      .insert(conversationsTable)
+      .values({ ...input, title: input.title?.trim() || DEFAULT_CHAT_TITLE, createdAt: now, updatedAt: now })
+      .returning({ id })
+      .get();
+    return this.getOne(row.id)!;
+  }
+
+  /** A chat that the writer has named stays named. */
+  update(conversationId: string, patch: ChatConversationPatch): ChatConversation {
+    const { userRenamed, ...fields } = ChatConversationPatch.parse(patch);
+    const row = this.write({ ...fields, ...(userRenamed && { userRenamed }) }, eq(id, conversationId));
+    if (!row) throw new Error('Chat conversation not found.');
+    return row;
+  }
+
+  /** Null when the writer has named the chat, or when its title is no longer the expected one. */
+  updateAutoTitle(conversationId: string, newTitle: string, expected?: string): ChatConversation | null {
+    const isUntouched = and(
+      eq(id, conversationId),
+      eq(conversationsTable.userRenamed, false),
+      expected === undefined ? undefined : eq(title, expected),
+    );
+    return this.write({ title: newTitle.trim() }, isUntouched);
+  }
+
+  setActiveBranch(conversationId: string, branchId: string | null): ChatConversation {
+    return this.update(conversationId, { activeBranchId: branchId });
+  }
+
+  /** Everything that was said in it goes along. */
+  remove(conversationId: string): ChatConversation {
+    const conversation = this.getOne(conversationId);
+    if (!conversation) throw new Error('Chat conversation not found.');
+    this.db.delete(conversationsTable).where(eq(id, conversationId)).run();
+    return conversation;
+  }
+
+  private write(
+    fields: Partial<typeof conversationsTable.$inferInsert>,
+    where: SQL | undefined,
+  ): ChatConversation | null {
+    const row = this.db
+      .update(conversationsTable)
+      .set({ ...fields, updatedAt: new Date().toISOString() })
+      .where(where)
+      .returning({ id })
+      .get();
+    return row ? this.getOne(row.id) : null;
+  }
+
+  private select() {
+    return this.db.select(withName).from(conversationsTable).leftJoin(loreEntriesTable, ofCharacter);
+  }
+}
+
+function inNovel(novelId: string | null | undefined): SQL | undefined {
+  if (novelId === undefined) return undefined;
+  return novelId === null ? isNull(conversationsTable.novelId) : eq(conversationsTable.novelId, novelId);
+}
+
+function named<Row extends { characterName: string | null }>(row: Row): Row {
+  return { ...row, characterName: row.characterName?.trim() || null };
+}
+
+function readConversation(row: { characterName: string | null }): ChatConversation {
+  return readRow(ChatConversation, 'chat conversation', named(row));
+}

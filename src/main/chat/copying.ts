@@ -1,0 +1,146 @@
+import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { ChatMessageMetadata } from '#shared/records/chat';
+import type { Connection } from '../storage/database';
+import {
+  chatMessageAttachmentsTable as attachmentsTable,
+  chatBranchesTable as branchesTable,
+  chatConversationsTable as conversationsTable,
+  generateUniqueString,
+  chatToolInvocationsTable as invocationsTable,
+  chatMessagesTable as messagesTable,
+} from '../storage/schema';
+import {
+  buildCharacterConversationTitle,
+  isCharacterConversation,
+  validateCharacterConversationTarget,
+} from './character-chats';
+import { inOrder } from './order';
+
+type Row<Table extends SQLiteTable> = Table['$inferSelect'];
+
+/** Copies a chat with everything in it and answers the copy's id. */
+export function copyConversation(connection: Connection, conversationId: string): string {
+  const source = readWhole(connection, conversationId);
+  const { conversation, branches, messages, attachments, invocations } = source;
+  const copies = new Copies();
+  for (const { id } of [conversation, ...branches, ...messages]) copies.add(id);
+  const stamp = clock();
+
+  function copyRows<Table extends SQLiteTable>(
+    table: Table,
+    rows: Row<Table>[],
+    place: (row: Row<Table>) => Partial<Row<Table>>,
+  ) {
+    for (const row of rows) {
+      const copy = { ...row, id: generateUniqueString(), ...stamp(), ...place(row) };
+      connection.insert(table).values(copy).run();
+    }
+  }
+
+  const id = copies.of(conversationId)!;
+  copyRows(conversationsTable, [conversation], (row) => ({
+    id,
+    ...titleOfCopy(connection, row),
+    activeBranchId: copies.of(row.activeBranchId) ?? copies.of(branches[0]?.id),
+  }));
+  copyRows(branchesTable, branches, (row) => ({
+    id: copies.of(row.id)!,
+    conversationId: id,
+    parentBranchId: copies.of(row.parentBranchId),
+    forkedFromMessageId: copies.of(row.forkedFromMessageId),
+  }));
+  copyRows(messagesTable, messages, (row) => ({
+    id: copies.of(row.id)!,
+    conversationId: id,
+    branchId: copies.of(row.branchId)!,
+    metadataJson: copies.ofLinks(row.metadataJson),
+  }));
+  copyRows(attachmentsTable, attachments, (row) => ({ messageId: copies.of(row.messageId)! }));
+  copyRows(invocationsTable, invocations, (row) => ({
+    messageId: copies.of(row.messageId)!,
+    branchId: copies.of(row.branchId)!,
+  }));
+  return id;
+}
+
+function readWhole(connection: Connection, conversationId: string) {
+  const isOfChat = eq(messagesTable.conversationId, conversationId);
+  const conversation = connection
+    .select()
+    .from(conversationsTable)
+    .where(eq(conversationsTable.id, conversationId))
+    .get();
+  if (!conversation) throw new Error('Chat conversation not found.');
+  return {
+    conversation,
+    branches: connection
+      .select()
+      .from(branchesTable)
+      .where(eq(branchesTable.conversationId, conversationId))
+      .orderBy(...inOrder(branchesTable))
+      .all(),
+    messages: connection
+      .select()
+      .from(messagesTable)
+      .where(isOfChat)
+      .orderBy(...inOrder(messagesTable))
+      .all(),
+    attachments: connection
+      .select(getTableColumns(attachmentsTable))
+      .from(attachmentsTable)
+      .innerJoin(messagesTable, eq(messagesTable.id, attachmentsTable.messageId))
+      .where(isOfChat)
+      .orderBy(asc(sql`${attachmentsTable}.rowid`))
+      .all(),
+    invocations: connection
+      .select(getTableColumns(invocationsTable))
+      .from(invocationsTable)
+      .innerJoin(messagesTable, eq(messagesTable.id, invocationsTable.messageId))
+      .where(isOfChat)
+      .orderBy(asc(invocationsTable.createdAt), asc(sql`${invocationsTable}.rowid`))
+      .all(),
+  };
+}
+
+function titleOfCopy(connection: Connection, source: Row<typeof conversationsTable>) {
+  if (!isCharacterConversation(source)) return { title: `${source.title} (Copy)`, userRenamed: true };
+  const { name } = validateCharacterConversationTarget(connection, source);
+  return { title: buildCharacterConversationTitle(name), userRenamed: false };
+}
+
+/** Every copied row is a millisecond younger than the one before it, so that it keeps its place. */
+function clock() {
+  let time = Date.now();
+  return () => {
+    const now = new Date(time++).toISOString();
+    return { createdAt: now, updatedAt: now };
+  };
+}
+
+/** What leads to something of the chat leads to its copy in the copied chat, and nowhere when there is none. */
+class Copies {
+  private readonly ids = new Map<string, string>();
+
+  add(id: string): void {
+    this.ids.set(id, generateUniqueString());
+  }
+
+  of(id: string | null | undefined): string | null {
+    return this.ids.get(id ?? '') ?? null;
+  }
+
+  ofLinks(metadata: ChatMessageMetadata | null): ChatMessageMetadata | null {
+    const { edited, regeneration } = metadata ?? {};
+    return (
+      metadata && {
+        ...metadata,
+        edited: edited && { ...edited, sourceMessageId: this.of(edited.sourceMessageId) },
+        regeneration: regeneration && {
+          sourceAssistantMessageId: this.of(regeneration.sourceAssistantMessageId),
+          sourceUserMessageId: this.of(regeneration.sourceUserMessageId),
+        },
+      }
+    );
+  }
+}

@@ -1,0 +1,123 @@
+import {
+  type ChatAttachmentRef,
+  type ChatBranch,
+  type ChatBranchInput,
+  ChatEditMessageResult,
+  type ChatMessage,
+  ChatRegenerationPlan,
+} from '#shared/records/chat';
+import type { ModelConfig } from '#shared/records/models';
+import type { Database } from '../storage/database';
+import type { BranchTree } from './branch-tree';
+import { type ChatStores, readBranchTree } from './stores';
+
+type Fork = Omit<ChatBranchInput, 'conversationId'>;
+
+/** New branches of a chat, each of which is shown from then on. What is said in them is sent by the page. */
+export class ChatForks {
+  /** For every answer that is written anew, the branch that was shown before. */
+  private readonly shownBefore = new Map<string, string | null>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly stores: ChatStores,
+  ) {}
+
+  forkFromMessage(messageId: string): ChatBranch {
+    const { conversationId, branchId } = findMessage(this.stores, messageId);
+    const fork = { title: 'Edit', parentBranchId: branchId, forkedFromMessageId: messageId };
+    return this.begin(conversationId, fork).branch;
+  }
+
+  /** A branch for another wording of a question. */
+  editMessage(messageId: string): ChatEditMessageResult {
+    const message = findMessage(this.stores, messageId);
+    if (message.role !== 'user') throw new Error('Only user messages can be edited.');
+    const { tree, place } = this.locate(message);
+    const before = tree.spokenHistory(message.branchId)[place - 1];
+    const started = this.begin(message.conversationId, {
+      title: 'Edit',
+      parentBranchId: before?.branchId ?? message.branchId,
+      forkedFromMessageId: before?.id,
+    });
+    return ChatEditMessageResult.parse({ ...started, attachments: this.attachmentsOf(message) });
+  }
+
+  /** A branch for another answer to the same question. */
+  prepareAssistantRegeneration(messageId: string): ChatRegenerationPlan {
+    if (!messageId?.trim()) throw new Error('Missing chat message id.');
+    const answer = findMessage(this.stores, messageId.trim());
+    if (answer.role !== 'assistant') throw new Error('Only assistant messages can be regenerated.');
+    const { tree, place } = this.locate(answer);
+    const question = tree
+      .spokenHistory(answer.branchId)
+      .slice(0, place)
+      .findLast(({ role }) => role === 'user');
+    if (!question) {
+      throw new Error('Cannot regenerate an assistant response without a preceding user message.');
+    }
+    const shownBefore = this.stores.conversationsModel.getOne(answer.conversationId)?.activeBranchId ?? null;
+    const started = this.begin(answer.conversationId, {
+      title: 'Regenerate',
+      parentBranchId: question.branchId,
+      forkedFromMessageId: question.id,
+    });
+    this.shownBefore.set(started.branch.id, shownBefore);
+    return ChatRegenerationPlan.parse({
+      ...started,
+      text: question.content,
+      attachments: this.attachmentsOf(question),
+      promptId: extractOriginalPromptId(answer),
+      modelConfig: extractOriginalModelSelection(answer),
+      sourceAssistantMessageId: answer.id,
+      sourceUserMessageId: question.id,
+    });
+  }
+
+  /** Drops a branch in which no answer came about, and shows what was shown before it. */
+  takeBack({ id, conversationId, parentBranchId }: ChatBranch): void {
+    const { branchesModel, conversationsModel } = this.stores;
+    const before = this.shownBefore.get(id);
+    this.shownBefore.delete(id);
+    const next = before && branchesModel.getOne(before) ? before : (parentBranchId ?? null);
+    this.db.transaction(() => {
+      conversationsModel.setActiveBranch(conversationId, next);
+      branchesModel.deleteMany([id]);
+    });
+  }
+
+  private begin(conversationId: string, fork: Fork) {
+    const { branchesModel, conversationsModel } = this.stores;
+    return this.db.transaction(() => {
+      const branch = branchesModel.create({ ...fork, conversationId });
+      return { branch, conversation: conversationsModel.setActiveBranch(conversationId, branch.id) };
+    });
+  }
+
+  /** Where a message stands among those that its own branch shows. */
+  private locate(message: ChatMessage): { tree: BranchTree; place: number } {
+    const tree = readBranchTree(this.stores, message.conversationId);
+    const place = tree.spokenHistory(message.branchId).findIndex(({ id }) => id === message.id);
+    if (place < 0) throw new Error('Chat message not found in branch history.');
+    return { tree, place };
+  }
+
+  private attachmentsOf({ id: messageId }: ChatMessage): ChatAttachmentRef[] {
+    return this.stores.attachmentsModel.list({ messageId }).data;
+  }
+}
+
+export function findMessage({ messagesModel }: ChatStores, messageId: string): ChatMessage {
+  const message = messagesModel.getOne(messageId);
+  if (!message) throw new Error('Chat message not found.');
+  return message;
+}
+
+function extractOriginalPromptId({ metadataJson }: ChatMessage): string | null {
+  return metadataJson?.generationInfo?.prompt?.promptId ?? null;
+}
+
+function extractOriginalModelSelection({ metadataJson }: ChatMessage): ModelConfig | null {
+  const { connectionId, modelId } = metadataJson?.generationInfo?.model ?? {};
+  return connectionId && modelId ? { connectionId, modelId } : null;
+}

@@ -1,0 +1,39 @@
+import { and, eq } from 'drizzle-orm';
+import { ChatToolInvocation, ChatToolInvocationInput, ChatToolInvocationPatch } from '#shared/records/chat';
+import type { ListResult } from '#shared/records/common';
+import type { Connection } from '../storage/database';
+import { chatToolInvocationsTable as invocationsTable } from '../storage/schema';
+import { readRow } from '../story/listing';
+
+/** What a model did during its replies. */
+export class ChatToolInvocationsModel {
+  constructor(private readonly db: Connection) {}
+
+  list(filter: { messageId?: string; branchId?: string } = {}): ListResult<ChatToolInvocation> {
+    const where = and(
+      filter.messageId ? eq(invocationsTable.messageId, filter.messageId) : undefined,
+      filter.branchId ? eq(invocationsTable.branchId, filter.branchId) : undefined,
+    );
+    const data = this.db.select().from(invocationsTable).where(where).all().map(readInvocation);
+    return { data, total: data.length };
+  }
+
+  create(data: ChatToolInvocationInput): ChatToolInvocation {
+    const now = new Date().toISOString();
+    const row = { ...ChatToolInvocationInput.parse(data), createdAt: now, updatedAt: now };
+    return readInvocation(this.db.insert(invocationsTable).values(row).returning().get());
+  }
+
+  update(invocationId: string, patch: ChatToolInvocationPatch): ChatToolInvocation {
+    const row = this.db
+      .update(invocationsTable)
+      .set({ ...ChatToolInvocationPatch.parse(patch), updatedAt: new Date().toISOString() })
+      .where(eq(invocationsTable.id, invocationId))
+      .returning()
+      .get();
+    if (!row) throw new Error('Chat tool invocation not found.');
+    return readInvocation(row);
+  }
+}
+
+const readInvocation = (row: unknown) => readRow(ChatToolInvocation, 'chat tool invocation', row);
