@@ -74,6 +74,12 @@ export class DetachedChats {
     return true;
   }
 
+  /** For a conversation that is about to be deleted. */
+  async dropDetachedChat(conversationId: string) {
+    const hadWindow = await this.closeDetachedChatWindow(conversationId);
+    if (!hadWindow) this.#announceChatWindows();
+  }
+
   async mergeChatToMain({ id, novelId }: ShownConversation) {
     await this.closeDetachedChatWindow(id);
     const { main } = this.#windows;

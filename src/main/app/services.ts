@@ -6,6 +6,7 @@ import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
+import { buildChat } from './chat';
 import { buildModels } from './models';
 import { buildPrompts } from './prompts';
 import type { Router } from './router';
@@ -66,10 +67,12 @@ export async function composeServices(ground: Ground): Promise<void> {
 
 function buildServices(ground: Ground) {
   const story = buildStory(ground);
+  const models = buildModels(ground);
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts),
-    ...buildModels(ground),
+    ...models,
+    ...buildChat(ground, { ...story, ...models }),
     ...buildTextChecks(ground.db, story.ignoredGrammar, ground),
     broadcast: ground.broadcast,
     desktop: ground.desktop,

@@ -2,12 +2,15 @@ import { desc, eq } from 'drizzle-orm';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ChatSessionSelection } from '#shared/records/chat';
 import type { ModelConfig, ProviderConnection } from '#shared/records/models';
+import type { LlmProvidersModel } from '../llm/connections';
+import type { ModelAvailabilityModel } from '../llm/stored-models';
 import type { Database } from '../storage/database';
-import { llmProviderModelAvailabilityTable as availabilityTable, promptsTable } from '../storage/schema';
+import { promptsTable } from '../storage/schema';
 import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from './library-prompts';
 
 interface Collaborators {
-  llmProvidersModel: { list(): ProviderConnection[] };
+  llmProvidersModel: LlmProvidersModel;
+  modelAvailabilityModel: ModelAvailabilityModel;
   onSelectionUpdated?: (selection: ChatSessionSelection) => void;
 }
 
@@ -70,20 +73,21 @@ export class ChatSessionSelectionStore {
 
   private readChoices(): Choices {
     const { id, libraryPromptId, type, name } = promptsTable;
-    const { providerId, modelId, enabled } = availabilityTable;
     const prompts = this.db
       .select({ id, libraryPromptId })
       .from(promptsTable)
       .where(eq(type, 'chat'))
       .orderBy(desc(name))
       .all();
-    const switchedOn = this.db
-      .select({ connectionId: providerId, modelId })
-      .from(availabilityTable)
-      .where(eq(enabled, true))
-      .all();
-    const connections = this.collaborators.llmProvidersModel.list();
-    return { prompts, connections, switchedOn: new Set(switchedOn.map(modelKey)) };
+    const { llmProvidersModel, modelAvailabilityModel } = this.collaborators;
+    const switchedOn = modelAvailabilityModel.list().filter(({ enabled }) => enabled);
+    return {
+      prompts,
+      connections: llmProvidersModel.list(),
+      switchedOn: new Set(
+        switchedOn.map(({ providerId, modelId }) => modelKey({ connectionId: providerId, modelId })),
+      ),
+    };
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { registerChat } from './chat';
 import { registerExport } from './export';
 import { registerLabels, registerLanguages } from './labels';
 import { registerLore } from './lore';
@@ -21,6 +22,7 @@ export function registerChannels(router: Router, services: Services): void {
   registerLabels(router, services);
   registerLanguages(router, services);
   registerPrompts(router, services);
+  registerChat(router, services);
   registerUndo(router, services);
   registerSearch(router, services);
   registerTextCheck(router, services);

@@ -1,0 +1,32 @@
+import * as channels from '#shared/channels/index';
+import { ChatService } from '../chat/chat-service';
+import { ChatSessionSelectionStore } from '../chat/session-selection';
+import { buildChatStores } from '../chat/stores';
+import { DetachedChats } from './detached-chats';
+import type { buildModels } from './models';
+import type { Ground } from './services';
+import type { buildStory } from './story';
+
+type Collaborators = Pick<ReturnType<typeof buildStory>, 'entitySearchIndex'> &
+  ReturnType<typeof buildModels>;
+
+/** The talks about the story, in the main window and in windows of their own. */
+export function buildChat({ db, broadcast, windows }: Ground, collaborators: Collaborators) {
+  const stores = buildChatStores(db);
+  const detachedChats = new DetachedChats(windows);
+  const chatSelection = new ChatSessionSelectionStore(db, {
+    llmProvidersModel: collaborators.llmProviders,
+    modelAvailabilityModel: collaborators.modelAvailability,
+    onSelectionUpdated: (selection) => broadcast(channels.chat.onSessionSelectionUpdated, { selection }),
+  });
+  const chat = new ChatService(db, {
+    ...stores,
+    sessionSelectionStore: chatSelection,
+    entitySearchIndexService: collaborators.entitySearchIndex,
+    onConversationUpdated: (conversation) => {
+      detachedChats.showChatTitle(conversation);
+      broadcast(channels.chat.onConversationUpdated, { conversation });
+    },
+  });
+  return { chat, chatStores: stores, chatSelection, detachedChats };
+}

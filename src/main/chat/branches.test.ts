@@ -1,0 +1,248 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { LlmProvidersModel } from '../llm/connections';
+import { ModelAvailabilityModel } from '../llm/stored-models';
+import { loreEntriesTable } from '../storage/schema';
+import { ChatService } from './chat-service';
+import { ChatSessionSelectionStore } from './session-selection';
+import { buildChatStores, type ChatStores } from './stores';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let stores: ChatStores;
+let chat: ChatService;
+let conversationId: string;
+let main: string;
+
+beforeEach(() => {
+  handles = createTestDatabase();
+  const { db } = handles;
+  stores = buildChatStores(db);
+  const sessionSelectionStore = new ChatSessionSelectionStore(db, {
+    llmProvidersModel: new LlmProvidersModel(db),
+    modelAvailabilityModel: new ModelAvailabilityModel(db),
+  });
+  chat = new ChatService(db, { ...stores, sessionSelectionStore });
+  const created = chat.createConversation({ title: '  ' });
+  conversationId = created.conversation.id;
+  main = created.branch.id;
+});
+afterEach(() => handles.sqlite.close());
+
+/** Question and answer in turns; answers their ids. */
+function say(branchId: string, ...texts: string[]): string[] {
+  return texts.map((content, place) => {
+    const role = place % 2 === 0 ? 'user' : 'assistant';
+    return stores.messagesModel.create({ conversationId, branchId, role, content }).id;
+  });
+}
+
+/** Another answer, as the page has it written. */
+function answerAnew(messageId: string, content: string) {
+  const { branch, text, sourceUserMessageId } = chat.prepareAssistantRegeneration({ messageId });
+  const [, answer] = say(branch.id, text, content);
+  return { branchId: branch.id, answer: answer!, sourceUserMessageId };
+}
+
+/** The same question in other words. */
+function askAnew(messageId: string, question: string, answer: string) {
+  const branchId = chat.editMessage({ messageId }).branch.id;
+  const edited = {
+    editedAt: new Date().toISOString(),
+    kind: 'regenerated',
+    sourceMessageId: messageId,
+  } as const;
+  const asked = {
+    conversationId,
+    branchId,
+    role: 'user',
+    content: question,
+    metadataJson: { edited },
+  } as const;
+  const { id } = stores.messagesModel.create(asked);
+  stores.messagesModel.create({ conversationId, branchId, role: 'assistant', content: answer });
+  return { branchId, question: id };
+}
+
+const shown = (branchId: string) =>
+  chat.listMessages({ conversationId, branchId }).data.map(({ content }) => content);
+const slots = (branchId: string) => chat.listBranchSlots({ conversationId, branchId }).data;
+
+test('answers written anew stand side by side, each with what was said after it', () => {
+  const [question, first] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
+  const second = answerAnew(first!, 'The ferryman.');
+  say(second.branchId, 'How?', 'At night.');
+  const third = answerAnew(second.answer, 'Nobody.');
+
+  expect(shown(main)).toEqual(['Who did it?', 'The cook.', 'Why?', 'For the ring.']);
+  expect(shown(second.branchId)).toEqual(['Who did it?', 'The ferryman.', 'How?', 'At night.']);
+  expect(shown(third.branchId)).toEqual(['Who did it?', 'Nobody.']);
+  const variantBranchIds = [main, second.branchId, third.branchId];
+  for (const [selectedVariantBranchId, anchorMessageId] of [
+    [main, first],
+    [second.branchId, second.answer],
+    [third.branchId, third.answer],
+  ]) {
+    const slot = {
+      slotId: `${main}:${question}`,
+      anchorMessageId,
+      selectedVariantBranchId,
+      variantBranchIds,
+    };
+    expect(slots(selectedVariantBranchId!)).toEqual([slot]);
+  }
+});
+
+test('a question in other words stays where it was asked, whatever else has the same words', () => {
+  const [first, , second] = say(main, 'Go on.', 'It rained.', 'More rain?', 'Yes.', 'Stop.', 'Fine.');
+  const begun = askAnew(first!, 'Stop.', 'Already?');
+  expect(shown(begun.branchId)).toEqual(['Stop.', 'Already?']);
+  expect(slots(begun.branchId)).toMatchObject([{ slotId: `${main}:root`, anchorMessageId: begun.question }]);
+
+  // A question that was never answered stands before the one that takes its words.
+  const [, next] = ['Hm.', 'Hello?'].map((content) => say(main, content)[0]!);
+  expect(shown(askAnew(next!, 'Hm.', 'Yes?').branchId).slice(-3)).toEqual(['Hm.', 'Hm.', 'Yes?']);
+
+  // The same words again are another answer to the same question.
+  const same = askAnew(first!, 'Go on.', 'It snowed.');
+  expect(shown(same.branchId)).toEqual(['Go on.', 'It snowed.']);
+  expect(slots(same.branchId).map(({ slotId }) => slotId)).toContain(`${main}:${first}`);
+  expect(shown(askAnew(second!, 'Snow?', 'No.').branchId)).toEqual(['Go on.', 'It rained.', 'Snow?', 'No.']);
+});
+
+test('a question that is corrected in its place is corrected in every branch that asks it', () => {
+  const [question, answer] = say(main, 'Who did ti?', 'The cook.');
+  const { branchId } = answerAnew(answer!, 'Nobody.');
+  const corrected = chat.updateMessage({ messageId: question!, content: ' Who did it? ' });
+  expect(corrected.metadataJson?.edited).toMatchObject({ kind: 'in_place', sourceMessageId: null });
+  expect(shown(branchId)).toEqual(['Who did it?', 'Nobody.']);
+  expect(() => chat.updateMessage({ messageId: question!, content: ' ' })).toThrow(
+    'Chat message cannot be empty.',
+  );
+});
+
+test('from a branch in which nothing was said yet one finds the way back', () => {
+  const [, answer, next] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
+  const { branch } = chat.editMessage({ messageId: next! });
+  expect(slots(branch.id)).toEqual([
+    {
+      slotId: `${main}:${answer}`,
+      anchorMessageId: answer,
+      selectedVariantBranchId: branch.id,
+      variantBranchIds: [main, branch.id],
+    },
+  ]);
+  expect(slots(main)).toEqual([]);
+  expect(chat.listBranchSlots({ conversationId, branchId: 'elsewhere' })).toEqual({ data: [], total: 0 });
+});
+
+test('deleting from a message on takes along what went on from there, and shows what is nearest', () => {
+  const [, first, why] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
+  const second = answerAnew(first!, 'The ferryman.');
+  const [how] = say(second.branchId, 'How?', 'At night.');
+  const deeper = askAnew(how!, 'When?', 'At noon.');
+  expect(() => chat.deleteFromMessage({ messageId: why! })).toThrow('not found in active branch history');
+
+  chat.setActiveBranch(conversationId, second.branchId);
+  expect(chat.deleteFromMessage({ messageId: how! })).toMatchObject({
+    activeBranchId: deeper.branchId,
+    anchorMessageId: second.answer,
+    deletedBranchIds: [],
+  });
+  // The question belongs to the first branch; without its answer nothing is left of the second.
+  const { activeBranchId, deletedBranchIds } = chat.deleteFromMessage({ messageId: second.answer });
+  expect([activeBranchId, deletedBranchIds]).toEqual([main, [second.branchId, deeper.branchId]]);
+  expect(stores.messagesModel.list({ conversationId }).total).toBe(4);
+  expect(slots(main)).toEqual([]);
+});
+
+test('the copy of a chat leads nowhere but into itself', () => {
+  const [question, answer] = say(main, 'Who did it?', 'The cook.');
+  const { branchId } = askAnew(question!, 'Who was it?', 'Nobody.');
+  stores.attachmentsModel.create({
+    messageId: question!,
+    type: 'note',
+    entityId: 'note',
+    snapshotJson: { a: 1 },
+  });
+  const call = { messageId: answer!, branchId: main, toolName: 'get_notes', status: 'completed' } as const;
+  stores.toolInvocationsModel.create({ ...call, resultJson: { notes: [] } });
+
+  const { conversation, activeBranchId } = chat.cloneConversation({ conversationId });
+  expect(conversation).toMatchObject({ title: 'New chat (Copy)', userRenamed: true });
+  const copied = chat.listMessages({ conversationId: conversation.id }).data;
+  const ids = new Set(copied.map(({ id }) => id));
+  expect(copied.map(({ content }) => content)).toEqual([
+    'Who did it?',
+    'The cook.',
+    'Who was it?',
+    'Nobody.',
+  ]);
+  expect(ids).toContain(copied[2]!.metadataJson?.edited?.sourceMessageId);
+  expect(activeBranchId).not.toBe(branchId);
+  expect(chat.listBranchSlots({ conversationId: conversation.id, branchId: activeBranchId! }).total).toBe(1);
+  expect(stores.attachmentsModel.list({ messageId: copied[0]!.id }).data).toMatchObject([
+    { snapshotJson: { a: 1 } },
+  ]);
+  expect(stores.toolInvocationsModel.list({ messageId: copied[1]!.id }).data).toMatchObject([
+    { toolName: 'get_notes' },
+  ]);
+
+  expect(() => chat.setActiveBranch(conversationId, activeBranchId)).toThrow('Chat branch not found.');
+});
+
+test('what is said now comes last, also after the clock was set back', () => {
+  const future = '2199-01-01T00:00:00.000Z';
+  const [message] = say(main, 'Hello?');
+  handles.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
+  say(main, 'Anybody?', 'Yes.');
+  expect(shown(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
+});
+
+test('a chat with a character keeps its name, its prompt and its character', () => {
+  const { db } = handles;
+  insertSmallNovel(db);
+  const at = '2026-01-01T00:00:00.000Z';
+  const entry = (id: string, fields: object = {}) =>
+    db
+      .insert(loreEntriesTable)
+      .values({
+        id,
+        name: ` ${id} `,
+        type: 'character',
+        novelId: 'novel',
+        createdAt: at,
+        updatedAt: at,
+        ...fields,
+      })
+      .run();
+  entry('Ann');
+  entry('Weir', { type: 'location' });
+  entry('Bo', { aiVisibility: 'hidden' });
+  const talkTo = (characterLoreEntryId: string, novelId: string | null = 'novel') =>
+    chat.createConversation({ kind: 'character', novelId, characterLoreEntryId, title: 'x' }).conversation;
+
+  const { id } = talkTo('Ann');
+  const renamed = chat.updateConversation(id, { title: 'Mine', userRenamed: true, promptId: 'other' });
+  expect(renamed).toMatchObject({ title: 'Chat with Ann', userRenamed: false, characterName: 'Ann' });
+  for (const [who, message, novelId] of [
+    ['Weir', 'Selected lore entry is not a character.'],
+    ['Bo', 'Hidden characters cannot be used for character chat.'],
+    ['Cy', 'Character not found.'],
+    ['Ann', 'Character chats must belong to a novel.', null],
+    ['Ann', 'Novel not found.', 'lost'],
+  ] as const) {
+    expect(() => talkTo(who, novelId)).toThrow(message);
+  }
+});
+
+test('an automatic title never takes the place of the writer’s own', () => {
+  const { conversationsModel } = stores;
+  expect(conversationsModel.updateAutoTitle(conversationId, ' The cook ', 'Old chat')).toBeNull();
+  expect(conversationsModel.updateAutoTitle(conversationId, ' The cook ', 'New chat')?.title).toBe(
+    'The cook',
+  );
+  chat.updateConversation(conversationId, { title: 'Mine', userRenamed: true });
+  chat.updateConversation(conversationId, { userRenamed: false });
+  expect(conversationsModel.updateAutoTitle(conversationId, 'The cook')).toBeNull();
+});
