@@ -12,7 +12,7 @@ import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
 import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
-import { askWhereToSave, documentsFolder, type SaveQuestion } from './save-dialog';
+import { askInWords, askWhereToSave, type SaveQuestion } from './save-dialog';
 import { Signal } from './signal';
 import { DesktopWindow, type Size, type WindowOptions } from './window';
 
@@ -118,7 +118,8 @@ export class Desktop {
     if (!this.#visible) return null;
     const answer = await askWhereToSave(question);
     if (answer !== 'no dialog') return answer.path;
-    return (await this.windows[0]?.ask(question.title, join(documentsFolder(), question.fileName))) ?? null;
+    const [window] = this.windows;
+    return window ? askInWords(question, window) : null;
   }
 
   async close() {

@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { askWhereToSave } from './save-dialog';
+import { askInWords, askWhereToSave } from './save-dialog';
 
 const question = {
   title: 'Export Novel',
@@ -39,4 +39,30 @@ test.each([
 
 test('a machine without a dialog says so', async () => {
   expect(await askWhereToSave(question, 'linux')).toBe('no dialog');
+});
+
+test('in words, a name goes to the documents with its ending, and a file that is there is asked about', async () => {
+  writeFileSync(join(folder, 'first.docx'), 'The only copy.');
+  const answers = ['first', 'second.docx'];
+  const asked: string[] = [];
+  const path = await askInWords(
+    question,
+    {
+      ask: async (_, suggestion) => {
+        asked.push(suggestion);
+        return answers.shift()!;
+      },
+      confirm: async (words) => {
+        asked.push(words);
+        return false;
+      },
+    },
+    folder,
+  );
+  expect(path).toBe(join(folder, 'second.docx'));
+  expect(asked).toEqual([
+    join(folder, 'My novel.docx'),
+    expect.stringContaining(join(folder, 'first.docx')),
+    join(folder, 'first.docx'),
+  ]);
 });

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { extname, join } from 'node:path';
+import { extname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 
 const run = promisify(execFile);
@@ -74,7 +74,29 @@ export async function askWhereToSave(
   return 'no dialog';
 }
 
-export function documentsFolder(): string {
+/** Somebody who can put a line or a yes and no to the writer. */
+interface Asker {
+  ask(question: string, suggestion: string): Promise<string | null>;
+  confirm(question: string): Promise<boolean>;
+}
+
+/** The same question in words, on a machine without such a dialog. A bare name goes where the documents are. */
+export async function askInWords(
+  { title, fileName, kind }: SaveQuestion,
+  asker: Asker,
+  folder = documentsFolder(),
+): Promise<string | null> {
+  let path = join(folder, fileName);
+  for (;;) {
+    const answer = await asker.ask(title, path);
+    if (!answer) return null;
+    path = resolve(folder, answer.replace(/^~(?=[\\/])/, homedir()));
+    if (!kind.extensions.includes(extname(path).slice(1).toLowerCase())) path += `.${kind.extensions[0]}`;
+    if (!existsSync(path) || (await asker.confirm(`Replace the file that is there?\n\n${path}`))) return path;
+  }
+}
+
+function documentsFolder(): string {
   const folder = join(homedir(), 'Documents');
   return existsSync(folder) ? folder : homedir();
 }

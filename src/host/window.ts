@@ -191,6 +191,12 @@ export class DesktopWindow extends FramePage {
     return result.value?.trim() || null;
   }
 
+  async confirm(question: string): Promise<boolean> {
+    const expression = `confirm(${JSON.stringify(question)})`;
+    const { result } = await this.#session.send('Runtime.evaluate', { expression });
+    return result.value === true;
+  }
+
   async focus() {
     const { bounds } = await this.#place();
     if (bounds.windowState === 'minimized') await this.#changeState('normal');

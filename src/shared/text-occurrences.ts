@@ -13,7 +13,6 @@ export interface OccurrenceOptions {
 
 /** Letters, numbers and the underscore make words. */
 export const WORDS = /[\p{L}\p{N}_]+/gu;
-export const WORD = /^[\p{L}\p{N}_]+$/u;
 const WORD_START = /^[\p{L}\p{N}_]/u;
 const WORD_END = /[\p{L}\p{N}_]$/u;
 
@@ -21,12 +20,19 @@ export function collapseWhitespace(text: string | null | undefined): string {
   return text ? text.replace(/[^\S ]\s*| \s+/g, ' ').trim() : '';
 }
 
+/** The keyboard has one apostrophe, a printed text has others. */
+const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");
+
 /** Lower case in which every character keeps its place, also those whose lower-case form is longer. */
-export function foldCase(text: string): string {
+function foldCase(text: string): string {
   const lower = text.toLocaleLowerCase();
   if (lower.length === text.length) return lower;
   return Array.from(text, (character) => character.toLocaleLowerCase().slice(0, character.length)).join('');
 }
+
+/** What two texts are compared in. */
+export const foldText = (text: string, caseSensitive: boolean) =>
+  plainApostrophes(caseSensitive ? text : foldCase(text));
 
 /** Where a text can be cut: here, or right behind a character that would fall in two. */
 export function cutAt(text: string, place: number): number {
@@ -40,10 +46,9 @@ export function findTextOccurrences(text: string, options: OccurrenceOptions): T
 
 /** The same for several queries in one text. */
 export function searchText(text: string, caseSensitive: boolean) {
-  const cased = caseSensitive ? (value: string) => value : foldCase;
-  const searched = cased(text);
+  const searched = foldText(text, caseSensitive);
   return (query: string, wholeWord: boolean): TextOccurrence[] => {
-    const wanted = cased(query.trim());
+    const wanted = foldText(query.trim(), caseSensitive);
     const occurrences: TextOccurrence[] = [];
     if (!wanted) return occurrences;
     let from = searched.indexOf(wanted);

@@ -37,6 +37,14 @@ it.each<[string, ListParams, number, string, number?]>([
   expect([list.data.length, list.data[0]!.title, list.total]).toEqual([length, first, total]);
 });
 
+it('sorts titles as the alphabet has them', () => {
+  const { db } = createTestDatabase();
+  for (const title of ['Zebra', 'Яма', 'éclair', 'Їжак', 'Apple'])
+    new NovelsModel(db).create({ title, tense: 'past', language: 'en' });
+  const { data } = new NovelsModel(db).list({ sort: { field: 'title', order: 'ASC' } });
+  expect(data.map(({ title }) => title)).toEqual(['Apple', 'éclair', 'Zebra', 'Їжак', 'Яма']);
+});
+
 it('fails as a whole when a row is damaged, and says where', () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();

@@ -44,11 +44,13 @@ import type { UndoHistoryModel } from './undo-log';
 
 const { id, title, createdAt, updatedAt } = novelsTable;
 const listRules: ListRules = {
-  sortable: { id, title: sql`lower(${title})`, createdAt, updatedAt },
+  sortable: { id, title, createdAt, updatedAt },
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: 10,
   maxPerPage: 500,
 };
+
+const alphabet = new Intl.Collator();
 
 export class NovelsModel {
   constructor(
@@ -61,12 +63,21 @@ export class NovelsModel {
     const { q, sort_by } = params.filter ?? {};
     const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
     const titled = q ? contains(novelsTable.title, q) : undefined;
-    return listPage(this.db, novelsTable, listRules, { ...params, sort }, titled, (page) =>
+    const rules = sort.field === 'title' ? this.sortedByTitle() : listRules;
+    return listPage(this.db, novelsTable, rules, { ...params, sort }, titled, (page) =>
       this.db.query.novelsTable
         .findMany({ ...page, with: { series: true, viewPosition: true } })
         .sync()
         .map((novel) => readRow(Novel, 'novel', novel)),
     );
+  }
+
+  /** The database knows numbers of characters, not alphabets. */
+  private sortedByTitle(): ListRules {
+    const novels = this.db.select({ id, title }).from(novelsTable).all();
+    const ids = novels.sort((one, other) => alphabet.compare(one.title, other.title)).map(({ id }) => id);
+    const place = sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
+    return { ...listRules, sortable: { ...listRules.sortable, title: place } };
   }
 
   getOne(id: string): Novel | null {

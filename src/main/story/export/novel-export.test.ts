@@ -49,6 +49,7 @@ describe('exporting a novel', () => {
       .values([
         scene('s1', 'c1', 1, [
           paragraph(text('First'), { type: 'hardBreak' }, text('line')),
+          { type: 'horizontalRule' },
           paragraph(text('Two')),
         ]),
         scene(
@@ -81,6 +82,7 @@ describe('exporting a novel', () => {
         '\n## Act 1',
         '\n### Chapter 1: Low Water',
         '\nFirst\nline',
+        '\n***',
         '\nTwo',
         '\n***',
         '\n#### Night',

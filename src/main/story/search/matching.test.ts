@@ -19,6 +19,7 @@ describe('occurrences', () => {
     ['𝐀cat cat𝐀 cat', 'cat', wholeWord, ['12:cat']],
     ['red door', 'red  door', {}, []],
     ['text', ' ', {}, []],
+    ['O’Brien', "o'brien", wholeWord, ['0:O’Brien']],
     ['İİ İstanbul', 'istanbul', {}, ['3:İstanbul']],
   ])('%j searched for %j with %o', (text, query, options, found) => {
     expect(find(text, query, options)).toEqual(found);
@@ -40,8 +41,10 @@ describe('how well a text matches', () => {
     ['A Quick  fox', 'quick fox', 'any_word', [3, 'Quick', 'fox']],
     ['quick foxes', 'Quick fox', 'exact_phrase', [4, 'quick fox']],
     ['quick fox', 'quick fox', 'any_word', [4, 'quick', 'fox']],
-    ['store of the co-op', 'co-op store', 'any_word', [1, 'store', 'co-op']],
-    ['store of the co-op', 'co-op store', 'all_words', [0]],
+    ['store of the co-op', 'co-op store', 'any_word', [3, 'store', 'co-op']],
+    ['store of the co-op', 'co-op store', 'all_words', [3, 'store', 'co-op']],
+    ['Jo-Ann met O’Brien', "o'brien jo-ann", 'all_words', [3, 'Jo-Ann', 'O’Brien']],
+    ['Їх було п’ять', "п'ять", 'all_words', [4, 'п’ять']],
     ['text', '  ', 'any_word', [0]],
   ])('%j for %j as %s', (text, query, mode, expected) =>
     expect(analyze(text, query, mode)).toEqual(expected),

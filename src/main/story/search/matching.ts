@@ -2,10 +2,9 @@ import type { EntitySearchMode, SearchExcerpt, TextRange } from '#shared/records
 import {
   collapseWhitespace,
   cutAt,
-  foldCase,
+  foldText,
   searchText,
   type TextOccurrence,
-  WORD,
   WORDS,
 } from '#shared/text-occurrences';
 
@@ -32,24 +31,21 @@ export interface SearchMatchAnalysis {
 
 export function analyzeSearchMatch(text: string, options: SearchMatchOptions): SearchMatchAnalysis {
   const { mode, caseSensitive, proximityWindow = 8 } = options;
-  const cased = caseSensitive ? (value: string) => value : foldCase;
   const query = collapseWhitespace(options.query);
-  const queryTokens = [...new Set(query.split(' ').map(cased))].filter((token) => token);
+  const queryTokens = [...new Set(foldText(query, caseSensitive).split(' '))].filter((token) => token);
   const find = searchText(text, caseSensitive);
 
   const phraseMatches = find(query, false);
   const found = queryTokens.map((token) => find(token, true));
   const tokenMatches = mergeRanges(found.flat());
-  const hasAllWords =
-    queryTokens.length > 0 &&
-    queryTokens.every((token, index) => WORD.test(token) && found[index]!.length > 0);
+  const hasAllWords = found.length > 0 && found.every((places) => places.length > 0);
 
   const matches = mode === 'exact_phrase' ? phraseMatches : tokenMatches;
   const isMatch = mode === 'all_words' ? hasAllWords : matches.length > 0;
   const bucket = () => {
     if (phraseMatches.length) return 4;
     if (!hasAllWords) return 1;
-    return areNear(cased(text), queryTokens, proximityWindow) ? 3 : 2;
+    return areNear(text, found, proximityWindow) ? 3 : 2;
   };
   return {
     normalizedQuery: query,
@@ -76,15 +72,17 @@ function mergeRanges(occurrences: TextOccurrence[]): TextOccurrence[] {
 }
 
 /** Whether some run of so many words holds every token. */
-function areNear(text: string, tokens: string[], proximityWindow: number): boolean {
-  const lastSeen = new Map<string, number>();
-  let index = 0;
-  for (const [word] of text.matchAll(WORDS)) {
-    index += 1;
-    if (!tokens.includes(word)) continue;
-    lastSeen.set(word, index);
-    const isComplete = lastSeen.size === tokens.length;
-    if (isComplete && index - Math.min(...lastSeen.values()) < proximityWindow) return true;
+function areNear(text: string, found: TextOccurrence[][], proximityWindow: number): boolean {
+  const tokenAt = new Map(found.flatMap((places, token) => places.map(({ from }) => [from, token] as const)));
+  const lastSeen = new Map<number, number>();
+  let words = 0;
+  for (const { index } of text.matchAll(WORDS)) {
+    words += 1;
+    const token = tokenAt.get(index);
+    if (token === undefined) continue;
+    lastSeen.set(token, words);
+    const isComplete = lastSeen.size === found.length;
+    if (isComplete && words - Math.min(...lastSeen.values()) < proximityWindow) return true;
   }
   return false;
 }
