@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import {
+  loreEntriesTable,
+  loreEntriesToLoreFields,
+  loreFieldsTable,
+  novelsTable,
+  seriesTable,
+} from '../storage/schema';
+import { readCodexForAi } from './codex-for-ai';
+
+const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: [block('She is the killer.')] };
+const told = { type: 'collapsible', attrs: { hideFromAi: false }, content: [block('She rows.'), hidden] };
+
+function block(text: string) {
+  return { type: 'paragraph', content: [{ type: 'text', text }] };
+}
+
+test('a model knows of the codex what the writer does not keep back', () => {
+  const { db } = createTestDatabase();
+  insertSmallNovel(db);
+  db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
+  db.update(novelsTable).set({ seriesId: 'series' }).run();
+  const text = JSON.stringify({ type: 'doc', content: [told] });
+  const novelId = 'novel';
+  db.insert(loreEntriesTable)
+    .values([
+      { id: 'ann', name: 'Ann', description: text, notes: 'Private.', novelId },
+      { id: 'river', name: 'River', seriesId: 'series' },
+      { id: 'secret', name: 'Secret', aiVisibility: 'hidden', novelId },
+      { id: 'old', name: 'Old', state: 'archived', novelId },
+      { id: 'foreign', name: 'Foreign' },
+    ])
+    .run();
+  const details = {
+    always: 'always',
+    never: 'never',
+    nsfw: 'nsfw',
+    gone: 'always',
+    friends: 'always',
+  } as const;
+  for (const [id, aiContext] of Object.entries(details)) {
+    const state = id === 'gone' ? 'archived' : 'active';
+    db.insert(loreFieldsTable).values({ id, name: id, type: 'text', aiContext, state, novelId }).run();
+    const content =
+      id === 'friends'
+        ? { reference: { entryIds: ['river', 'secret', 'old'] } }
+        : { textarea: { contents: text } };
+    db.insert(loreEntriesToLoreFields).values({ loreEntryId: 'ann', loreFieldId: id, content }).run();
+  }
+
+  const codex = readCodexForAi(db, novelId);
+  expect(codex.entries.map(({ id }) => id)).toEqual(['ann', 'river']);
+  expect(codex.fields.map(({ id }) => id).sort()).toEqual(['always', 'friends']);
+  expect(codex.entries[0]!.fields).toMatchObject({ friends: { reference: { entryIds: ['river'] } } });
+  const everything = JSON.stringify(codex);
+  expect(everything).toContain('She rows.');
+  expect(everything).not.toMatch(/killer|Private/);
+
+  const forNsfw = readCodexForAi(db, novelId, { isNsfw: true, allowedEntryIds: new Set(['secret', 'old']) });
+  expect(forNsfw.entries.map(({ id }) => id)).toEqual(['ann', 'river', 'secret']);
+  expect(Object.keys(forNsfw.entries[0]!.fields).sort()).toEqual(['always', 'friends', 'nsfw']);
+});

@@ -1,0 +1,91 @@
+import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { detailForAi, isEntryKeptFromAi, isFieldKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
+import type { LoreFieldValueContent } from '#shared/records/lore';
+import type { Connection } from '../storage/database';
+import {
+  loreEntriesTable,
+  loreFieldsTable,
+  novelsTable,
+  loreFieldSelectOptionsTable as optionsTable,
+  loreEntriesToLoreFields as valuesTable,
+} from '../storage/schema';
+import { optionOrder } from './lore-field-options';
+import { matchesLoreFilter } from './lore-owners';
+
+type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'notes'>;
+
+/** A lore entry without what the writer keeps back. */
+export interface CodexEntry extends EntryRow {
+  /** What it says in the custom details, by their ids. */
+  fields: Record<string, LoreFieldValueContent>;
+}
+
+export interface CodexForAi {
+  entries: CodexEntry[];
+  /** The custom details that a model may know. */
+  fields: ReturnType<typeof readFields>;
+}
+
+interface Audience {
+  /** The prompt is marked NSFW. */
+  isNsfw?: boolean;
+  /** Hidden entries that the writer shows all the same. */
+  allowedEntryIds?: ReadonlySet<string>;
+}
+
+/** The lore that a novel has of its own and of its series, as a model may know it. */
+export function readCodexForAi(
+  connection: Connection,
+  novelId: string,
+  { isNsfw = false, allowedEntryIds }: Audience = {},
+): CodexForAi {
+  const novel = connection
+    .select({ seriesId: novelsTable.seriesId })
+    .from(novelsTable)
+    .where(eq(novelsTable.id, novelId))
+    .get();
+  const owners = { novelId, seriesId: novel?.seriesId ?? undefined };
+  const fields = readFields(connection, owners).filter((field) => !isFieldKeptFromAi(field, isNsfw));
+  const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
+  const rows = connection
+    .select(columns)
+    .from(loreEntriesTable)
+    .where(matchesLoreFilter(loreEntriesTable, owners))
+    .orderBy(asc(loreEntriesTable.createdAt), sql`rowid`)
+    .all();
+  const entries = new Map<string, CodexEntry>();
+  for (const entry of rows) {
+    if (isEntryKeptFromAi(entry, allowedEntryIds)) continue;
+    entries.set(entry.id, { ...entry, description: richTextForAi(entry.description), fields: {} });
+  }
+  const known = new Set(fields.map(({ id }) => id));
+  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, owners)) {
+    const entry = entries.get(loreEntryId);
+    if (!entry || !known.has(loreFieldId)) continue;
+    entry.fields[loreFieldId] = detailForAi(content, (id) => entries.has(id));
+  }
+  return { entries: [...entries.values()], fields };
+}
+
+interface Owners {
+  novelId: string;
+  seriesId?: string;
+}
+
+function readFields(connection: Connection, owners: Owners) {
+  return connection.query.loreFieldsTable
+    .findMany({
+      where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, owners)),
+      with: { selectOptions: { where: eq(optionsTable.state, 'active'), orderBy: optionOrder } },
+    })
+    .sync();
+}
+
+function readDetails(connection: Connection, owners: Owners) {
+  return connection
+    .select(getTableColumns(valuesTable))
+    .from(valuesTable)
+    .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))
+    .where(matchesLoreFilter(loreEntriesTable, owners))
+    .all();
+}
