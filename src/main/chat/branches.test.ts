@@ -14,7 +14,7 @@ let chat: ChatService;
 let conversationId: string;
 let main: string;
 
-beforeEach(() => {
+beforeEach(async () => {
   handles = createTestDatabase();
   const { db } = handles;
   stores = buildChatStores(db);
@@ -23,7 +23,7 @@ beforeEach(() => {
     modelAvailabilityModel: new ModelAvailabilityModel(db),
   });
   chat = new ChatService(db, { ...stores, sessionSelectionStore });
-  const created = chat.createConversation({ title: '  ' });
+  const created = await chat.createConversation({ title: '  ' });
   conversationId = created.conversation.id;
   main = created.branch.id;
 });
@@ -199,7 +199,7 @@ test('what is said now comes last, also after the clock was set back', () => {
   expect(shown(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
 });
 
-test('a chat with a character keeps its name, its prompt and its character', () => {
+test('a chat with a character keeps its name, its prompt and its character', async () => {
   const { db } = handles;
   insertSmallNovel(db);
   const at = '2026-01-01T00:00:00.000Z';
@@ -220,9 +220,9 @@ test('a chat with a character keeps its name, its prompt and its character', () 
   entry('Weir', { type: 'location' });
   entry('Bo', { aiVisibility: 'hidden' });
   const talkTo = (characterLoreEntryId: string, novelId: string | null = 'novel') =>
-    chat.createConversation({ kind: 'character', novelId, characterLoreEntryId, title: 'x' }).conversation;
+    chat.createConversation({ kind: 'character', novelId, characterLoreEntryId, title: 'x' });
 
-  const { id } = talkTo('Ann');
+  const { id } = (await talkTo('Ann')).conversation;
   const renamed = chat.updateConversation(id, { title: 'Mine', userRenamed: true, promptId: 'other' });
   expect(renamed).toMatchObject({ title: 'Chat with Ann', userRenamed: false, characterName: 'Ann' });
   for (const [who, message, novelId] of [
@@ -232,7 +232,7 @@ test('a chat with a character keeps its name, its prompt and its character', () 
     ['Ann', 'Character chats must belong to a novel.', null],
     ['Ann', 'Novel not found.', 'lost'],
   ] as const) {
-    expect(() => talkTo(who, novelId)).toThrow(message);
+    await expect(talkTo(who, novelId)).rejects.toThrow(message);
   }
 });
 

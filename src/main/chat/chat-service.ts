@@ -50,12 +50,11 @@ export class ChatService {
     this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
   }
 
-  createConversation(input: ChatConversationInput = {}): {
-    conversation: ChatConversation;
-    branch: ChatBranch;
-  } {
+  async createConversation(
+    input: ChatConversationInput = {},
+  ): Promise<{ conversation: ChatConversation; branch: ChatBranch }> {
     const { conversationsModel, branchesModel, sessionSelectionStore } = this.options;
-    const { promptId, modelConfig } = sessionSelectionStore.getSelection();
+    const { promptId, modelConfig } = await sessionSelectionStore.getSelection();
     const { novelId = null, kind = 'standard' } = input;
     const isCharacter = isCharacterConversation({ kind });
     const character = isCharacter && validateCharacterConversationTarget(this.db, input);

@@ -34,8 +34,8 @@ export class ChatSessionSelectionStore {
     private readonly collaborators: Collaborators,
   ) {}
 
-  getSelection(): ChatSessionSelection {
-    const choices = this.readChoices();
+  async getSelection(): Promise<ChatSessionSelection> {
+    const choices = await this.readChoices();
     const { current } = this;
     if (current && isPromptOffered(choices, current.promptId) && isModelOffered(choices, current.modelConfig))
       return current;
@@ -47,8 +47,12 @@ export class ChatSessionSelectionStore {
   }
 
   /** Keeps what can be offered of it, and the effort when it names none. */
-  setSelection({ promptId, modelConfig, reasoningEffort }: Partial<ChatSessionSelection>) {
-    const choices = this.readChoices();
+  async setSelection({
+    promptId,
+    modelConfig,
+    reasoningEffort,
+  }: Partial<ChatSessionSelection>): Promise<ChatSessionSelection> {
+    const choices = await this.readChoices();
     const isPromptKept = promptId !== undefined && isPromptOffered(choices, promptId);
     const isModelKept = modelConfig !== undefined && isModelOffered(choices, modelConfig);
     return this.commit({
@@ -60,7 +64,7 @@ export class ChatSessionSelectionStore {
   }
 
   /** To be called when prompts, connections or models have changed. */
-  revalidate(): ChatSessionSelection {
+  revalidate(): Promise<ChatSessionSelection> {
     return this.getSelection();
   }
 
@@ -71,7 +75,9 @@ export class ChatSessionSelectionStore {
     return selection;
   }
 
-  private readChoices(): Choices {
+  private async readChoices(): Promise<Choices> {
+    const { llmProvidersModel, modelAvailabilityModel } = this.collaborators;
+    const connections = await llmProvidersModel.list();
     const { id, libraryPromptId, type, name } = promptsTable;
     const prompts = this.db
       .select({ id, libraryPromptId })
@@ -79,11 +85,10 @@ export class ChatSessionSelectionStore {
       .where(eq(type, 'chat'))
       .orderBy(desc(name))
       .all();
-    const { llmProvidersModel, modelAvailabilityModel } = this.collaborators;
     const switchedOn = modelAvailabilityModel.list().filter(({ enabled }) => enabled);
     return {
       prompts,
-      connections: llmProvidersModel.list(),
+      connections,
       switchedOn: new Set(
         switchedOn.map(({ providerId, modelId }) => modelKey({ connectionId: providerId, modelId })),
       ),

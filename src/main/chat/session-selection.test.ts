@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import type { LlmProvidersModel } from '../llm/connections';
+import { ModelAvailabilityModel } from '../llm/stored-models';
+import { promptLibraryTable, promptsTable } from '../storage/schema';
+import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from './library-prompts';
+import { ChatSessionSelectionStore } from './session-selection';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let connections: object[];
+const onSelectionUpdated = vi.fn();
+let store: ChatSessionSelectionStore;
+
+beforeEach(() => {
+  onSelectionUpdated.mockClear();
+  handles = createTestDatabase();
+  connections = [];
+  store = new ChatSessionSelectionStore(handles.db, {
+    llmProvidersModel: { list: () => connections } as unknown as LlmProvidersModel,
+    modelAvailabilityModel: new ModelAvailabilityModel(handles.db),
+    onSelectionUpdated,
+  });
+});
+afterEach(() => handles.sqlite.close());
+
+const connect = (id: string, model: string, enabled = true) =>
+  connections.push({ id, providerKey: 'lmstudio', enabled, settings: { model } });
+
+const nothing = { promptId: null, modelConfig: null, reasoningEffort: null };
+
+function addPrompt(id: string, libraryPromptId?: string) {
+  const { db } = handles;
+  if (libraryPromptId) {
+    db.insert(promptLibraryTable).values({ id: libraryPromptId, libraryId: id, name: id }).run();
+  }
+  db.insert(promptsTable).values({ id, name: id, type: 'chat', libraryPromptId }).run();
+}
+
+test('with nothing to choose from nothing is chosen, and nobody hears of it', async () => {
+  expect(await store.getSelection()).toEqual(nothing);
+  expect(onSelectionUpdated).not.toHaveBeenCalled();
+});
+
+test('what is gone gives way to what is there, once', async () => {
+  addPrompt('z');
+  addPrompt('standard', CHAT_SYSTEM_PROMPT_LIBRARY_ID);
+  connect('one', 'a');
+  connect('two', 'b');
+  const modelConfig = { connectionId: 'two', modelId: 'b' };
+  await store.setSelection({ promptId: 'z', modelConfig, reasoningEffort: 'high' });
+  expect(await store.setSelection({ promptId: 'lost', modelConfig })).toEqual({
+    promptId: 'standard',
+    modelConfig,
+    reasoningEffort: 'high',
+  });
+
+  Object.assign(connections[1]!, { enabled: false });
+  onSelectionUpdated.mockClear();
+  await store.revalidate();
+  await store.getSelection();
+  const moved = {
+    promptId: 'standard',
+    modelConfig: { connectionId: 'one', modelId: 'a' },
+    reasoningEffort: 'high',
+  };
+  expect(onSelectionUpdated.mock.calls).toEqual([[moved]]);
+  expect(await store.setSelection({ ...moved, reasoningEffort: null })).toMatchObject({
+    reasoningEffort: null,
+  });
+});
+
+test('a connection that names no model offers the first that is switched on', async () => {
+  const { sqlite } = handles;
+  sqlite.exec("insert into llm_providers (id, provider_key, name) values ('one', 'lmstudio', 'One')");
+  connect('one', '');
+  Object.assign(connections[0]!, { modelsCache: { chat: [{ id: 'a' }, { id: 'b' }] } });
+  expect(await store.getSelection()).toEqual(nothing);
+  new ModelAvailabilityModel(handles.db).upsert({ providerId: 'one', modelId: 'b', enabled: true });
+  expect((await store.getSelection()).modelConfig).toEqual({ connectionId: 'one', modelId: 'b' });
+});
