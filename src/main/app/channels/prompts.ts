@@ -4,13 +4,22 @@ import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
 export function registerPrompts(router: Router, services: Services): void {
-  const { prompts, promptLibrary, promptModels, promptInputs, promptMessages } = services;
+  const { prompts, promptLibrary, promptModels, promptInputs, promptMessages, chatSelection } = services;
+  const offerChatPrompts = () => chatSelection.revalidate();
 
-  answerRecords(router, channels.prompts, prompts);
+  answerRecords(router, channels.prompts, prompts, {
+    created: offerChatPrompts,
+    updated: offerChatPrompts,
+    deleted: offerChatPrompts,
+  });
   answerData(router, channels.prompts.duplicate, (id) => prompts.duplicate(id));
   answerData(router, channels.prompts.getMissingComponents, (id) => prompts.findMissingComponents(id));
   answerData(router, channels.prompts.exportToEncoded, (id) => prompts.exportToEncoded(id));
-  answerData(router, channels.prompts.importFromEncoded, (text) => prompts.importFromEncoded(text));
+  answerData(router, channels.prompts.importFromEncoded, async (text) => {
+    const prompt = prompts.importFromEncoded(text);
+    await offerChatPrompts();
+    return prompt;
+  });
 
   router.answer(channels.promptLibrary.getList, (params) => promptLibrary.list(params));
   answerData(router, channels.promptLibrary.getOne, (id) => promptLibrary.getOne(id));

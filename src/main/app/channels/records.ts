@@ -23,9 +23,9 @@ interface RecordService<Row, Create, Patch> {
 /** What an area does besides the call: before a creation, and after a write, before its reply is sent. */
 export interface Besides<Row, Create> {
   prepare?(input: Create): Create;
-  created?(row: Row): void;
-  updated?(row: Row, id: string): void;
-  deleted?(row: Row, id: string): void;
+  created?(row: Row): Eventually<unknown>;
+  updated?(row: Row, id: string): Eventually<unknown>;
+  deleted?(row: Row, id: string): Eventually<unknown>;
 }
 
 /** Registers the five members of an area that keeps records over the service that keeps them. */
@@ -40,17 +40,17 @@ export function answerRecords<Row, Create, Patch>(
   router.answer(area.getOne, async (id) => ({ data: (await service.getOne(id)) ?? null }));
   router.answer(area.create, async (input) => {
     const data = await service.create(prepare(input));
-    besides.created?.(data);
+    await besides.created?.(data);
     return { data };
   });
   router.answer(area.update, async ({ id, data: patch }) => {
     const data = await service.update(id, patch);
-    besides.updated?.(data, id);
+    await besides.updated?.(data, id);
     return { data };
   });
   router.answer(area.delete, async (id) => {
     const data = await service.remove(id);
-    besides.deleted?.(data, id);
+    await besides.deleted?.(data, id);
     return { data };
   });
 }
