@@ -7,12 +7,12 @@ import { Secrets } from './secrets';
 
 const keyring = { password: null as string | null, isThere: true };
 Object.assign(createRequire(import.meta.url)('@napi-rs/keyring'), {
-  Entry: class {
+  AsyncEntry: class {
     constructor() {
       if (!keyring.isThere) throw new Error('no keyring');
     }
-    getPassword = () => keyring.password;
-    setPassword = (password: string) => {
+    getPassword = async () => keyring.password;
+    setPassword = async (password: string) => {
       keyring.password = password;
     };
   },
@@ -26,26 +26,26 @@ afterEach(() => {
 
 test.each([{ isThere: true }, { isThere: false }])(
   'a sealed key opens after a restart, keyring: %o',
-  (machine) => {
+  async (machine) => {
     Object.assign(keyring, machine);
-    const sealed = new Secrets(folder).seal('sk-пароль');
+    const sealed = await new Secrets(folder).seal('sk-пароль');
     expect(sealed).not.toContain('sk-');
-    expect(new Secrets(folder).open(sealed)).toBe('sk-пароль');
+    expect(await new Secrets(folder).open(sealed)).toBe('sk-пароль');
     expect(statSync(join(folder, 'key')).mode & 0o077).toBe(0);
   },
 );
 
-test('a keyring that is locked for once costs no secret', () => {
-  const sealed = new Secrets(folder).seal('sk-1');
+test('a keyring that is locked for once costs no secret', async () => {
+  const sealed = await new Secrets(folder).seal('sk-1');
   keyring.isThere = false;
-  expect(() => new Secrets(folder).open(sealed)).toThrow('no keyring');
+  await expect(new Secrets(folder).open(sealed)).rejects.toThrow('no keyring');
   keyring.isThere = true;
-  expect(new Secrets(folder).open(sealed)).toBe('sk-1');
+  expect(await new Secrets(folder).open(sealed)).toBe('sk-1');
 });
 
-test('a sealed text that was changed does not open', () => {
+test('a sealed text that was changed does not open', async () => {
   const secrets = new Secrets(folder);
-  const sealed = secrets.seal('sk-1');
+  const sealed = await secrets.seal('sk-1');
   const changed = sealed.slice(0, -4) + (sealed.endsWith('AAAA') ? 'BBBB' : 'AAAA');
-  expect(() => secrets.open(changed)).toThrow();
+  await expect(secrets.open(changed)).rejects.toThrow();
 });

@@ -19,6 +19,7 @@ export function buildChat({ db, broadcast, windows }: Ground, collaborators: Col
     modelAvailabilityModel: collaborators.modelAvailability,
     onSelectionUpdated: (selection) => broadcast(channels.chat.onSessionSelectionUpdated, { selection }),
   });
+  collaborators.modelNews.follow(() => chatSelection.revalidate());
   const chat = new ChatService(db, {
     ...stores,
     sessionSelectionStore: chatSelection,

@@ -1,17 +1,18 @@
-import * as channels from '#shared/channels/index';
+import { Secrets } from '#host';
 import { LlmProvidersModel } from '../llm/connections';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
+import { ModelNews } from './model-news';
 import type { Ground } from './services';
 
 /** The writer's connections, and the one service through which everything reaches a model. */
-export function buildModels({ db, broadcast }: Ground) {
-  const llmProviders = new LlmProvidersModel(db);
+export function buildModels({ db, broadcast, dataFolder }: Ground) {
+  const modelNews = new ModelNews(broadcast);
+  const llmProviders = new LlmProvidersModel(db, new Secrets(dataFolder));
   const modelOverrides = new ModelOverridesModel(db);
   const modelAvailability = new ModelAvailabilityModel(db);
   const llm = createLlmService(llmProviders, modelOverrides, modelAvailability, {
-    onProviderRuntimeStatusChanged: ({ providerId }) =>
-      broadcast(channels.llmProviders.onChange, { reason: 'updated', providerId }),
+    onProviderRuntimeStatusChanged: ({ providerId }) => modelNews.tell('updated', providerId),
   });
-  return { llmProviders, modelOverrides, modelAvailability, llm };
+  return { modelNews, llmProviders, modelOverrides, modelAvailability, llm };
 }

@@ -8,6 +8,8 @@ import { ChatService } from './chat-service';
 import { ChatSessionSelectionStore } from './session-selection';
 import { buildChatStores, type ChatStores } from './stores';
 
+const noSecrets = { seal: async (text: string) => text, open: async (text: string) => text };
+
 let handles: ReturnType<typeof createTestDatabase>;
 let stores: ChatStores;
 let chat: ChatService;
@@ -19,7 +21,7 @@ beforeEach(async () => {
   const { db } = handles;
   stores = buildChatStores(db);
   const sessionSelectionStore = new ChatSessionSelectionStore(db, {
-    llmProvidersModel: new LlmProvidersModel(db),
+    llmProvidersModel: new LlmProvidersModel(db, noSecrets),
     modelAvailabilityModel: new ModelAvailabilityModel(db),
   });
   chat = new ChatService(db, { ...stores, sessionSelectionStore });

@@ -1,20 +1,196 @@
-import { asc } from 'drizzle-orm';
-import { ProviderConnection } from '#shared/records/models';
-import type { Database } from '../storage/database';
+import { asc, eq, max } from 'drizzle-orm';
+import type { Secrets } from '#host';
+import { providerDefinitions } from '#shared/models/providers';
+import { mergeModelTraits } from '#shared/models/traits';
+import {
+  type ModelTraits,
+  ProviderConnection,
+  ProviderConnectionInput,
+  ProviderConnectionPatch,
+  type ProviderModel,
+  ProviderReorderRequest,
+} from '#shared/records/models';
+import type { Connection, Database } from '../storage/database';
 import { llmProvidersTable } from '../storage/schema';
 import { readRow } from '../story/listing';
+import { given } from '../story/patches';
+import { splitAddress } from './addresses';
+import {
+  type ConnectionSecrets,
+  findLocked,
+  keepSecrets,
+  openSecrets,
+  sealSecrets,
+  withoutSecrets,
+} from './connection-secrets';
+import { filled, hasProviderSettingsChanged, mergeSettings } from './connection-settings';
+
+type Row = typeof llmProvidersTable.$inferSelect;
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {
   readonly #db: Database;
+  readonly #secrets: Pick<Secrets, 'seal' | 'open'>;
+  /** Keys, as they are stored, that could not be opened when they were last tried. */
+  #locked: string[] = [];
 
-  constructor(db: Database) {
+  constructor(db: Database, secrets: Pick<Secrets, 'seal' | 'open'>) {
     this.#db = db;
+    this.#secrets = secrets;
   }
 
+  /** In the writer's order. */
   list(): ProviderConnection[] {
-    const { position, createdAt } = llmProvidersTable;
-    const rows = this.#db.select().from(llmProvidersTable).orderBy(asc(position), asc(createdAt)).all();
-    return rows.map((row) => readRow(ProviderConnection, 'provider connection', row));
+    return this.#rows().map((row) => this.#read(row));
   }
+
+  /** Finds out which keys can be opened now. Until then every stored key counts as one. */
+  async tryKeys(): Promise<void> {
+    const keys = this.#rows().flatMap(({ settings }) => settings.apiKey ?? []);
+    this.#locked = await findLocked(keys, this.#secrets);
+  }
+
+  getById(id: string): ProviderConnection | null {
+    const row = this.#find(this.#db, id);
+    return row ? this.#read(row) : null;
+  }
+
+  /** What opens the service, for whoever is about to call it. */
+  async secretsOf(id: string): Promise<ConnectionSecrets> {
+    return openSecrets(this.#find(this.#db, id)?.settings ?? {}, this.#secrets);
+  }
+
+  async create(input: ProviderConnectionInput): Promise<ProviderConnection> {
+    const { providerKey, name, settings = {}, ...fields } = ProviderConnectionInput.parse(input);
+    const definition = providerDefinitions[providerKey];
+    const sealed = await sealSecrets(settings, {}, this.#secrets);
+    const now = new Date().toISOString();
+    const row = this.#db
+      .insert(llmProvidersTable)
+      .values({
+        providerKey,
+        name: name?.trim() || definition.defaultName,
+        position: this.#nextPosition(),
+        enabled: fields.enabled ?? definition.defaultEnabled,
+        enableStreaming: fields.enableStreaming ?? definition.defaultStreaming,
+        moderated: fields.moderated ?? definition.defaultModerated,
+        settings: mergeSettings(providerKey, sealed),
+        ...formValues(fields),
+        createdAt: now,
+        updatedAt: now,
+      })
+      .returning()
+      .get();
+    return this.#read(row);
+  }
+
+  /** Settings that lead to another service make its models unknown. */
+  async update(id: string, patch: ProviderConnectionPatch): Promise<ProviderConnection> {
+    const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
+    const sealed =
+      settings && (await sealSecrets(settings, this.#find(this.#db, id)?.settings ?? {}, this.#secrets));
+    const row = this.#db.transaction((tx) => {
+      const stored = this.#find(tx, id);
+      if (!stored) throw new Error(`LLM provider connection ${id} not found.`);
+      const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
+      const leadsElsewhere = merged && hasProviderSettingsChanged(stored.settings, merged);
+      const edits = given({
+        ...(leadsElsewhere && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),
+        ...given({ ...fields, ...formValues(fields) }),
+        name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
+        settings: merged,
+      });
+      return edits ? this.#write(tx, id, edits) : stored;
+    });
+    return this.#read(row);
+  }
+
+  remove(id: string): void {
+    this.#db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
+  }
+
+  reorder(request: ProviderReorderRequest): ProviderConnection[] {
+    const { orderedIds } = ProviderReorderRequest.parse(request);
+    this.#db.transaction((tx) => {
+      orderedIds.forEach((id, position) => {
+        if (this.#find(tx, id)) this.#write(tx, id, { position });
+      });
+    });
+    return this.list();
+  }
+
+  /** What a run has shown about a model. Null when the connection does not list it. */
+  updateModelTraits(id: string, modelId: string, traits: ModelTraits) {
+    return this.#updateModel(id, modelId, (model) => ({
+      traits: mergeModelTraits(model.traits, traits),
+      traitsDetectedAt: new Date().toISOString(),
+    }));
+  }
+
+  updateModelContextLength(id: string, modelId: string, maxContextLength: number) {
+    if (!Number.isFinite(maxContextLength) || maxContextLength <= 0) return null;
+    return this.#updateModel(id, modelId, (model) =>
+      model.maxContextLength === maxContextLength ? null : { maxContextLength },
+    );
+  }
+
+  /** `describe` answers null when the stored model says it all already. */
+  #updateModel(
+    id: string,
+    modelId: string,
+    describe: (model: ProviderModel) => Partial<ProviderModel> | null,
+  ): ProviderConnection | null {
+    const row = this.#db.transaction((tx) => {
+      const stored = this.#find(tx, id);
+      const cache = stored?.modelsCache;
+      const model = cache?.chat.find((candidate) => candidate.id === modelId);
+      if (!stored || !cache || !model) return null;
+      const news = describe(model);
+      if (!news) return stored;
+      const chat = cache.chat.map((other) => (other === model ? { ...model, ...news } : other));
+      return this.#write(tx, id, { modelsCache: { ...cache, chat } });
+    });
+    return row && this.#read(row);
+  }
+
+  #rows(): Row[] {
+    const { position, createdAt } = llmProvidersTable;
+    return this.#db.select().from(llmProvidersTable).orderBy(asc(position), asc(createdAt)).all();
+  }
+
+  #find(connection: Connection, id: string): Row | undefined {
+    return connection.select().from(llmProvidersTable).where(eq(llmProvidersTable.id, id)).get();
+  }
+
+  #write(connection: Connection, id: string, edits: Partial<Row>): Row {
+    const updatedAt = new Date().toISOString();
+    const { id: column } = llmProvidersTable;
+    return connection
+      .update(llmProvidersTable)
+      .set({ ...edits, updatedAt })
+      .where(eq(column, id))
+      .returning()
+      .get();
+  }
+
+  #nextPosition(): number {
+    const last = this.#db
+      .select({ position: max(llmProvidersTable.position) })
+      .from(llmProvidersTable)
+      .get();
+    return (last?.position ?? -1) + 1;
+  }
+
+  #read(row: Row): ProviderConnection {
+    const { apiKey } = row.settings;
+    const hasApiKey = apiKey !== undefined && !this.#locked.includes(apiKey);
+    const settings = withoutSecrets(filled(row.settings));
+    return readRow(ProviderConnection, 'provider connection', { ...row, settings, hasApiKey });
+  }
+}
+
+/** What the connection's form keeps beside the settings. */
+function formValues({ host, port, url }: Pick<ProviderConnectionPatch, 'host' | 'port' | 'url'>) {
+  const stored = (text?: string) => (text === undefined ? text : splitAddress(text.trim()).address || null);
+  return given({ host: stored(host), port: stored(port), url: stored(url) });
 }

@@ -140,7 +140,8 @@ export const ProviderConnection = z.object({
   host: z.string().nullish(),
   port: z.string().nullish(),
   url: z.string().nullish(),
-  modelsCache: ModelsCache.nullish(),
+  /** A damaged list is as good as none: the next test brings it back. */
+  modelsCache: ModelsCache.nullish().catch(null),
   lastStatus: ProviderConnectionStatus.default('disconnected'),
   lastTestedAt: z.string().nullable(),
   createdAt: z.string(),

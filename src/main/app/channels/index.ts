@@ -4,6 +4,7 @@ import { registerChat } from './chat';
 import { registerExport } from './export';
 import { registerLabels, registerLanguages } from './labels';
 import { registerLore } from './lore';
+import { registerModels } from './models';
 import { registerNovels } from './novels';
 import { registerPrompts } from './prompts';
 import { registerSearch } from './search';
@@ -22,6 +23,7 @@ export function registerChannels(router: Router, services: Services): void {
   registerLabels(router, services);
   registerLanguages(router, services);
   registerPrompts(router, services);
+  registerModels(router, services);
   registerChat(router, services);
   registerUndo(router, services);
   registerSearch(router, services);

@@ -1,0 +1,159 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { Secrets } from '#host';
+import { createTestDatabase } from '../../../test/support/database';
+import { LlmProvidersModel } from './connections';
+import { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
+
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-connections-'));
+// With a key of its own it leaves the machine's keyring alone.
+writeFileSync(join(folder, 'key'), 'k'.repeat(43));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const secrets = new Secrets(folder);
+const locked = { seal: secrets.seal, open: () => Promise.reject(new Error('locked')) };
+const KEY = 'sk-Schlüssel-1';
+
+let { db, sqlite } = createTestDatabase();
+let connections: LlmProvidersModel;
+beforeEach(() => {
+  ({ db, sqlite } = createTestDatabase());
+  connections = new LlmProvidersModel(db, secrets);
+});
+
+const chat = [{ id: 'm', name: 'M' }];
+/** As a successful test leaves it. */
+function markTested(id: string) {
+  const cache = JSON.stringify({ fetchedAt: '2026-01-01T00:00:00.000Z', chat });
+  sqlite
+    .prepare(
+      "UPDATE llm_providers SET models_cache = ?, last_status = 'connected', last_tested_at = 'x' WHERE id = ?",
+    )
+    .run(cache, id);
+}
+
+test('what the writer leaves blank is as the catalogue has it', async () => {
+  const first = await connections.create({
+    providerKey: 'ollama',
+    name: ' ',
+    settings: { endpoint: ' ' },
+    host: ' ',
+  });
+  expect(first).toMatchObject({
+    name: 'Ollama',
+    position: 0,
+    enabled: true,
+    lastStatus: 'disconnected',
+    settings: { endpoint: 'http://127.0.0.1:11434' },
+    host: null,
+  });
+  const second = await connections.create({ providerKey: 'openai', enabled: true });
+  expect(second).toMatchObject({ position: 1, enabled: true, moderated: true, hasApiKey: false });
+  expect(await connections.update(second.id, {})).toEqual(second);
+  await expect(connections.update('nobody', {})).rejects.toThrow('LLM provider connection nobody not found.');
+});
+
+test('a key is used and never seen', async () => {
+  const { id, ...created } = await connections.create({
+    providerKey: 'openai',
+    settings: { apiKey: ` ${KEY} ` },
+  });
+  expect(created.hasApiKey).toBe(true);
+  expect(JSON.stringify([created, connections.list()])).not.toContain('apiKey":');
+  expect(JSON.stringify(sqlite.prepare('SELECT * FROM llm_providers').all())).not.toContain(KEY);
+  expect(await connections.secretsOf(id)).toEqual({ apiKey: KEY });
+
+  markTested(id);
+  const kept = await connections.update(id, {
+    settings: { organization: '', baseUrl: 'https://api.openai.com/v1/' },
+  });
+  expect(kept).toMatchObject({ hasApiKey: true, lastStatus: 'connected', modelsCache: { chat } });
+  const again = await connections.update(id, { settings: { apiKey: KEY, defaultModel: 'other' } });
+  expect(again).toMatchObject({ hasApiKey: true, lastStatus: 'connected' });
+  const other = await connections.update(id, { settings: { apiKey: 'sk-2' } });
+  expect(other).toMatchObject({
+    hasApiKey: true,
+    lastStatus: 'disconnected',
+    modelsCache: null,
+    lastTestedAt: null,
+  });
+  expect(await connections.update(id, { settings: { apiKey: '' } })).toMatchObject({ hasApiKey: false });
+  expect(await connections.secretsOf(id)).toEqual({});
+});
+
+test('a key that cannot be opened now is not set, and there again tomorrow', async () => {
+  const { id } = await connections.create({ providerKey: 'openai', settings: { apiKey: KEY } });
+  const today = new LlmProvidersModel(db, locked);
+  await today.tryKeys();
+  expect(today.list()).toMatchObject([{ id, hasApiKey: false }]);
+  await today.update(id, { settings: { defaultModel: 'other' } });
+  expect(await connections.secretsOf(id)).toEqual({ apiKey: KEY });
+});
+
+test('the password of an address is kept like a key, for its own server', async () => {
+  const address = {
+    host: 'http://ann:pw@models.example',
+    settings: { endpoint: 'http://ann:pw@models.example:1/' },
+  };
+  const { id, ...created } = await connections.create({ providerKey: 'ollama', ...address });
+  expect(created).toMatchObject({
+    host: 'http://models.example',
+    settings: { endpoint: 'http://models.example:1/' },
+  });
+  const credentials = 'ann:pw';
+  expect(await connections.secretsOf(id)).toEqual({ credentials });
+  await connections.update(id, { settings: { endpoint: 'http://models.example:1', model: 'm' } });
+  expect(await connections.secretsOf(id)).toEqual({ credentials });
+  await connections.update(id, { settings: { endpoint: 'http://elsewhere.example:1' } });
+  expect(await connections.secretsOf(id)).toEqual({});
+});
+
+test('what a run learns about a model is kept with it', async () => {
+  const { id } = await connections.create({ providerKey: 'lmstudio' });
+  expect(connections.updateModelTraits(id, 'm', { family: 'f' })).toBeNull();
+  markTested(id);
+  connections.updateModelTraits(id, 'm', { family: 'f' });
+  connections.updateModelTraits(id, 'm', { supportsTools: true });
+  const learnt = connections.updateModelContextLength(id, 'm', 8192);
+  expect(learnt?.modelsCache?.chat).toMatchObject([
+    { id: 'm', traits: { family: 'f', supportsTools: true }, maxContextLength: 8192 },
+  ]);
+  expect(connections.updateModelContextLength(id, 'm', 8192)).toEqual(learnt);
+  expect(connections.updateModelContextLength(id, 'm', 0)).toBeNull();
+  expect(connections.updateModelContextLength(id, 'gone', 1)).toBeNull();
+});
+
+test('the order is the writer’s, and a damaged list of models hides nothing', async () => {
+  const [a, b, c] = await Promise.all(
+    (['lmstudio', 'ollama', 'openai'] as const).map((providerKey) => connections.create({ providerKey })),
+  );
+  sqlite.prepare("UPDATE llm_providers SET models_cache = '[3]' WHERE id = ?").run(b!.id);
+  const ordered = connections.reorder({ orderedIds: [b!.id, a!.id, 'nobody'] });
+  expect(ordered.map(({ id, position }) => [id, position])).toEqual([
+    [b!.id, 0],
+    [a!.id, 1],
+    [c!.id, 2],
+  ]);
+});
+
+test('a model has one record of each kind, and they go with the connection', async () => {
+  const { id: providerId } = await connections.create({ providerKey: 'lmstudio' });
+  const model = { providerId, modelId: 'm' };
+  const overrides = new ModelOverridesModel(db);
+  const availability = new ModelAvailabilityModel(db);
+  const first = overrides.upsert({ ...model, overrides: { family: 'f', unknown: 1 } as object });
+  expect(first.overrides).toEqual({ family: 'f' });
+  expect(overrides.upsert(model)).toMatchObject({ id: first.id, createdAt: first.createdAt, overrides: {} });
+  expect(() => overrides.upsert({ ...model, overrides: { reasoningWrapper: 'x' as 'none' } })).toThrow();
+  availability.upsert({ ...model, enabled: true });
+  availability.upsert({ providerId, modelId: 'a', enabled: false });
+  expect(availability.list(providerId).map(({ modelId, enabled }) => [modelId, enabled])).toEqual([
+    ['a', false],
+    ['m', true],
+  ]);
+  expect(availability.remove({ providerId, modelId: 'gone' })).toEqual({ success: true });
+  connections.remove(providerId);
+  expect([...overrides.list(), ...availability.list()]).toEqual([]);
+});
