@@ -1,11 +1,7 @@
 import { z } from 'zod';
+import type { ToolSchema } from '../../llm/generation';
 
 export type JsonSchema = { [key: string]: unknown };
-
-export interface ToolSchema {
-  type: 'function';
-  function: { name: string; description: string; parameters: JsonSchema };
-}
 
 /** Lets a model see another schema than the one that its call is checked against. */
 export function offeredAs<Schema extends z.ZodType>(schema: Schema, offered: JsonSchema): Schema {

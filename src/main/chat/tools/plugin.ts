@@ -1,4 +1,4 @@
-import type { ToolSchema } from './offered-schema';
+import type { ToolProvider, ToolSchema } from '../../llm/generation';
 import type { ChatToolRegistry } from './registry';
 import type { ChatToolExecutionContext } from './tool';
 
@@ -8,7 +8,7 @@ export interface ToolCallRequest {
 }
 
 /** The tools as the clients of the model services see them during one reply. */
-export class ChatToolsPlugin {
+export class ChatToolsPlugin implements ToolProvider {
   constructor(
     private readonly registry: ChatToolRegistry,
     private readonly context: ChatToolExecutionContext,

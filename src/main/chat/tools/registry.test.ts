@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import type { ToolSchema } from '../../llm/generation';
 import { ChatToolRegistry, ChatToolsPlugin } from './index';
-import type { ToolSchema } from './offered-schema';
 import type { ChatTool } from './tool';
 
 const reply = { novelId: 'novel', undoGroupId: 'chat_message:1' };

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { normalizeToolSchema, type ToolSchema } from './offered-schema';
+import type { ToolSchema } from '../../llm/generation';
+import { normalizeToolSchema } from './offered-schema';
 import type { ChatTool, ChatToolExecutionContext } from './tool';
 
 /** All tools by name. Filled once, when the program starts. */

@@ -1,7 +1,9 @@
 import type { z } from 'zod';
 import type { MutationOptions, UndoSource } from '#shared/records/common';
 import type { LoreChangedEvent, NoteChangedEvent, NovelStructureChangedEvent } from '#shared/records/events';
+import type { ToolSchema } from '../../llm/generation';
 import type { Database } from '../../storage/database';
+import { logger } from '../../storage/logging';
 import type { ActsModel } from '../../story/acts';
 import type { ChaptersModel } from '../../story/chapters';
 import type { LoreEntriesModel } from '../../story/lore-entries';
@@ -11,7 +13,9 @@ import type { NotesModel } from '../../story/notes';
 import type { NovelsModel } from '../../story/novels';
 import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
-import type { ToolSchema } from './offered-schema';
+import { offeredParameters } from './offered-schema';
+
+const log = logger.child('CHAT_TOOLS');
 
 /** What ties the calls of one reply together. */
 export interface ChatToolExecutionContext {
@@ -38,7 +42,7 @@ export interface ChatTool {
   execute(parameters: any, context: ChatToolExecutionContext): Promise<unknown>;
 }
 
-/** The services through which the tools read and write. */
+/** The services through which the tools read and write, and those who hear of it. */
 export interface ChatToolDependencies {
   db: Database;
   actsModel: ActsModel;
@@ -55,7 +59,70 @@ export interface ChatToolDependencies {
   onStructureChanged?: (event: NovelStructureChangedEvent) => void;
 }
 
-/** What a change made by a tool is recorded with. */
+/** What a tool has at hand while it runs. */
+export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext {
+  /** For every write: it belongs to the reply. */
+  options: MutationOptions;
+}
+
+/** What an editing tool has besides. */
+export interface EditingCall extends ToolCall {
+  /** Work with which a service goes on after its write. */
+  followed(work: Promise<unknown>): void;
+}
+
+interface Definition<Input extends z.ZodType, Call> {
+  name: string;
+  description: string;
+  input: Input;
+  run(input: z.output<Input>, call: Call): unknown;
+}
+
+export type DefinedTool = (dependencies: ChatToolDependencies) => ChatTool;
+
+/** A tool that only reads. What takes long it does in slices. */
+export function readingTool<Input extends z.ZodType>(tool: Definition<Input, ToolCall>): DefinedTool {
+  return define(tool, async (input, call) => tool.run(input, call));
+}
+
+/** A tool that writes. A call is one transaction: what fails has changed nothing, and nobody hears of it. */
+export function editingTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
+  return define(tool, async (input, call) => {
+    const news: (() => void)[] = [];
+    const work: Promise<unknown>[] = [];
+    const held =
+      <Event>(tell?: (event: Event) => void) =>
+      (event: Event) =>
+        news.push(() => tell?.(event));
+    const editing: EditingCall = {
+      ...call,
+      onLoreChanged: held(call.onLoreChanged),
+      onNoteChanged: held(call.onNoteChanged),
+      onStructureChanged: held(call.onStructureChanged),
+      followed: (promise) => work.push(promise),
+    };
+    const result = call.db.transaction(() => tool.run(input, editing));
+    await Promise.all(work).catch((error) => log.warn(`What follows ${tool.name} has failed.`, error));
+    for (const tell of news) tell();
+    return result;
+  });
+}
+
+function define<Input extends z.ZodType>(
+  { name, description, input }: Omit<Definition<Input, never>, 'run'>,
+  execute: (input: z.output<Input>, call: ToolCall) => Promise<unknown>,
+): DefinedTool {
+  const parameters = offeredParameters(input);
+  return (dependencies) => ({
+    name,
+    description,
+    inputSchema: input,
+    toolSchema: { type: 'function', function: { name, description, parameters } },
+    execute: (given, context) =>
+      execute(given, { ...dependencies, ...context, options: chatToolMutationOptions(context) }),
+  });
+}
+
 export function chatToolMutationOptions({
   undoSource = 'chat_tool',
   undoGroupId,

@@ -1,0 +1,67 @@
+import {
+  childNodes,
+  type DocumentNode,
+  docToPlainText,
+  type EditorDocument,
+  parseEditorDocument,
+} from '#shared/documents/index';
+
+const isHidden = (node: DocumentNode) => node.type === 'collapsible' && node.attrs?.hideFromAi === true;
+
+export function stripAiHiddenSections(content: unknown): unknown {
+  if (content === null || content === undefined) return { type: 'doc', content: [] };
+  return typeof content === 'object' ? withoutHidden(content as DocumentNode) : content;
+}
+
+function withoutHidden(node: DocumentNode): DocumentNode {
+  if (!Array.isArray(node.content)) return { ...node };
+  const shown = childNodes(node).filter((child) => !isHidden(child));
+  return { ...node, content: shown.map(withoutHidden) };
+}
+
+/**
+ * The text with which a model replaces another, with the sections that were hidden from it: it cannot have meant to
+ * remove them. They stay beside the blocks that they stood beside, and at the end when those are gone.
+ */
+export function keepHiddenSections(before: unknown, after: EditorDocument | null): EditorDocument | null {
+  const stored = parseEditorDocument(before);
+  if (!stored || hiddenIn(stored).length === 0) return after;
+  return { type: 'doc', content: merge(childNodes(stored), childNodes(after ?? { type: 'doc' })) };
+}
+
+function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
+  const merged = [...after];
+  let place = 0;
+  let isKnown = true;
+  let homeless: DocumentNode[] = [];
+  for (const block of before) {
+    if (isHidden(block)) {
+      if (isKnown) merged.splice(place++, 0, block);
+      else homeless.push(block);
+      continue;
+    }
+    const at = merged.findIndex((candidate, index) => index >= place && isSameBlock(candidate, block));
+    isKnown = at >= 0;
+    if (!isKnown) {
+      homeless.push(...hiddenIn(block));
+      continue;
+    }
+    if (hiddenIn(block).length)
+      merged[at] = { ...merged[at]!, content: merge(childNodes(block), childNodes(merged[at]!)) };
+    merged.splice(at, 0, ...homeless);
+    place = at + homeless.length + 1;
+    homeless = [];
+  }
+  return [...merged, ...homeless];
+}
+
+function hiddenIn(node: DocumentNode): DocumentNode[] {
+  return childNodes(node).flatMap((child) => (isHidden(child) ? [child] : hiddenIn(child)));
+}
+
+function isSameBlock(one: DocumentNode, other: DocumentNode): boolean {
+  if (one.type !== other.type) return false;
+  if (one.attrs?.id && one.attrs.id === other.attrs?.id) return true;
+  const words = (node: DocumentNode) => docToPlainText(node, { excludeAiHiddenSections: true });
+  return words(one) !== '' && words(one) === words(other);
+}

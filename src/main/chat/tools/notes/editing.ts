@@ -1,0 +1,92 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import type { NoteChangedEvent } from '#shared/records/events';
+import { notesTable } from '../../../storage/schema';
+import { keepHiddenSections } from '../hidden-sections';
+import { readNewText } from '../texts';
+import { type EditingCall, editingTool, offeredAs, requireConfirmation } from '../tool';
+
+const noteFields = {
+  name: z.string().nullish(),
+  content: offeredAs(z.unknown().optional(), { type: 'object' }),
+  contentText: z.string().nullish(),
+  favourite: z.boolean().nullish(),
+};
+type NoteFields = z.output<z.ZodObject<typeof noteFields>>;
+
+function readNote({ name, content, contentText, favourite }: NoteFields) {
+  return {
+    name: typeof name === 'string' ? name.trim() || null : name,
+    favourite,
+    content: readNewText(content, contentText, 'plain'),
+  };
+}
+
+function tell({ novelId, onNoteChanged }: EditingCall, action: NoteChangedEvent['action'], ids: string[]) {
+  onNoteChanged?.({ novelId, entity: 'note', action, ids });
+}
+
+export const createNote = editingTool({
+  name: 'create_note',
+  description: 'Create a note in the current novel, from plain text or from rich-text document JSON.',
+  input: z.object(noteFields),
+  run(fields, call) {
+    const note = call.notesModel.create({ ...readNote(fields), novelId: call.novelId }, call.options);
+    tell(call, 'created', [note.id]);
+    return { note };
+  },
+});
+
+export const updateNote = editingTool({
+  name: 'update_note',
+  description: 'Update a note in the current novel, from plain text or from rich-text document JSON.',
+  input: z
+    .object({ id: z.string(), ...noteFields })
+    .refine(
+      ({ id: _, ...fields }) => Object.values(fields).some((value) => value !== undefined),
+      'At least one field to update is required.',
+    ),
+  run({ id, ...fields }, call) {
+    const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
+    if (!stored) throw new Error('Note not found for the active novel.');
+    const change = readNote(fields);
+    if (change.content !== undefined) change.content = keepHiddenSections(stored.content, change.content);
+    const note = call.notesModel.update(id, change, call.options);
+    tell(call, 'updated', [id]);
+    return { note };
+  },
+});
+
+const MOST_AT_ONCE = 50;
+
+export const deleteNotes = editingTool({
+  name: 'delete_notes',
+  description: 'Delete notes by id.',
+  input: z
+    .object({
+      id: z.string().optional(),
+      ids: z.array(z.string()).max(MOST_AT_ONCE).optional(),
+      confirm: z.boolean().optional(),
+    })
+    .refine(({ id, ids }) => id !== undefined || ids?.length, 'id or ids is required.'),
+  run({ id, ids = [], confirm }, call) {
+    if (!confirm) requireConfirmation('Deleting notes requires confirm=true.');
+    const wanted = [...new Set([id, ...ids])].filter((each) => each !== undefined && each !== '') as string[];
+    if (wanted.length > MOST_AT_ONCE)
+      throw new Error(`Too many note ids provided. Maximum allowed is ${MOST_AT_ONCE}.`);
+    const found = new Set(findNotes(call, wanted).map((note) => note.id));
+    const missing = wanted.filter((each) => !found.has(each));
+    if (missing.length) throw new Error(`Notes not found for the active novel: ${missing.join(', ')}`);
+    const deleted = wanted.map((each) => {
+      const { name = null } = call.notesModel.remove(each, call.options);
+      return { id: each, name };
+    });
+    if (deleted.length) tell(call, deleted.length > 1 ? 'batch' : 'deleted', wanted);
+    return { deleted };
+  },
+});
+
+function findNotes({ db, novelId }: EditingCall, ids: string[]) {
+  const wanted = and(eq(notesTable.novelId, novelId), inArray(notesTable.id, ids));
+  return db.select().from(notesTable).where(wanted).all();
+}

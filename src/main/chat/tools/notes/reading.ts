@@ -1,0 +1,64 @@
+import { and, desc, eq, inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import { notesTable } from '../../../storage/schema';
+import { readableText } from '../texts';
+import { readingTool, type ToolCall } from '../tool';
+
+const activeNotes = ({ novelId }: ToolCall) =>
+  and(eq(notesTable.novelId, novelId), eq(notesTable.state, 'active'));
+
+export const searchNotes = readingTool({
+  name: 'search_notes',
+  description:
+    'List notes for the active novel. If query is provided, annotate whether title/content matched. Returns note ids and titles without note content.',
+  input: z.object({
+    query: z.string().default(''),
+    scope: z.enum(['title', 'content', 'both']).default('both'),
+    limit: z.int().min(1).max(50).default(20),
+  }),
+  run({ query, scope, limit }, call) {
+    const wanted = query.trim().toLowerCase();
+    const holds = (part: 'title' | 'content', read: () => string) =>
+      wanted !== '' && scope !== otherThan[part] && read().toLowerCase().includes(wanted);
+    const notes = call.db
+      .select()
+      .from(notesTable)
+      .where(activeNotes(call))
+      .orderBy(desc(notesTable.updatedAt))
+      .limit(limit)
+      .all();
+    return {
+      matches: notes.map(({ id, name, content }) => {
+        const inTitle = holds('title', () => name ?? '');
+        const inContent = holds('content', () => readableText(content));
+        const matchScope = inTitle ? (inContent ? 'both' : 'title') : inContent ? 'content' : 'none';
+        return { id, name, matchScope };
+      }),
+    };
+  },
+});
+
+const otherThan = { title: 'content', content: 'title' };
+
+export const getNotes = readingTool({
+  name: 'get_notes',
+  description: 'Retrieve notes by id with full content as Markdown.',
+  input: z.object({ ids: z.array(z.string()).min(1).max(50) }),
+  run({ ids }, call) {
+    const rows = call.db
+      .select()
+      .from(notesTable)
+      .where(and(activeNotes(call), inArray(notesTable.id, ids)))
+      .all();
+    const notes = new Map(rows.map((note) => [note.id, { ...note, content: noteText(note.content) }]));
+    return { notes: ids.flatMap((id) => notes.get(id) ?? []) };
+  },
+});
+
+function noteText(content: unknown): string {
+  const parts = readableText(content).split(/\n{2,}/);
+  return parts
+    .map((part) => part.trim())
+    .filter((part) => part !== '')
+    .join('\n\n');
+}

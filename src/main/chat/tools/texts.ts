@@ -1,0 +1,27 @@
+import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+
+/** What a model reads of a text: neither the writer's beats nor the sections that are hidden from it. */
+export function readableText(content: unknown): string {
+  return docToPlainText(content, { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true });
+}
+
+/** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
+export function textToParagraphDoc(text: string): EditorDocument {
+  const parts = text
+    .split(/(?:\r?\n){2,}/)
+    .map((part) => part.replace(/\s*\r?\n\s*/g, ' ').trim())
+    .filter((part) => part !== '');
+  const paragraphs = parts.map((part) => ({ type: 'paragraph', content: [{ type: 'text', text: part }] }));
+  return { type: 'doc', content: paragraphs.length ? paragraphs : [{ type: 'paragraph' }] };
+}
+
+/** The text that a model gives, as a document or in words. Undefined when it gives none, null when it clears it. */
+export function readNewText(
+  document: unknown,
+  words: string | null | undefined,
+  editor: EditorKind,
+): EditorDocument | null | undefined {
+  if (document !== undefined) return document === null ? null : requireEditorDocument(document, editor);
+  return typeof words === 'string' ? textToParagraphDoc(words) : words;
+}
