@@ -21,7 +21,7 @@ function strip(node: unknown): unknown {
   return { ...(node as object), content: content.filter((child) => !isHiddenSection(child)).map(strip) };
 }
 
-function isHiddenSection(node: unknown): boolean {
+export function isHiddenSection(node: unknown): boolean {
   const { type, attrs } = (node ?? {}) as { type?: unknown; attrs?: { hideFromAi?: unknown } | null };
   return type === 'collapsible' && attrs?.hideFromAi === true;
 }

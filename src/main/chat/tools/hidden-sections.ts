@@ -5,19 +5,7 @@ import {
   type EditorDocument,
   parseEditorDocument,
 } from '#shared/documents/index';
-
-const isHidden = (node: DocumentNode) => node.type === 'collapsible' && node.attrs?.hideFromAi === true;
-
-export function stripAiHiddenSections(content: unknown): unknown {
-  if (content === null || content === undefined) return { type: 'doc', content: [] };
-  return typeof content === 'object' ? withoutHidden(content as DocumentNode) : content;
-}
-
-function withoutHidden(node: DocumentNode): DocumentNode {
-  if (!Array.isArray(node.content)) return { ...node };
-  const shown = childNodes(node).filter((child) => !isHidden(child));
-  return { ...node, content: shown.map(withoutHidden) };
-}
+import { isHiddenSection } from '#shared/kept-from-ai';
 
 /**
  * The text with which a model replaces another, with the sections that were hidden from it: it cannot have meant to
@@ -35,7 +23,7 @@ function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
   let isKnown = true;
   let homeless: DocumentNode[] = [];
   for (const block of before) {
-    if (isHidden(block)) {
+    if (isHiddenSection(block)) {
       if (isKnown) merged.splice(place++, 0, block);
       else homeless.push(block);
       continue;
@@ -56,7 +44,7 @@ function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
 }
 
 function hiddenIn(node: DocumentNode): DocumentNode[] {
-  return childNodes(node).flatMap((child) => (isHidden(child) ? [child] : hiddenIn(child)));
+  return childNodes(node).flatMap((child) => (isHiddenSection(child) ? [child] : hiddenIn(child)));
 }
 
 function isSameBlock(one: DocumentNode, other: DocumentNode): boolean {

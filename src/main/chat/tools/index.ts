@@ -1,3 +1,4 @@
+import { registerNoteChatTools } from './notes';
 import type { ChatToolRegistry } from './registry';
 import type { ChatToolDependencies } from './tool';
 
@@ -6,4 +7,6 @@ export { ChatToolRegistry } from './registry';
 export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from './tool';
 
 /** In the order in which a model sees them. */
-export function registerChatTools(_registry: ChatToolRegistry, _dependencies: ChatToolDependencies): void {}
+export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {
+  registerNoteChatTools(registry, dependencies);
+}

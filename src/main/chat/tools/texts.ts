@@ -1,10 +1,5 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
-import { docToPlainText, type EditorDocument } from '#shared/documents/index';
-
-/** What a model reads of a text: neither the writer's beats nor the sections that are hidden from it. */
-export function readableText(content: unknown): string {
-  return docToPlainText(content, { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true });
-}
+import type { EditorDocument } from '#shared/documents/index';
 
 /** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
 export function textToParagraphDoc(text: string): EditorDocument {

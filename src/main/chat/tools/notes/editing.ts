@@ -3,8 +3,9 @@ import { z } from 'zod';
 import type { NoteChangedEvent } from '#shared/records/events';
 import { notesTable } from '../../../storage/schema';
 import { keepHiddenSections } from '../hidden-sections';
+import { offeredAs } from '../offered-schema';
 import { readNewText } from '../texts';
-import { type EditingCall, editingTool, offeredAs, requireConfirmation } from '../tool';
+import { type EditingCall, editingTool, requireConfirmation } from '../tool';
 
 const noteFields = {
   name: z.string().nullish(),

@@ -1,7 +1,7 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
+import { proseForAi } from '#shared/kept-from-ai';
 import { notesTable } from '../../../storage/schema';
-import { readableText } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 
 const activeNotes = ({ novelId }: ToolCall) =>
@@ -30,7 +30,7 @@ export const searchNotes = readingTool({
     return {
       matches: notes.map(({ id, name, content }) => {
         const inTitle = holds('title', () => name ?? '');
-        const inContent = holds('content', () => readableText(content));
+        const inContent = holds('content', () => proseForAi(content));
         const matchScope = inTitle ? (inContent ? 'both' : 'title') : inContent ? 'content' : 'none';
         return { id, name, matchScope };
       }),
@@ -56,7 +56,7 @@ export const getNotes = readingTool({
 });
 
 function noteText(content: unknown): string {
-  const parts = readableText(content).split(/\n{2,}/);
+  const parts = proseForAi(content).split(/\n{2,}/);
   return parts
     .map((part) => part.trim())
     .filter((part) => part !== '')
