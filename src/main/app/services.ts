@@ -7,6 +7,7 @@ import { setLanguageNames } from '../story/languages';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
 import { buildChat } from './chat';
+import { buildChatTools } from './chat-tools';
 import { buildModels } from './models';
 import { buildPrompts } from './prompts';
 import type { Router } from './router';
@@ -68,12 +69,14 @@ export async function composeServices(ground: Ground): Promise<void> {
 function buildServices(ground: Ground) {
   const story = buildStory(ground);
   const models = buildModels(ground);
+  const textChecks = buildTextChecks(ground.db, story.ignoredGrammar, ground);
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts),
     ...models,
     ...buildChat(ground, { ...story, ...models }),
-    ...buildTextChecks(ground.db, story.ignoredGrammar, ground),
+    ...textChecks,
+    ...buildChatTools(ground, { ...story, ...textChecks }),
     broadcast: ground.broadcast,
     desktop: ground.desktop,
     windows: ground.windows,
