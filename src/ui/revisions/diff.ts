@@ -1,0 +1,163 @@
+/** What became of one text on its way to another: paragraph by paragraph, and word by word where one was changed. */
+
+export interface DiffStep {
+  type: 'equal' | 'insert' | 'delete';
+  value: string;
+}
+
+/** A run of text; without a tone it stands in both texts. */
+export interface DiffPart {
+  text: string;
+  tone?: 'added' | 'removed';
+}
+
+export interface DiffParagraph {
+  id: string;
+  parts: DiffPart[];
+  changed: boolean;
+}
+
+/** Pieces that came and went, each counted for itself. */
+interface Changes {
+  addedText: string[];
+  removedText: string[];
+}
+
+export interface WordDiffResult extends Changes {
+  leftParts: DiffPart[];
+  rightParts: DiffPart[];
+}
+
+export interface ParagraphDiffResult {
+  left: DiffParagraph[];
+  right: DiffParagraph[];
+  stats: Changes & { sectionsEdited: number };
+}
+
+/** A longer paragraph is shown as replaced: comparing takes time with the square of its length. */
+export const DEFAULT_DIFF_MAX_TOKENS = 800;
+
+/** The steps from the left sequence to the right one that leave the longest common part in place. */
+export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
+  const width = right.length + 1;
+  const lengths = new Uint32Array((left.length + 1) * width);
+  for (let i = 1; i <= left.length; i += 1) {
+    const row = i * width;
+    for (let j = 1; j < width; j += 1) {
+      const above = lengths[row - width + j]!;
+      const before = lengths[row + j - 1]!;
+      if (left[i - 1] === right[j - 1]) lengths[row + j] = lengths[row - width + j - 1]! + 1;
+      else lengths[row + j] = Math.max(above, before);
+    }
+  }
+  const steps: DiffStep[] = [];
+  let i = left.length;
+  let j = right.length;
+  while (i > 0 || j > 0) {
+    if (i > 0 && j > 0 && left[i - 1] === right[j - 1]) {
+      steps.push({ type: 'equal', value: left[i - 1]! });
+      i -= 1;
+      j -= 1;
+    } else if (j > 0 && (i === 0 || lengths[i * width + j - 1]! >= lengths[(i - 1) * width + j]!)) {
+      steps.push({ type: 'insert', value: right[j - 1]! });
+      j -= 1;
+    } else {
+      steps.push({ type: 'delete', value: left[i - 1]! });
+      i -= 1;
+    }
+  }
+  return steps.reverse();
+}
+
+export function splitDiffParagraphs(text: string): string[] {
+  return text
+    .split(/\n{2,}/)
+    .map((paragraph) => paragraph.trim())
+    .filter(Boolean);
+}
+
+/** Words and the blanks between them; joined they are the text again. */
+export const splitDiffTokens = (text: string): string[] => text.match(/\s+|\S+/g) ?? [];
+
+export function mergeDiffParts(parts: DiffPart[]): DiffPart[] {
+  const merged: DiffPart[] = [];
+  for (const part of parts) {
+    const last = merged.at(-1);
+    if (!part.text) continue;
+    if (last && last.tone === part.tone) last.text += part.text;
+    else merged.push({ ...part });
+  }
+  return merged;
+}
+
+export function diffWords(left: string, right: string, maxTokens = DEFAULT_DIFF_MAX_TOKENS): WordDiffResult {
+  const [before, after] = [splitDiffTokens(left), splitDiffTokens(right)];
+  const isLong = Math.max(before.length, after.length) > maxTokens;
+  const steps: DiffStep[] = isLong
+    ? [
+        { type: 'delete', value: left },
+        { type: 'insert', value: right },
+      ]
+    : lcsDiff(before, after);
+  const valuesOf = (type: DiffStep['type']) =>
+    steps.filter((step) => step.type === type && step.value).map((step) => step.value);
+  const partsWithout = (type: DiffStep['type']) =>
+    mergeDiffParts(steps.filter((step) => step.type !== type).map(toPart));
+  return {
+    leftParts: partsWithout('insert'),
+    rightParts: partsWithout('delete'),
+    addedText: valuesOf('insert'),
+    removedText: valuesOf('delete'),
+  };
+}
+
+const tones = { equal: undefined, insert: 'added', delete: 'removed' } as const;
+
+function toPart({ type, value: text }: DiffStep): DiffPart {
+  const tone = tones[type];
+  return tone ? { text, tone } : { text };
+}
+
+export function diffParagraphs(
+  leftText: string,
+  rightText: string,
+  { maxTokens = DEFAULT_DIFF_MAX_TOKENS } = {},
+): ParagraphDiffResult {
+  const left: DiffParagraph[] = [];
+  const right: DiffParagraph[] = [];
+  const stats: ParagraphDiffResult['stats'] = { sectionsEdited: 0, addedText: [], removedText: [] };
+  let nextId = 0;
+  const add = (column: DiffParagraph[], parts: DiffPart[], changed: boolean) => {
+    column.push({ id: `p-${nextId}`, parts, changed });
+    nextId += 1;
+  };
+
+  let deleted: string[] = [];
+  let inserted: string[] = [];
+  /** What went and what came between two paragraphs that stayed is compared in pairs. */
+  const compareGathered = () => {
+    for (let index = 0; index < Math.max(deleted.length, inserted.length); index += 1) {
+      const [before, after] = [deleted[index], inserted[index]];
+      const words = diffWords(before ?? '', after ?? '', before && after ? maxTokens : 0);
+      if (before) add(left, words.leftParts, true);
+      if (after) add(right, words.rightParts, true);
+      stats.sectionsEdited += 1;
+      stats.addedText.push(...words.addedText);
+      stats.removedText.push(...words.removedText);
+    }
+    deleted = [];
+    inserted = [];
+  };
+
+  for (const { type, value } of lcsDiff(splitDiffParagraphs(leftText), splitDiffParagraphs(rightText))) {
+    if (type === 'delete') deleted.push(value);
+    else if (type === 'insert') inserted.push(value);
+    else {
+      compareGathered();
+      add(left, [{ text: value }], false);
+      add(right, [{ text: value }], false);
+    }
+  }
+  compareGathered();
+  return { left, right, stats };
+}
