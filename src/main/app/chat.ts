@@ -2,16 +2,18 @@ import * as channels from '#shared/channels/index';
 import { ChatService } from '../chat/chat-service';
 import { ChatSessionSelectionStore } from '../chat/session-selection';
 import { buildChatStores } from '../chat/stores';
+import type { buildChatTools } from './chat-tools';
 import { DetachedChats } from './detached-chats';
 import type { buildModels } from './models';
 import type { Ground } from './services';
 import type { buildStory } from './story';
 
 type Collaborators = Pick<ReturnType<typeof buildStory>, 'entitySearchIndex'> &
-  ReturnType<typeof buildModels>;
+  ReturnType<typeof buildModels> &
+  ReturnType<typeof buildChatTools>;
 
 /** The talks about the story, in the main window and in windows of their own. */
-export function buildChat({ db, broadcast, windows }: Ground, collaborators: Collaborators) {
+export function buildChat({ db, broadcast, windows, onWillQuit }: Ground, collaborators: Collaborators) {
   const stores = buildChatStores(db);
   const detachedChats = new DetachedChats(windows);
   const chatSelection = new ChatSessionSelectionStore(db, {
@@ -23,11 +25,15 @@ export function buildChat({ db, broadcast, windows }: Ground, collaborators: Col
   const chat = new ChatService(db, {
     ...stores,
     sessionSelectionStore: chatSelection,
+    llmService: collaborators.llm,
+    llmProvidersModel: collaborators.llmProviders,
+    toolRegistry: collaborators.chatTools,
     entitySearchIndexService: collaborators.entitySearchIndex,
     onConversationUpdated: (conversation) => {
       detachedChats.showChatTitle(conversation);
       broadcast(channels.chat.onConversationUpdated, { conversation });
     },
   });
+  onWillQuit(() => chat.abortAll());
   return { chat, chatStores: stores, chatSelection, detachedChats };
 }

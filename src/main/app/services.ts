@@ -70,13 +70,14 @@ function buildServices(ground: Ground) {
   const story = buildStory(ground);
   const models = buildModels(ground);
   const textChecks = buildTextChecks(ground.db, story.ignoredGrammar, ground);
+  const tools = buildChatTools(ground, { ...story, ...textChecks });
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts),
     ...models,
-    ...buildChat(ground, { ...story, ...models }),
+    ...buildChat(ground, { ...story, ...models, ...tools }),
     ...textChecks,
-    ...buildChatTools(ground, { ...story, ...textChecks }),
+    ...tools,
     broadcast: ground.broadcast,
     desktop: ground.desktop,
     windows: ground.windows,

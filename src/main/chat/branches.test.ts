@@ -1,35 +1,20 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import { LlmProvidersModel } from '../llm/connections';
-import { ModelAvailabilityModel } from '../llm/stored-models';
+import { startTalk } from '../../../test/support/talk';
 import { loreEntriesTable } from '../storage/schema';
-import { ChatService } from './chat-service';
-import { ChatSessionSelectionStore } from './session-selection';
-import { buildChatStores, type ChatStores } from './stores';
 
-const noSecrets = { seal: async (text: string) => text, open: async (text: string) => text };
-
-let handles: ReturnType<typeof createTestDatabase>;
-let stores: ChatStores;
-let chat: ChatService;
+let talk: Awaited<ReturnType<typeof startTalk>>;
+let stores: typeof talk.stores;
+let chat: typeof talk.chat;
 let conversationId: string;
 let main: string;
 
 beforeEach(async () => {
-  handles = createTestDatabase();
-  const { db } = handles;
-  stores = buildChatStores(db);
-  const sessionSelectionStore = new ChatSessionSelectionStore(db, {
-    llmProvidersModel: new LlmProvidersModel(db, noSecrets),
-    modelAvailabilityModel: new ModelAvailabilityModel(db),
-  });
-  chat = new ChatService(db, { ...stores, sessionSelectionStore });
-  const created = await chat.createConversation({ title: '  ' });
-  conversationId = created.conversation.id;
-  main = created.branch.id;
+  talk = await startTalk();
+  ({ stores, chat } = talk);
+  ({ conversationId, branchId: main } = await talk.begin({ title: '  ' }));
 });
-afterEach(() => handles.sqlite.close());
+afterEach(() => talk.sqlite.close());
 
 /** Question and answer in turns; answers their ids. */
 function say(branchId: string, ...texts: string[]): string[] {
@@ -159,13 +144,14 @@ test('deleting from a message on takes along what went on from there, and shows 
 });
 
 test('the copy of a chat leads nowhere but into itself', () => {
+  const snapshotJson = { type: 'note', entityId: 'note', title: 'Note', rendered: '<note />' } as const;
   const [question, answer] = say(main, 'Who did it?', 'The cook.');
   const { branchId } = askAnew(question!, 'Who was it?', 'Nobody.');
   stores.attachmentsModel.create({
     messageId: question!,
     type: 'note',
     entityId: 'note',
-    snapshotJson: { a: 1 },
+    snapshotJson,
   });
   const call = { messageId: answer!, branchId: main, toolName: 'get_notes', status: 'completed' } as const;
   stores.toolInvocationsModel.create({ ...call, resultJson: { notes: [] } });
@@ -183,9 +169,7 @@ test('the copy of a chat leads nowhere but into itself', () => {
   expect(ids).toContain(copied[2]!.metadataJson?.edited?.sourceMessageId);
   expect(activeBranchId).not.toBe(branchId);
   expect(chat.listBranchSlots({ conversationId: conversation.id, branchId: activeBranchId! }).total).toBe(1);
-  expect(stores.attachmentsModel.list({ messageId: copied[0]!.id }).data).toMatchObject([
-    { snapshotJson: { a: 1 } },
-  ]);
+  expect(stores.attachmentsModel.list({ messageId: copied[0]!.id }).data).toMatchObject([{ snapshotJson }]);
   expect(stores.toolInvocationsModel.list({ messageId: copied[1]!.id }).data).toMatchObject([
     { toolName: 'get_notes' },
   ]);
@@ -196,13 +180,13 @@ test('the copy of a chat leads nowhere but into itself', () => {
 test('what is said now comes last, also after the clock was set back', () => {
   const future = '2199-01-01T00:00:00.000Z';
   const [message] = say(main, 'Hello?');
-  handles.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
+  talk.sqlite.prepare('update chat_messages set created_at = ? where id = ?').run(future, message);
   say(main, 'Anybody?', 'Yes.');
   expect(shown(main)).toEqual(['Hello?', 'Anybody?', 'Yes.']);
 });
 
 test('a chat with a character keeps its name, its prompt and its character', async () => {
-  const { db } = handles;
+  const { db } = talk;
   insertSmallNovel(db);
   const at = '2026-01-01T00:00:00.000Z';
   const entry = (id: string, fields: object = {}) =>

@@ -1,3 +1,4 @@
+import type { ChatSendRequest } from '#shared/channels/chat';
 import type {
   ChatBranch,
   ChatBranchSlot,
@@ -10,6 +11,8 @@ import type {
   ChatRegenerationPlan,
 } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
+import type { LlmProvidersModel } from '../llm/connections';
+import type { LlmService } from '../llm/generation';
 import type { Database } from '../storage/database';
 import { given } from '../story/patches';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
@@ -20,15 +23,23 @@ import {
   isCharacterConversation,
   validateCharacterConversationTarget,
 } from './character-chats';
+import { ChatPrompts } from './chat-prompts';
 import { copyConversation } from './copying';
 import { ChatForks } from './forks';
 import { resolveCharacterChatPromptId } from './library-prompts';
 import { ChatSearchIndex } from './search-index';
 import type { ChatSessionSelectionStore } from './session-selection';
 import { type ChatStores, readBranchTree } from './stores';
+import type { ChatToolRegistry } from './tools';
+import type { ChatStreamCallbacks } from './turn';
+import { ChatTurns } from './turns';
 
 export interface ChatServiceOptions extends ChatStores {
   sessionSelectionStore: ChatSessionSelectionStore;
+  llmService: LlmService;
+  llmProvidersModel: LlmProvidersModel;
+  /** None: no tools in any talk. */
+  toolRegistry: ChatToolRegistry | null;
   entitySearchIndexService?: EntitySearchIndexService;
   onConversationUpdated?: (conversation: ChatConversation) => void;
 }
@@ -41,6 +52,7 @@ type OfMessage = { messageId: string };
 export class ChatService {
   private readonly forks: ChatForks;
   private readonly searchIndex: ChatSearchIndex;
+  private readonly turns: ChatTurns;
 
   constructor(
     private readonly db: Database,
@@ -48,6 +60,12 @@ export class ChatService {
   ) {
     this.forks = new ChatForks(db, options);
     this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
+    this.turns = new ChatTurns({
+      ...options,
+      prompts: new ChatPrompts(db),
+      forks: this.forks,
+      searchIndex: this.searchIndex,
+    });
   }
 
   async createConversation(
@@ -98,7 +116,7 @@ export class ChatService {
   } {
     const id = conversationId?.trim();
     if (!id) throw new Error('Missing conversation id.');
-    if (this.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
+    if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
     const copyId = this.db.transaction((tx) => copyConversation(tx, id));
     const conversation = this.findConversation(copyId);
     this.searchIndex.syncConversationIndex([copyId], 'full_tree');
@@ -106,7 +124,21 @@ export class ChatService {
     return { conversation, activeBranchId: conversation.activeBranchId ?? null };
   }
 
+  sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
+    return this.turns.sendMessage(request, callbacks);
+  }
+
+  abort(conversationId: string): void {
+    this.turns.abort(conversationId);
+  }
+
+  /** For the end of the program: everything that was written until now is kept. */
+  abortAll(): void {
+    this.turns.abortAll();
+  }
+
   deleteConversation(conversationId: string): ChatConversation {
+    this.turns.abort(conversationId);
     return this.options.conversationsModel.remove(conversationId);
   }
 
@@ -129,7 +161,7 @@ export class ChatService {
   }
 
   deleteFromMessage({ messageId }: OfMessage): ChatDeleteFromMessageResult {
-    const result = deleteFromMessage(this.db, this.options, messageId, (id) => this.isGenerating(id));
+    const result = deleteFromMessage(this.db, this.options, messageId, (id) => this.turns.isGenerating(id));
     this.options.onConversationUpdated?.(result.conversation);
     return result;
   }
@@ -144,10 +176,6 @@ export class ChatService {
   listBranchSlots({ conversationId, branchId }: OfBranch): ListResult<ChatBranchSlot> {
     const data = buildBranchSlots(readBranchTree(this.options, conversationId), branchId);
     return { data, total: data.length };
-  }
-
-  private isGenerating(_conversationId: string): boolean {
-    return false;
   }
 
   private findConversation(conversationId: string): ChatConversation {

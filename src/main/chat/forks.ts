@@ -74,16 +74,23 @@ export class ChatForks {
     });
   }
 
-  /** Drops a branch in which no answer came about, and shows what was shown before it. */
-  takeBack({ id, conversationId, parentBranchId }: ChatBranch): void {
-    const { branchesModel, conversationsModel } = this.stores;
-    const before = this.shownBefore.get(id);
-    this.shownBefore.delete(id);
-    const next = before && branchesModel.getOne(before) ? before : (parentBranchId ?? null);
+  /**
+   * Drops a branch that holds nothing but these messages, and shows what was shown before it. False when more was
+   * said in it.
+   */
+  takeBackIfUnanswered(branchId: string, said: (string | undefined)[]): boolean {
+    const { branchesModel, messagesModel, conversationsModel } = this.stores;
+    const branch = branchesModel.getOne(branchId);
+    const isUnanswered = messagesModel.list({ branchId }).data.every(({ id }) => said.includes(id));
+    if (!branch?.parentBranchId || !isUnanswered) return false;
+    const before = this.shownBefore.get(branchId);
+    const isThere = before && branchesModel.getOne(before);
     this.db.transaction(() => {
-      conversationsModel.setActiveBranch(conversationId, next);
-      branchesModel.deleteMany([id]);
+      conversationsModel.setActiveBranch(branch.conversationId, isThere ? before : branch.parentBranchId!);
+      branchesModel.deleteMany([branchId]);
     });
+    this.shownBefore.delete(branchId);
+    return true;
   }
 
   private begin(conversationId: string, fork: Fork) {

@@ -18,7 +18,7 @@ import type {
 } from '../records/chat';
 import type { ListResult } from '../records/common';
 import type { GenerationCallbacks } from '../records/generation';
-import type { ModelConfig } from '../records/models';
+import type { ModelConfig, ReasoningEffort } from '../records/models';
 import type { ChatMergeRequest, ChatWindowState } from '../records/windows';
 import { area, ask, askFor, type Done, type One, push, stream, tell } from './define';
 
@@ -30,9 +30,18 @@ type OfNovel = { novelId?: string | null };
 export interface ChatSendRequest extends OfBranch {
   text: string;
   attachments?: ChatAttachmentRef[];
+  /** Null asks for none; without the field the chat's own prompt is used. */
   promptId?: string | null;
   modelConfig?: ModelConfig | null;
-  [option: string]: unknown;
+  reasoningEffort?: ReasoningEffort | null;
+  /** False keeps the first message of a chat from choosing the chat's prompt and model. */
+  persistSelection?: boolean;
+  /** The answer that is written anew. */
+  sourceAssistantMessageId?: string | null;
+  /** The question that is answered anew, or that this one takes the place of. */
+  sourceUserMessageId?: string | null;
+  /** The same request once more: the question stands in the chat already and is only answered. */
+  isRetry?: boolean;
 }
 
 export const chat = area('chat', {

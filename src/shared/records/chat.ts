@@ -170,12 +170,19 @@ export type ChatMessagePatch = z.infer<typeof ChatMessagePatch>;
 export const ChatMessage = z.object({ ...ChatMessageInput.shape, ...id, isStale: z.boolean(), ...times });
 export type ChatMessage = z.infer<typeof ChatMessage>;
 
+/** An attached entity as it was when the message was sent, and as the model was told of it. */
+export const ChatAttachmentSnapshot = z.object({
+  ...ChatAttachmentRef.shape,
+  title: z.string(),
+  rendered: z.string(),
+});
+export type ChatAttachmentSnapshot = z.infer<typeof ChatAttachmentSnapshot>;
+
 export const ChatMessageAttachmentInput = z.object({
   messageId: z.string(),
   type: ChatAttachmentType,
   entityId: z.string(),
-  /** The entity as it was when the message was sent. */
-  snapshotJson: z.unknown().optional(),
+  snapshotJson: ChatAttachmentSnapshot.nullish(),
 });
 export type ChatMessageAttachmentInput = z.infer<typeof ChatMessageAttachmentInput>;
 

@@ -2,6 +2,7 @@ import * as channels from '#shared/channels/index';
 import { serveDetachedChats } from '../detached-chats';
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { serveChatTurns } from '../streams/chat';
 import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
@@ -44,5 +45,6 @@ export function registerChat(router: Router, services: Services): void {
   );
   answerData(router, members.deleteFromMessage, (request) => chat.deleteFromMessage(request));
 
+  serveChatTurns(router, chat);
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
 }

@@ -1,0 +1,101 @@
+import { and, asc, eq } from 'drizzle-orm';
+import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ModelConfig } from '#shared/records/models';
+import type { Database } from '../storage/database';
+import {
+  promptLibraryMessagesTable as libraryMessagesTable,
+  promptMessagesTable as messagesTable,
+  promptModelsTable as modelsTable,
+  promptsTable,
+} from '../storage/schema';
+import { isCharacterConversation } from './character-chats';
+import {
+  CHAT_SYSTEM_PROMPT_LIBRARY_ID,
+  resolveCharacterChatPromptId,
+  resolvePromptIdByLibraryId,
+} from './library-prompts';
+
+/** What a model is told in a talk, besides the talk itself. */
+export class ChatPrompts {
+  constructor(private readonly db: Database) {}
+
+  /** `asked` is null for none, and undefined when the request leaves it to the chat. */
+  resolveConversationPromptId(
+    conversation: ChatConversation,
+    asked: string | null | undefined,
+  ): string | null {
+    const { promptId = null } = conversation;
+    if (isCharacterConversation(conversation)) return promptId ?? resolveCharacterChatPromptId(this.db);
+    return asked === undefined ? promptId : asked;
+  }
+
+  nameOf(promptId: string): string | null {
+    const { id, name } = promptsTable;
+    return this.db.select({ name }).from(promptsTable).where(eq(id, promptId)).get()?.name.trim() || null;
+  }
+
+  /** The model that the prompt names first. */
+  resolvePromptModelSelection(promptId: string | null): ModelConfig | null {
+    const first = this.db
+      .select()
+      .from(modelsTable)
+      .where(eq(modelsTable.promptId, promptId ?? ''))
+      .orderBy(asc(modelsTable.position), asc(modelsTable.createdAt))
+      .get();
+    const [connectionId, modelId] = [first?.connectionId.trim(), first?.modelId?.trim()];
+    return connectionId && modelId ? { connectionId, modelId } : null;
+  }
+
+  /** The prompt, then the talk. One without a system message gets the standard one. */
+  async buildMessages(promptId: string | null, talk: LlmMessage[]): Promise<LlmMessage[]> {
+    const messages = [...this.listPromptMessages(promptId), ...talk];
+    if (messages.some(({ role }) => role === 'system')) return messages;
+    const content = this.findDefaultSystemMessage();
+    return content ? [{ role: 'system', content }, ...messages] : messages;
+  }
+
+  private listPromptMessages(promptId: string | null): LlmMessage[] {
+    return this.db
+      .select({ role: messagesTable.role, content: messagesTable.content })
+      .from(messagesTable)
+      .where(eq(messagesTable.promptId, promptId ?? ''))
+      .orderBy(asc(messagesTable.position))
+      .all()
+      .filter(({ content }) => content.trim());
+  }
+
+  /** The writer's own copy of it, if there is one with something in it. */
+  private findDefaultSystemMessage(): string | null {
+    const own = resolvePromptIdByLibraryId(this.db, CHAT_SYSTEM_PROMPT_LIBRARY_ID);
+    const ownMessage = this.db
+      .select({ content: messagesTable.content })
+      .from(messagesTable)
+      .where(and(eq(messagesTable.promptId, own ?? ''), eq(messagesTable.role, 'system')))
+      .orderBy(asc(messagesTable.position))
+      .get();
+    if (ownMessage?.content.trim()) return ownMessage.content;
+    const { promptLibraryId, role, content, position } = libraryMessagesTable;
+    const standard = this.db
+      .select({ content })
+      .from(libraryMessagesTable)
+      .where(and(eq(promptLibraryId, CHAT_SYSTEM_PROMPT_LIBRARY_ID), eq(role, 'system')))
+      .orderBy(asc(position))
+      .get();
+    return standard?.content || null;
+  }
+}
+
+/** A service may refuse a message without text, and with it everything that follows. */
+export function talkOf(history: ChatMessage[]): LlmMessage[] {
+  return history.flatMap(({ role, content }) =>
+    role === 'tool' || !content.trim() ? [] : { role, content },
+  );
+}
+
+/** What is attached stands right before the question that it belongs to. */
+export function insertContextPackBeforeLatestUser(messages: LlmMessage[], contextPack: string): LlmMessage[] {
+  if (!contextPack) return messages;
+  const latest = messages.findLastIndex(({ role }) => role === 'user');
+  return messages.toSpliced(latest < 0 ? messages.length : latest, 0, { role: 'user', content: contextPack });
+}

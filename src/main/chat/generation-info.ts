@@ -1,0 +1,63 @@
+import { providerDefinitions } from '#shared/models/providers';
+import type { ChatGenerationInfo } from '#shared/records/chat';
+import type { TokenUsage } from '#shared/records/generation';
+import type { ModelConfig, ProviderConnection } from '#shared/records/models';
+import type { LlmProvidersModel } from '../llm/connections';
+import type { ChatPrompts } from './chat-prompts';
+
+interface Sources {
+  llmProvidersModel: LlmProvidersModel;
+  prompts: ChatPrompts;
+}
+
+/** What an answer is written with, as it is shown below it. */
+export async function resolveGenerationInfo(
+  { llmProvidersModel, prompts }: Sources,
+  { promptId, model }: { promptId: string | null; model: ModelConfig | null },
+): Promise<ChatGenerationInfo | undefined> {
+  if (!promptId && !model) return undefined;
+  const connection = model && (await llmProvidersModel.getById(model.connectionId));
+  return {
+    prompt: promptId ? { promptId, promptName: prompts.nameOf(promptId) } : undefined,
+    model: model ? describeModel(connection, model) : undefined,
+  };
+}
+
+function describeModel(connection: ProviderConnection | null, { connectionId, modelId }: ModelConfig) {
+  const providerKey = connection?.providerKey ?? null;
+  return {
+    connectionId,
+    connectionName: connection?.name.trim() || null,
+    providerKey,
+    providerName: providerKey && providerDefinitions[providerKey].displayName,
+    modelId,
+    modelLabel: findModel(connection, modelId)?.name.trim() || modelId,
+  };
+}
+
+/** How much the model can keep in mind, as far as its connection knows. */
+export async function resolveContextLengthForModel(
+  llmProvidersModel: LlmProvidersModel,
+  { connectionId, modelId }: ModelConfig,
+): Promise<number | undefined> {
+  const model = findModel(await llmProvidersModel.getById(connectionId), modelId);
+  return [model?.runtimeContextLength, model?.maxContextLength].find(Number.isFinite);
+}
+
+function findModel(connection: ProviderConnection | null, modelId: string) {
+  return connection?.modelsCache?.chat.find(({ id }) => id === modelId);
+}
+
+/** How much of what the model can keep in mind the talk has taken. */
+export function buildGenerationUsageSnapshot(usage: TokenUsage): ChatGenerationInfo['usage'] {
+  const promptTokens = finite(usage.promptTokens);
+  const contextLength = finite(usage.contextLength);
+  if (promptTokens === undefined && contextLength === undefined) return undefined;
+  const share = promptTokens !== undefined && contextLength ? promptTokens / contextLength : undefined;
+  const percentUsed = share && Math.min(100, Math.max(0, Math.round(share * 1000) / 10));
+  return { promptTokens, contextLength, percentUsed };
+}
+
+function finite(value: number | undefined): number | undefined {
+  return Number.isFinite(value) ? value : undefined;
+}

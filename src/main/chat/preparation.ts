@@ -1,0 +1,53 @@
+import type { ChatSendRequest } from '#shared/channels/chat';
+import type { ChatConversation, ChatGenerationInfo, ChatMessage } from '#shared/records/chat';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ModelConfig } from '#shared/records/models';
+import type { LlmProvidersModel } from '../llm/connections';
+import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
+import { resolveGenerationInfo } from './generation-info';
+import { type ChatStores, readBranchTree } from './stores';
+
+/** A question as it was asked, and stored. */
+export interface AskedQuestion {
+  conversation: ChatConversation;
+  request: ChatSendRequest;
+  question: ChatMessage;
+  promptId: string | null;
+}
+
+export interface PreparedRun {
+  messages: LlmMessage[];
+  model: ModelConfig | null;
+  generationInfo: ChatGenerationInfo | undefined;
+  /** What the writer attached may be read by the tools, hidden or not. */
+  attachedLoreEntryIds: ReadonlySet<string>;
+}
+
+export interface PreparationCollaborators extends ChatStores {
+  llmProvidersModel: LlmProvidersModel;
+  prompts: ChatPrompts;
+}
+
+/** All that a model is to know for its answer. */
+export async function prepareRun(
+  desk: PreparationCollaborators,
+  { conversation, request, question, promptId }: AskedQuestion,
+): Promise<PreparedRun> {
+  const history = readBranchTree(desk, conversation.id).history(request.branchId);
+  // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
+  const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
+  const talk = talkOf(history.slice(0, end));
+  const messages = await desk.prompts.buildMessages(promptId, talk);
+  const model =
+    request.modelConfig ?? modelOf(conversation) ?? desk.prompts.resolvePromptModelSelection(promptId);
+  return {
+    messages: insertContextPackBeforeLatestUser(messages, ''),
+    model,
+    generationInfo: await resolveGenerationInfo(desk, { promptId, model }),
+    attachedLoreEntryIds: new Set(),
+  };
+}
+
+export function modelOf({ providerConnectionId, modelId }: ChatConversation): ModelConfig | null {
+  return providerConnectionId && modelId ? { connectionId: providerConnectionId, modelId } : null;
+}

@@ -1,0 +1,152 @@
+import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '#shared/records/chat';
+import type { TokenUsage, ToolChunk } from '#shared/records/generation';
+import { logger } from '../storage/logging';
+import { buildGenerationUsageSnapshot } from './generation-info';
+import type { ChatStores } from './stores';
+
+const log = logger.child('CHAT_SERVICE');
+
+/** So many milliseconds of an answer may be lost when the machine stops. */
+const KEEP_AFTER = 2000;
+
+const ABORTED = 'Tool execution aborted.';
+
+type ToolCall = Omit<ChatToolInvocationInput, 'messageId' | 'branchId'>;
+
+/** An answer as a model writes it, and the message in which it is kept. */
+export class ChatReply {
+  readonly messageId: string;
+  text = '';
+  private reasoning = '';
+  private usage: TokenUsage | undefined;
+  private keptAt = Date.now();
+  /** By the model's id of the call. */
+  private readonly calls = new Map<string, { invocationId: string; isOpen: boolean }>();
+  private hasCalledTools = false;
+
+  constructor(
+    private readonly stores: ChatStores,
+    private readonly message: ChatMessage,
+  ) {
+    this.messageId = message.id;
+  }
+
+  get isWorthKeeping(): boolean {
+    return this.text.trim() !== '' || this.hasCalledTools;
+  }
+
+  get hasReasoning(): boolean {
+    return this.reasoning.trim() !== '';
+  }
+
+  /** The last report of the model's use did not say how much it can keep in mind. */
+  get lacksContextLength(): boolean {
+    return this.usage !== undefined && !Number.isFinite(this.usage.contextLength);
+  }
+
+  write(text: string): void {
+    this.text += text;
+    if (Date.now() - this.keptAt < KEEP_AFTER) return;
+    this.keptAt = Date.now();
+    this.stores.messagesModel.update(this.messageId, { content: this.text });
+  }
+
+  reason(text: string): void {
+    this.reasoning += text;
+  }
+
+  use(usage: TokenUsage): void {
+    this.usage = usage;
+  }
+
+  /** False when there was nothing to record, or it could not be recorded. */
+  recordTool(event: ToolChunk): boolean {
+    this.hasCalledTools = true;
+    try {
+      if (event.type === 'tool') this.recordCall(event);
+      else if (event.type === 'tool_abort') this.recordRefusal(event);
+      else return false;
+      return true;
+    } catch (error) {
+      log.error('Failed to persist tool invocation.', error);
+      return false;
+    }
+  }
+
+  /** What a tool did is told also when its answer comes after the end. */
+  recordLateTool(event: ToolChunk): void {
+    if (event.type === 'tool' && this.calls.has(event.id)) this.recordTool(event);
+  }
+
+  store(contextLength?: number): void {
+    this.endOpenCalls();
+    this.stores.messagesModel.update(this.messageId, {
+      content: this.text,
+      metadataJson: this.describe(contextLength),
+    });
+  }
+
+  drop(): void {
+    this.stores.messagesModel.deleteMany([this.messageId]);
+  }
+
+  private describe(contextLength?: number): ChatMessageMetadata | undefined {
+    const { metadataJson } = this.message;
+    const tokenUsage = this.usage && { ...this.usage, ...(this.lacksContextLength && { contextLength }) };
+    if (!this.hasReasoning && !tokenUsage) return undefined;
+    return {
+      ...metadataJson,
+      ...(this.hasReasoning && { reasoningText: this.reasoning }),
+      ...(tokenUsage && {
+        tokenUsage,
+        generationInfo: { ...metadataJson?.generationInfo, usage: buildGenerationUsageSnapshot(tokenUsage) },
+      }),
+    };
+  }
+
+  private recordCall({ id, name, state, status, call }: Extract<ToolChunk, { type: 'tool' }>): void {
+    const hasFailed = state === 'error' || state === 'canceled';
+    const record: ToolCall = {
+      toolName: name,
+      argsJson: call?.params ?? null,
+      resultJson: call?.result ?? null,
+      status: state,
+      error: hasFailed ? (status ?? null) : null,
+    };
+    const known = this.calls.get(id);
+    const invocationId = known?.invocationId ?? this.record(record);
+    if (known) this.stores.toolInvocationsModel.update(invocationId, record);
+    this.calls.set(id, { invocationId, isOpen: state === 'preparing' || state === 'running' });
+    this.logCall(record);
+  }
+
+  private recordRefusal({ name, params, reason }: Extract<ToolChunk, { type: 'tool_abort' }>): void {
+    const cause: unknown = reason?.extra?.reason ?? reason ?? ABORTED;
+    const error = typeof cause === 'string' ? cause : JSON.stringify(cause);
+    const record = { toolName: name, argsJson: params ?? null, resultJson: reason ?? null, error } as const;
+    this.record({ ...record, status: 'canceled' });
+    this.logCall({ ...record, status: 'canceled' });
+  }
+
+  private record(call: ToolCall): string {
+    const { id: messageId, branchId } = this.message;
+    return this.stores.toolInvocationsModel.create({ ...call, messageId, branchId }).id;
+  }
+
+  private endOpenCalls(): void {
+    for (const call of this.calls.values()) {
+      if (!call.isOpen) continue;
+      call.isOpen = false;
+      this.stores.toolInvocationsModel.update(call.invocationId, { status: 'canceled', error: ABORTED });
+    }
+  }
+
+  private logCall({ toolName, status, argsJson, resultJson, error }: ToolCall): void {
+    const { conversationId, branchId } = this.message;
+    const call = { conversationId, branchId, messageId: this.messageId, toolName, status, argsJson };
+    if (status === 'running') log.debug('Tool invocation started.', call);
+    if (status === 'completed') log.info('Tool invocation completed.', { ...call, resultJson });
+    if (status === 'error') log.warn('Tool invocation failed.', { ...call, error });
+    if (status === 'canceled') log.warn('Tool invocation canceled.', { ...call, error });
+  }
+}

@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { z } from 'zod';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { startTalk } from '../../../test/support/talk';
+
+let talk: Awaited<ReturnType<typeof startTalk>>;
+let place: { conversationId: string; branchId: string };
+
+beforeEach(async () => {
+  talk = await startTalk();
+  insertSmallNovel(talk.db);
+  place = await talk.begin({ novelId: 'novel' });
+});
+afterEach(() => talk.sqlite.close());
+
+const kinds = (heard: [string, unknown][]) => heard.map(([kind]) => kind);
+
+/** Asks, and has the model answer. */
+async function exchange(text: string, answer: string, request: object = {}) {
+  const { heard, sent } = talk.send({ ...place, text, ...request });
+  await sent;
+  const run = talk.runs.at(-1)!;
+  run.onData({ text: answer });
+  run.onComplete();
+  await vi.waitFor(() => expect(kinds(heard)).toContain('complete'));
+  return talk.stores.messagesModel.list().data.at(-1)!;
+}
+
+async function answerAnew(messageId: string) {
+  const { branch, text, ...plan } = talk.chat.prepareAssistantRegeneration({ messageId });
+  const { sourceAssistantMessageId, sourceUserMessageId } = plan;
+  return { ...place, branchId: branch.id, text, sourceAssistantMessageId, sourceUserMessageId };
+}
+
+test('two quick questions get one answer, which knows both', async () => {
+  const [first, second] = ['Who did it?', 'And why?'].map((text) => talk.send({ ...place, text }));
+  await Promise.all([first!.sent, second!.sent]);
+  expect(first!.heard).toEqual([['error', expect.objectContaining({ name: 'AbortError' })]]);
+  expect(talk.runs).toHaveLength(1);
+  expect(talk.runs[0]!.messages.map(({ content }) => content)).toEqual(['Who did it?', 'And why?']);
+  expect(() => talk.chat.cloneConversation(place)).toThrow('Cannot clone a chat while it is generating.');
+
+  // The same question once more is the same question.
+  await talk.send({ ...place, text: ' And why? ' }).sent;
+  talk.runs[1]!.onData({ text: 'The cook.' });
+  talk.runs[1]!.onComplete();
+  await vi.waitFor(() =>
+    expect(talk.shown(place)).toEqual(['user: Who did it?', 'user: And why?', 'assistant: The cook.']),
+  );
+});
+
+test('who stops an answer keeps what was written, and nothing comes after it', async () => {
+  const { heard, sent } = talk.send({ ...place, text: 'Who did it?' });
+  await sent;
+  const run = talk.runs[0]!;
+  run.onData({ text: 'The co' });
+  talk.chat.abort(place.conversationId);
+  expect(run.abortSignal?.aborted).toBe(true);
+  run.onData({ text: 'ok.' });
+  run.onComplete();
+  expect(kinds(heard)).toEqual(['data', 'error']);
+  expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The co']);
+
+  await talk.send({ ...place, text: 'Go on.' }).sent;
+  talk.chat.abort(place.conversationId);
+  expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
+});
+
+test('an answer during which a tool ran stays, whatever ends it, and says what was done', async () => {
+  const execute = vi.fn(async () => ({ note: 'n' }));
+  talk.toolRegistry.register({
+    name: 'create_note',
+    description: '',
+    inputSchema: z.object({}),
+    toolSchema: { type: 'function', function: { name: 'create_note', description: '', parameters: {} } },
+    execute,
+  });
+  const { sent, heard } = talk.send({ ...place, text: 'Note that.' });
+  await sent;
+  const run = talk.runs[0]!;
+  const tools = run.plugins![0]!;
+  const call = { type: 'tool', id: '1', name: 'create_note', done: false } as const;
+  run.onTool!({ ...call, state: 'running', call: { params: {}, result: null } });
+  const result = await tools.execute({}, { tool: 'create_note', parameters: {} });
+  run.onTool!({ ...call, state: 'completed', call: { params: {}, result }, done: true });
+  run.onTool!({ ...call, id: '2', state: 'running', call: { params: {}, result: null } });
+  run.onError(new Error('The line is dead.'));
+
+  expect(execute).toHaveBeenCalledWith({}, expect.objectContaining({ novelId: 'novel' }));
+  expect(kinds(heard)).toEqual(['tool', 'tool', 'tool', 'error']);
+  expect(talk.shown(place)).toEqual(['user: Note that.', 'assistant: ']);
+  const done = talk.stores.toolInvocationsModel.list({ branchId: place.branchId }).data;
+  expect(done).toMatchObject([
+    { toolName: 'create_note', status: 'completed', resultJson: { note: 'n' }, error: null },
+    { toolName: 'create_note', status: 'canceled', error: 'Tool execution aborted.' },
+  ]);
+
+  await talk.send({ ...place, text: 'Go on.' }).sent;
+  const next = talk.runs[1]!;
+  // A message without text would be refused, and with it all that follows.
+  expect(next.messages.map(({ content }) => content)).toEqual(['Note that.', 'Go on.']);
+  talk.chat.deleteConversation(place.conversationId);
+  await expect(next.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} })).rejects.toThrow(
+    /abort/i,
+  );
+});
+
+test('a second try answers the question that stands there', async () => {
+  const request = { ...place, text: 'Who did it?' };
+  await talk.send(request).sent;
+  talk.runs[0]!.onError(new Error('No model there.'));
+  expect(talk.shown(place)).toEqual(['user: Who did it?']);
+
+  await talk.send(request).sent;
+  talk.runs[1]!.onData({ text: 'The' });
+  talk.runs[1]!.onError(new Error('The line is dead.'));
+  expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The']);
+
+  await exchange('Who did it?', 'Nobody.', { isRetry: true });
+  expect(talk.runs[2]!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The', 'assistant: Nobody.']);
+});
+
+test('another answer that does not come about leaves the one that was shown', async () => {
+  const first = await exchange('Who did it?', 'The cook.');
+  const second = await exchange('', 'The ferryman.', await answerAnew(first.id));
+  expect(second.metadataJson?.regeneration?.sourceAssistantMessageId).toBe(first.id);
+  const shown = () => talk.stores.conversationsModel.getOne(place.conversationId)!.activeBranchId;
+  expect(shown()).toBe(second.branchId);
+
+  const third = await answerAnew(second.id);
+  expect(shown()).toBe(third.branchId);
+  await talk.send(third).sent;
+  expect(talk.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  talk.runs.at(-1)!.onError(new Error('No model there.'));
+  expect(shown()).toBe(second.branchId);
+  expect(talk.stores.branchesModel.getOne(third.branchId)).toBeNull();
+});
+
+test('an answer tells what it was written with, and how much room is left', async () => {
+  const connection = await talk.llmProvidersModel.create({ providerKey: 'lmstudio', name: 'Home' });
+  const chat = [{ id: 'm', name: 'Muse', maxContextLength: 9000, runtimeContextLength: 3000 }];
+  const cache = JSON.stringify({ fetchedAt: '2026-01-01T00:00:00.000Z', chat });
+  talk.sqlite.prepare('update llm_providers set models_cache = ?').run(cache);
+
+  const modelConfig = { connectionId: connection.id, modelId: 'm' };
+  const { heard, sent } = talk.send({ ...place, text: 'Who did it?', modelConfig });
+  await sent;
+  const run = talk.runs[0]!;
+  run.onReasoning!({ text: 'Hm.' });
+  run.onData({ text: 'The cook.' });
+  run.onUsage!({ promptTokens: 1000 });
+  run.onComplete();
+  await vi.waitFor(() => expect(kinds(heard)).toContain('complete'));
+  const { metadataJson } = talk.stores.messagesModel.list().data.at(-1)!;
+  expect(metadataJson).toMatchObject({
+    reasoningText: 'Hm.',
+    tokenUsage: { promptTokens: 1000, contextLength: 3000 },
+    generationInfo: {
+      model: { connectionName: 'Home', providerName: 'LM Studio', modelLabel: 'Muse' },
+      usage: { promptTokens: 1000, contextLength: 3000, percentUsed: 33.3 },
+    },
+  });
+  const conversation = talk.stores.conversationsModel.getOne(place.conversationId);
+  expect(conversation).toMatchObject({ providerConnectionId: connection.id, modelId: 'm' });
+});

@@ -1,0 +1,83 @@
+import { ChatService } from '../../src/main/chat/chat-service';
+import { ChatSessionSelectionStore } from '../../src/main/chat/session-selection';
+import { buildChatStores } from '../../src/main/chat/stores';
+import { ChatToolRegistry } from '../../src/main/chat/tools';
+import type { ChatStreamCallbacks } from '../../src/main/chat/turn';
+import { LlmProvidersModel } from '../../src/main/llm/connections';
+import type {
+  CompletionOpts,
+  GenerateOptions,
+  GenerationCallbacks,
+  LlmService,
+} from '../../src/main/llm/generation';
+import { ModelAvailabilityModel } from '../../src/main/llm/stored-models';
+import type { ChatSendRequest } from '../../src/shared/channels/chat';
+import type { ChatConversationInput } from '../../src/shared/records/chat';
+import type { LlmMessage } from '../../src/shared/records/generation';
+import { createTestDatabase } from './database';
+
+/** One run of a model whose part the test plays. */
+export interface PlayedRun extends GenerationCallbacks, CompletionOpts, GenerateOptions {
+  messages: LlmMessage[];
+}
+
+/** A chat service over an empty database, and a model that says what the test says. */
+export async function startTalk() {
+  const handles = createTestDatabase();
+  const { db, sqlite } = handles;
+  const stores = buildChatStores(db);
+  const runs: PlayedRun[] = [];
+  const llmService: LlmService = {
+    generate: async (messages, callbacks, _model, options, more) => {
+      runs.push({ messages, ...callbacks, ...options, ...more });
+    },
+    estimateTokens: async () => null,
+  };
+  const llmProvidersModel = new LlmProvidersModel(db, {
+    seal: async (secret) => secret,
+    open: async (sealed) => sealed,
+  });
+  const toolRegistry = new ChatToolRegistry();
+  const chat = new ChatService(db, {
+    ...stores,
+    llmService,
+    llmProvidersModel,
+    toolRegistry,
+    sessionSelectionStore: new ChatSessionSelectionStore(db, {
+      llmProvidersModel,
+      modelAvailabilityModel: new ModelAvailabilityModel(db),
+    }),
+  });
+
+  return {
+    db,
+    sqlite,
+    stores,
+    chat,
+    runs,
+    llmProvidersModel,
+    toolRegistry,
+    async begin(input: ChatConversationInput = {}) {
+      const { conversation, branch } = await chat.createConversation(input);
+      return { conversationId: conversation.id, branchId: branch.id };
+    },
+    /** Answers what the page hears, in order, and how the sending itself ended. */
+    send(request: ChatSendRequest) {
+      const heard: [string, unknown][] = [];
+      const note = (kind: string) => (event: unknown) => void heard.push([kind, event]);
+      const callbacks: ChatStreamCallbacks = {
+        onData: note('data'),
+        onThinking: note('thinking'),
+        onReasoning: note('reasoning'),
+        onTool: note('tool'),
+        onUsage: note('usage'),
+        onComplete: note('complete'),
+        onError: note('error'),
+      };
+      return { heard, sent: chat.sendMessage(request, callbacks) };
+    },
+    /** What a branch shows, as `role: text`. */
+    shown: (branch: { conversationId: string; branchId: string }) =>
+      chat.listMessages(branch).data.map(({ role, content }) => `${role}: ${content}`),
+  };
+}
