@@ -13,6 +13,7 @@ import {
 import type { Connection } from '../storage/database';
 import { logger } from '../storage/logging';
 import { llmProvidersTable, promptLibraryTable } from '../storage/schema';
+import { findComponent } from './components';
 import type { WholePrompt } from './stored-prompts';
 
 /**
@@ -214,14 +215,16 @@ function attempt<Result>(step: () => Result, logged: string, message: string): R
 
 /** The prompt that a document describes, linked to what this installation has of its library and its models. */
 export function readExchangedPrompt(connection: Connection, document: PromptExchangeDocument): WholePrompt {
-  const { name, description, type, nsfw, messages = [], inputs = [], tamberlyn } = document;
+  const { description, nsfw, messages = [], inputs = [], tamberlyn } = document;
   const fullInputs = tamberlyn?.inputs ?? [];
+  const type = normalizePromptType(document.type);
   return {
-    name,
+    ...(type === 'component'
+      ? { name: freeComponentName(connection, document.name) }
+      : { name: document.name, ...resolveImportedLibraryPrompt(connection, tamberlyn) }),
     description,
-    type: normalizePromptType(type),
+    type,
     nsfw,
-    ...resolveImportedLibraryPrompt(connection, tamberlyn),
     messages: messages.map(({ type, text, content }, position) => ({
       position,
       role: normalizeMessageRole(type),
@@ -232,6 +235,13 @@ export function readExchangedPrompt(connection: Connection, document: PromptExch
     ),
     models: resolveImportedModelRecords(connection, tamberlyn?.models ?? []),
   };
+}
+
+/** Other prompts include components by name: a stranger's text must not take the place of one that they have. */
+function freeComponentName(connection: Connection, name: string): string {
+  let free = name;
+  for (let copy = 2; findComponent(connection, free); copy += 1) free = `${name} (${copy})`;
+  return free;
 }
 
 function normalizePromptType(type: string | undefined): PromptType {

@@ -108,6 +108,17 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
     return { success: true };
   }
 
+  /** Where a new part goes: after the prompt's last one. */
+  nextPosition(promptId: string): number {
+    const { table } = this.kind;
+    const last = this.db
+      .select({ position: max(table.position) })
+      .from(table)
+      .where(eq(table.promptId, promptId))
+      .get();
+    return Number(last?.position ?? -1) + 1;
+  }
+
   /** What else a change writes. */
   protected stamp(): object {
     return {};
@@ -137,7 +148,8 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
   }
 
   protected valuesOf(payload: PromptInputPayload) {
-    return withKey(PromptInputPayload.parse(payload));
+    const { position = this.nextPosition(payload.promptId) } = payload;
+    return withKey(PromptInputPayload.parse({ ...payload, position }));
   }
 
   /** A new name does not change the key by which templates know the input. */
@@ -171,7 +183,8 @@ export class PromptMessagesModel extends PromptParts<
   }
 
   protected valuesOf(payload: PromptMessagePayload) {
-    return PromptMessagePayload.parse(payload);
+    const { position = this.nextPosition(payload.promptId) } = payload;
+    return PromptMessagePayload.parse({ ...payload, position });
   }
 
   protected editsOf(patch: PromptMessagePatch) {
@@ -202,16 +215,6 @@ export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput
     const { promptId, connectionId, modelId, settings, name: original } = this.find(id);
     const copy = { promptId, connectionId, modelId, settings, name: name?.trim() || `${original} Copy` };
     return this.create(copy, options);
-  }
-
-  /** The position after the prompt's last model. */
-  nextPosition(promptId: string): number {
-    const last = this.db
-      .select({ position: max(promptModelsTable.position) })
-      .from(promptModelsTable)
-      .where(eq(promptModelsTable.promptId, promptId))
-      .get();
-    return (last?.position ?? -1) + 1;
   }
 
   protected valuesOf(payload: PromptModelInput) {

@@ -1,4 +1,5 @@
 import { gzipSync } from 'node:zlib';
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
@@ -142,13 +143,15 @@ test('a prompt’s whole life can be undone step by step, and made again', async
   expect(rows()).toEqual(gone);
 });
 
-test('a snapshot whose connection is gone leaves the prompt as it is', () => {
+test('a prompt whose model’s connection is gone comes back without that model', () => {
   const whole = createWhole();
-  handles.db.delete(llmProvidersTable).run();
-  const now = prompts.getOne(whole.id);
-  expect(now?.models).toEqual([]);
-  expect(() => prompts.restoreSnapshot(whole)).toThrow('FOREIGN KEY');
-  expect(prompts.getOne(whole.id)).toEqual(now);
+  models.create({ promptId: whole.id, connectionId: 'cloud', modelId: 'n' });
+  const snapshot = prompts.getOne(whole.id)!;
+  prompts.remove(whole.id);
+  handles.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, 'lan')).run();
+  const { models: restored, ...rest } = prompts.restoreSnapshot(snapshot);
+  expect(restored).toEqual([snapshot.models![1]]);
+  expect({ ...rest, models: snapshot.models }).toEqual(snapshot);
 });
 
 test('edits that follow quickly are one step of undo, whatever part of the prompt they change', () => {
@@ -193,9 +196,11 @@ test('an input keeps the key by which templates know it', () => {
 test('parts are ordered as asked; those of other prompts are passed over', () => {
   const ofPrompt = { promptId: prompts.create({ name: 'Draft', type: 'component' }).id };
   const other = prompts.getOne(prompts.create({ name: 'Other' }).id)!.messages![0]!.id;
+  // Each goes to the end, where its place is not said.
   const [a, b, c] = ['a', 'b', 'c'].map(
     (content) => messages.create({ ...ofPrompt, role: 'user', content }).id,
   );
+  expect([a, b, c].map((id) => messages.getOne(id!)?.position)).toEqual([0, 1, 2]);
   messages.reorder(ofPrompt.promptId, [c!, other, a!, b!]);
   const { data, total } = messages.list({ filter: ofPrompt, sort: { order: 'ASC' } });
   expect(data.map(({ content, position }) => [content, position])).toEqual([
@@ -293,6 +298,19 @@ test('a prompt sent to another writer arrives whole, without its models', () => 
   const { id: _, promptId: __, ...input } = original.inputs![0]!;
   expect(copy.inputs).toMatchObject([input]);
   expect(undo.list()[0]).toMatchObject({ actionType: 'prompt.create', entityId: copy.id });
+});
+
+test('a pasted component takes the place of none that other prompts include', () => {
+  const inLibrary = addToLibrary('style', { type: 'component' }, 'library');
+  const component = { type: 'component', messages: [{ text: 'foreign' }] };
+  const link = { tamberlyn: { libraryPromptId: inLibrary, libraryPromptVersion: 1 } };
+  const names = [1, 2].map(() => prompts.importFromEncoded(encode({ ...component, ...link, name: 'style' })));
+  expect(names).toMatchObject([
+    { name: 'style (2)', libraryPromptId: null },
+    { name: 'style (3)', libraryPromptId: null },
+  ]);
+  expect(prompts.getComponentTemplateByReference('style')).toBe('library');
+  expect(prompts.importFromEncoded(encode({ ...component, name: 'Mood' })).name).toBe('Mood');
 });
 
 test('a prompt of another program is read as far as it goes', () => {

@@ -3,7 +3,8 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Prompt, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
-import { promptLibraryTable, promptsTable } from '../storage/schema';
+import { llmProvidersTable, promptLibraryTable, promptsTable } from '../storage/schema';
+import { existing } from '../story/existing';
 import { type ListRules, listPage } from '../story/listing';
 import { given } from '../story/patches';
 import { mergingWithin, recordChange } from '../story/recording';
@@ -103,11 +104,20 @@ export class PromptsModel {
     });
   }
 
-  /** Puts a prompt back as the snapshot holds it, down to the ids of its parts. */
+  /** Puts a prompt back as the snapshot holds it, down to the ids of its parts. A model whose connection is gone stays away. */
   restoreSnapshot(snapshot: WholePrompt & { id: string }, _options?: PromptWriteOptions): Prompt {
     return this.db.transaction((tx) => {
+      const connections = existing(
+        tx,
+        llmProvidersTable,
+        (snapshot.models ?? []).map(({ connectionId }) => connectionId),
+      );
+      const models = snapshot.models?.filter(({ connectionId }) => connections.has(connectionId));
+      const lost = (snapshot.models?.length ?? 0) - (models?.length ?? 0);
+      if (lost)
+        log.warn(`Restored prompt "${snapshot.name}" without ${lost} model(s) whose connection is gone.`);
       tx.delete(promptsTable).where(eq(id, snapshot.id)).run();
-      storePrompt(tx, snapshot);
+      storePrompt(tx, { ...snapshot, models });
       return this.getOne(snapshot.id)!;
     });
   }

@@ -26,7 +26,8 @@ export interface CodexForAi {
   fields: ReturnType<typeof readFields>;
 }
 
-interface Audience {
+/** Who is going to read it. */
+export interface Audience {
   /** The prompt is marked NSFW. */
   isNsfw?: boolean;
   /** Hidden entries that the writer shows all the same. */

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
-import { promptLibraryMessagesTable, promptLibraryTable, promptsTable } from '../../storage/schema';
+import { promptLibraryMessagesTable, promptsTable } from '../../storage/schema';
 import { PromptLibraryModel } from '../prompt-library';
 import { PromptsModel } from '../prompts';
 import { findPromptLibrary, loadPromptLibraryFiles, type PromptLibraryFiles } from './files';
@@ -28,6 +28,15 @@ const changed = (fields: object): PromptLibraryFiles => ({
   ),
 });
 
+const withoutPartsOfProse = <Row extends { promptLibraryId: string }>(rows: Row[]) =>
+  rows.filter(({ promptLibraryId }) => promptLibraryId !== prose);
+const withoutProse: PromptLibraryFiles = {
+  promptLibraryPrompts: bundled.promptLibraryPrompts.filter(({ id }) => id !== prose),
+  promptLibraryInputs: withoutPartsOfProse(bundled.promptLibraryInputs),
+  promptLibraryMessages: withoutPartsOfProse(bundled.promptLibraryMessages),
+  promptLibraryDependencies: withoutPartsOfProse(bundled.promptLibraryDependencies),
+};
+
 test('a new database gets the library, and the writer the prompts meant for everyone', () => {
   seedPromptLibrary(db, bundled);
   const [copy] = proseCopies();
@@ -52,16 +61,18 @@ test('a new database gets the library, and the writer the prompts meant for ever
   expect(names).toHaveLength(bundled.promptLibraryPrompts.filter(({ autoAdd }) => autoAdd).length);
 });
 
-test('a start with an unchanged library writes nothing; a new version brings a deleted copy back', () => {
+test('what the writer has deleted stays deleted, whatever a new version of the library brings', () => {
+  seedPromptLibrary(db, withoutProse);
+  expect(proseCopies()).toEqual([]);
   seedPromptLibrary(db, bundled);
+  expect(proseCopies()).toMatchObject([{ libraryPromptVersion: 1 }]);
+
   new PromptsModel(db).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, bundled);
   expect(said).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
-  expect(proseCopies()).toEqual([]);
-
   seedPromptLibrary(db, changed({ version: 2, name: 'Prose' }));
-  expect(proseCopies()).toMatchObject([{ name: 'Prose', libraryPromptVersion: 2 }]);
-  expect(db.select().from(promptLibraryTable).all()).toHaveLength(bundled.promptLibraryPrompts.length);
+  expect(proseCopies()).toEqual([]);
+  expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ name: 'Prose', version: 2 });
 });
 
 test('lost parts of the library are brought back', () => {
@@ -74,14 +85,7 @@ test('lost parts of the library are brought back', () => {
 test('a prompt that has left the library stays for its copies, and is given to nobody any more', () => {
   seedPromptLibrary(db, bundled);
   new PromptsModel(db).remove(proseCopies()[0]!.id);
-  const without = <Row extends { promptLibraryId: string }>(rows: Row[]) =>
-    rows.filter(({ promptLibraryId }) => promptLibraryId !== prose);
-  seedPromptLibrary(db, {
-    promptLibraryPrompts: bundled.promptLibraryPrompts.filter(({ id }) => id !== prose),
-    promptLibraryInputs: without(bundled.promptLibraryInputs),
-    promptLibraryMessages: without(bundled.promptLibraryMessages),
-    promptLibraryDependencies: without(bundled.promptLibraryDependencies),
-  });
+  seedPromptLibrary(db, withoutProse);
   expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ messages: [], inputs: [] });
   expect(proseCopies()).toEqual([]);
 });

@@ -15,28 +15,31 @@ const say = (message: string, ...details: unknown[]) =>
 
 /** Brings the stored library in step with the program's, and gives the writer the prompts meant for everyone. */
 export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): void {
-  if (isInStep(db, library)) return;
+  const stored = readVersions(db);
+  if (isInStep(db, stored, library)) return;
   try {
-    db.transaction((tx) => replaceLibrary(tx, library));
+    const added = db.transaction((tx) => {
+      replaceLibrary(tx, library);
+      // What the library had before, the writer has seen: a copy that is missing was deleted.
+      const news = library.promptLibraryPrompts.filter(({ libraryId }) => !stored.has(libraryId));
+      const forEveryone = news.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
+      return addMissingCopies(tx, forEveryone);
+    });
+    say('Seeded the library.', countRows(db));
+    say(`Added ${added.length} prompt(s) to the writer's own.`, added);
   } catch (error) {
     console.error('[seedPromptLibrary] Failed to seed library tables', error);
     throw error;
   }
-  say('Seeded the library.', countRows(db));
-
-  const forEveryone = library.promptLibraryPrompts.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
-  const added = db.transaction((tx) => addMissingCopies(tx, forEveryone));
-  say(`Added ${added.length} prompt(s) to the writer's own.`, added);
 }
 
-function isInStep(db: Database, library: PromptLibraryFiles): boolean {
-  const stored = new Map(
-    db
-      .select({ id: promptLibraryTable.libraryId, version: promptLibraryTable.version })
-      .from(promptLibraryTable)
-      .all()
-      .map(({ id, version }) => [id, version]),
-  );
+function readVersions(db: Database): Map<string, number> {
+  const { libraryId, version } = promptLibraryTable;
+  const prompts = db.select({ libraryId, version }).from(promptLibraryTable).all();
+  return new Map(prompts.map((prompt) => [prompt.libraryId, prompt.version]));
+}
+
+function isInStep(db: Database, stored: Map<string, number>, library: PromptLibraryFiles): boolean {
   if (stored.size === 0) {
     say('Prompt library empty; seeding from bundled data.');
     return false;
