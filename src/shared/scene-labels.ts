@@ -48,3 +48,77 @@ export function formatSceneLabelWithSubtitle(
   const subtitle = scene.subtitle?.trim();
   return formatSceneLabel(chapter, scene, options) + (subtitle ? `: ${subtitle}` : '');
 }
+
+interface PlacedScene {
+  id: string;
+  position?: number | null;
+}
+
+export type SceneNumbers = ReadonlyMap<string, number>;
+
+/** The scenes of one list are numbered without gaps, in the order of their positions; one without comes last. */
+export function buildSceneNumbers(scenes: readonly PlacedScene[]): SceneNumbers {
+  const place = ({ position }: PlacedScene) => (Number.isFinite(position) ? (position as number) : Infinity);
+  const inOrder = scenes.toSorted((a, b) => {
+    const [first, second] = [place(a), place(b)];
+    if (first !== second) return first < second ? -1 : 1;
+    return a.id < b.id ? -1 : 1;
+  });
+  return new Map(inOrder.map(({ id }, index) => [id, index + 1]));
+}
+
+export function buildSceneNumbersByChapter(
+  scenes: readonly (PlacedScene & { chapterId?: string | null })[],
+): ReadonlyMap<string, SceneNumbers> {
+  const chapters = new Map<string, PlacedScene[]>();
+  for (const scene of scenes) {
+    if (!scene.chapterId) continue;
+    const siblings = chapters.get(scene.chapterId);
+    if (siblings) siblings.push(scene);
+    else chapters.set(scene.chapterId, [scene]);
+  }
+  return new Map(Array.from(chapters, ([id, siblings]) => [id, buildSceneNumbers(siblings)]));
+}
+
+export function resolveSceneNumber(
+  sceneId: string | null | undefined,
+  numbers: SceneNumbers | null | undefined,
+  position?: number | null,
+): number {
+  return (sceneId && numbers?.get(sceneId)) || positionToNumber(position);
+}
+
+interface SceneOfTitle {
+  chapterPosition?: number | null;
+  chapterTitle?: string | null;
+  scenePosition?: number | null;
+  sceneSubtitle?: string | null;
+  povName?: string | null;
+  /** Where the scene has another number than its position says. */
+  sceneNumberOverride?: number | null;
+  includeChapterTitle?: boolean;
+}
+
+export interface SceneTitleRecord {
+  /** As in "Chapter 2: The Storm - Scene 3: Arrival". */
+  title: string;
+  number: number;
+  subtitle?: string;
+  pointOfView?: string;
+}
+
+export function buildSceneTitleRecord(scene: SceneOfTitle): SceneTitleRecord {
+  const number = scene.sceneNumberOverride ?? positionToNumber(scene.scenePosition);
+  const subtitle = scene.sceneSubtitle?.trim();
+  const title = formatSceneLabelWithSubtitle(
+    { position: scene.chapterPosition, title: scene.chapterTitle },
+    { number, subtitle },
+    { includeChapter: scene.includeChapterTitle },
+  );
+  return {
+    title,
+    number,
+    ...(subtitle && { subtitle }),
+    ...(scene.povName && { pointOfView: scene.povName }),
+  };
+}

@@ -1,5 +1,5 @@
 /** `Number of words` becomes `numberOfWords`. Capitals stay capitals, and a hyphen stays where it is. */
-function toCamelCase(text: string | null | undefined): string {
+export function toCamelCase(text: string | null | undefined): string {
   const joined = (text ?? '').replace(/[A-Z]|\b\w/g, (letter, at: number) =>
     at === 0 ? letter.toLowerCase() : letter.toUpperCase(),
   );

@@ -2,16 +2,10 @@
  * What a template can hold. Templates come from strangers too, so nothing of the program is within their reach but
  * what is offered to them: the own members of plain records, and what a `TemplateObject` names.
  */
-export type TemplateValue =
-  | undefined
-  | null
-  | boolean
-  | number
-  | string
-  | readonly TemplateValue[]
-  | TemplateRecord
-  | TemplateObject
-  | Promise<TemplateValue>;
+export type TemplateValue = ReadyValue | Promise<ReadyValue>;
+
+export type ReadyValue =
+  undefined | null | boolean | number | string | readonly TemplateValue[] | TemplateRecord | TemplateObject;
 
 export interface TemplateRecord {
   readonly [member: string]: TemplateValue;

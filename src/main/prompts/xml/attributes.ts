@@ -1,0 +1,88 @@
+import { buildSceneTitleRecord, positionToNumber, type SceneTitleRecord } from '#shared/scene-labels';
+import { xmlAttribute } from './elements';
+
+type AttributeOrder = 'number-first' | 'title-first';
+
+interface Heading {
+  title?: string | null;
+  /** Whether the heading counts in the numbering. */
+  numerate?: boolean | null;
+  order?: AttributeOrder;
+}
+
+/** What an act or a chapter says of itself in its tag. */
+export function buildNumberTitleAttributes({
+  number,
+  numerate,
+  title,
+  order,
+}: Heading & { number?: number | null }): string[] {
+  const attributes: string[] = [];
+  if (numerate !== false && Number.isFinite(number)) attributes.push(xmlAttribute('number', number));
+  if (title?.trim()) attributes.push(xmlAttribute('title', title.trim()));
+  return order === 'title-first' ? attributes.reverse() : attributes;
+}
+
+interface PlacedHeading extends Heading {
+  position?: number | null;
+  /** The place in its list, for one without a position. */
+  fallbackIndex?: number | null;
+}
+
+export function buildActAttributeList({ position, fallbackIndex, ...heading }: PlacedHeading): string[] {
+  return buildNumberTitleAttributes({ ...heading, number: positionToNumber(position, fallbackIndex) });
+}
+
+export const buildChapterAttributeList = buildActAttributeList;
+
+/** Where the title of a scene comes from: its place in the novel, its number and subtitle, or the caller. */
+export type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: string | null } & (
+  | {
+      source: 'chapter-structural';
+      chapterPosition?: number | null;
+      chapterTitle?: string | null;
+      scenePosition?: number | null;
+      sceneSubtitle?: string | null;
+      sceneNumberOverride?: number | null;
+      includeChapterTitle?: boolean;
+    }
+  | {
+      source: 'scene-title';
+      sceneNumber: number;
+      subtitle?: string | null;
+      mode?: 'scene-number-with-subtitle' | 'subtitle-or-number';
+    }
+  | { source: 'custom-title'; title: string; subtitle?: string | null; sceneNumber?: number | null }
+);
+
+type SceneTitle = Omit<SceneTitleRecord, 'number'> & { number?: number | null };
+
+export interface SceneAttributes {
+  attrs: string[];
+  title: string;
+  subtitle?: string;
+  number?: number | null;
+  pointOfView?: string;
+}
+
+/** What a scene says of itself in its tag. */
+export function buildSceneAttributes(scene: SceneTitleSource): SceneAttributes {
+  const { title, number, subtitle, pointOfView } = titleOf(scene);
+  const attrs = [xmlAttribute('title', title)];
+  if (Number.isFinite(number)) attrs.push(xmlAttribute('number', number));
+  if (scene.includeSubtitleAttr && subtitle) attrs.push(xmlAttribute('subtitle', subtitle));
+  if (pointOfView?.trim()) attrs.push(xmlAttribute('pointOfView', pointOfView.trim()));
+  return { attrs, title, subtitle, number, pointOfView };
+}
+
+function titleOf(scene: SceneTitleSource): SceneTitle {
+  if (scene.source === 'chapter-structural') {
+    return buildSceneTitleRecord({ ...scene, povName: scene.pointOfView });
+  }
+  const subtitle = scene.subtitle?.trim() || undefined;
+  const told = { subtitle, number: scene.sceneNumber, pointOfView: scene.pointOfView ?? undefined };
+  if (scene.source === 'custom-title') return { ...told, title: scene.title };
+  const numbered = `Scene ${scene.sceneNumber}`;
+  if (scene.mode !== 'scene-number-with-subtitle') return { ...told, title: subtitle ?? numbered };
+  return { ...told, title: subtitle ? `${numbered}: ${subtitle}` : numbered };
+}

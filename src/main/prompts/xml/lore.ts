@@ -1,0 +1,153 @@
+import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
+import { isEntryKeptFromAi, isFieldKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
+import { toCamelCase } from '#shared/prompts/input-keys';
+import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
+import { nestXmlElements, wrapXmlElement, xmlAttribute } from './elements';
+
+/** A lore entry, be it from the codex for models or a stored row with its details. */
+export interface LoreForPrompt {
+  id: string;
+  name?: string | null;
+  type?: string | null;
+  state?: string | null;
+  aliases?: readonly string[] | null;
+  description?: string | null;
+  aiVisibility?: LoreAiVisibility | null;
+  /** What it says in the custom details, by their ids. */
+  fields?: Readonly<Record<string, unknown>>;
+  loreEntriesToLoreFields?: readonly { loreFieldId: string; content?: unknown }[];
+}
+
+/** A custom detail. One that is only for NSFW prompts must be left out for all others. */
+export interface LoreDetail {
+  id: string;
+  name: string;
+  type: string;
+  state?: string | null;
+  aiContext?: LoreAiContextMode | null;
+  selectOptions?: readonly { id: string; label: string }[];
+}
+
+/** `auto` is what goes into a prompt unasked; what a writer names by hand is `any` or `manual`. */
+export type LoreMode = 'any' | 'auto' | 'manual';
+
+interface LoreOptions {
+  mode?: LoreMode;
+  /** Also those that the writer hides from models, never archived ones. */
+  allowHidden?: boolean;
+}
+
+export function filterLoreByVisibility<Entry extends LoreForPrompt>(
+  entries: readonly Entry[] | null | undefined,
+  { mode = 'any', allowHidden = false }: LoreOptions = {},
+): Entry[] {
+  return (entries ?? []).filter((entry) => {
+    if (isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined)) return false;
+    return mode !== 'auto' || ['visible', 'always'].includes(entry.aiVisibility ?? 'visible');
+  });
+}
+
+/** Each entry once, with its stored details in `fields`. */
+export function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
+  entries: readonly (Entry | null)[] | null | undefined,
+  mode: LoreMode = 'any',
+  { allowHidden }: Pick<LoreOptions, 'allowHidden'> = {},
+): Omit<Entry, 'loreEntriesToLoreFields'>[] {
+  const loaded = new Map<string, LoreForPrompt>();
+  for (const entry of entries ?? []) {
+    if (!entry?.id || loaded.has(entry.id)) continue;
+    const { loreEntriesToLoreFields: rows = [], fields, ...own } = entry;
+    const details = {
+      ...fields,
+      ...Object.fromEntries(rows.map((row) => [row.loreFieldId, read(row.content)])),
+    };
+    loaded.set(entry.id, { ...own, ...(Object.keys(details).length && { fields: details }) });
+  }
+  return filterLoreByVisibility([...loaded.values()], { mode, allowHidden }) as Entry[];
+}
+
+function read(content: unknown): unknown {
+  if (typeof content !== 'string') return content;
+  try {
+    return JSON.parse(content);
+  } catch {
+    return content;
+  }
+}
+
+/** One element for each entry that a model may know. */
+export function formatLoreEntriesXml(
+  entries: readonly LoreForPrompt[],
+  details: readonly LoreDetail[],
+  options: LoreOptions = {},
+): string[] {
+  const told = filterLoreByVisibility(entries, options);
+  const names = new Map(told.map(({ id, name }) => [id, name]));
+  const known = details
+    .filter((detail) => !isFieldKeptFromAi(detail, true))
+    .sort((a, b) => a.name.localeCompare(b.name));
+  return told.map((entry) => {
+    const attributes = [xmlAttribute('name', entry.name)];
+    if (entry.aliases?.length) attributes.push(xmlAttribute('aliases', entry.aliases.join(' ')));
+    const children: string[] = [];
+    const description = richTextToMarkdown(richTextForAi(entry.description));
+    if (description) children.push(wrapXmlElement('description', description));
+    for (const detail of known) {
+      const told = tellDetail(detail, entry.fields?.[detail.id], names);
+      if (told?.attribute !== undefined)
+        attributes.push(xmlAttribute(toCamelCase(detail.name), told.attribute));
+      if (told?.child) children.push(told.child);
+    }
+    return nestXmlElements(entry.type || 'entry', children, attributes);
+  });
+}
+
+type Told = { attribute: string; child?: undefined } | { child: string; attribute?: undefined };
+
+interface DetailContent {
+  textarea?: { contents?: string };
+  select?: { values?: string[] };
+  reference?: { entryIds?: string[] };
+}
+
+/** Short details are attributes of the entry, long ones and references stand inside it. */
+function tellDetail(
+  { name, type, selectOptions }: LoreDetail,
+  content: unknown,
+  names: ReadonlyMap<string, string | null | undefined>,
+): Told | undefined {
+  const { textarea, select, reference } = (content ?? {}) as DetailContent;
+  const text = textarea?.contents && richTextForAi(textarea.contents);
+  const tag = toCamelCase(name);
+  if (type === 'line' && text) return { attribute: richTextToPlainText(text) };
+  if (type === 'text' && text) {
+    const markdown = richTextToMarkdown(text);
+    return markdown ? { child: wrapXmlElement(tag, markdown) } : undefined;
+  }
+  if (type === 'dropdown') {
+    const chosen = selectOptions?.find(({ id }) => id === select?.values?.[0]);
+    return chosen && { attribute: chosen.label };
+  }
+  if (type !== 'lore_reference' || !reference?.entryIds?.length) return;
+  const refs = reference.entryIds.map((id) => {
+    const name = names.get(id);
+    return nestXmlElements(
+      'ref',
+      [],
+      [xmlAttribute('id', id), ...(name ? [xmlAttribute('name', name)] : [])],
+    );
+  });
+  return { child: nestXmlElements(tag, refs) };
+}
+
+/** All of them as one `<lore>` element, or nothing. */
+export function formatLoreAsXml(
+  entries: readonly (LoreForPrompt | null)[] | null | undefined,
+  details: readonly LoreDetail[],
+  { allowHidden }: Pick<LoreOptions, 'allowHidden'> = {},
+): string {
+  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries, 'any', { allowHidden }), details, {
+    allowHidden,
+  });
+  return elements.length ? nestXmlElements('lore', elements) : '';
+}

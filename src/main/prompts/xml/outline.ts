@@ -1,0 +1,254 @@
+import { effectivePov, resolvePointOfViewName, type StoredPointOfView } from '#shared/point-of-view';
+import type { StructureMode } from '#shared/records/novels';
+import {
+  buildSceneNumbers,
+  formatSceneLabelWithSubtitle,
+  positionToNumber,
+  resolveSceneNumber,
+  type SceneNumbers,
+} from '#shared/scene-labels';
+import { buildNumberTitleAttributes, buildSceneAttributes } from './attributes';
+
+interface SourceHeading {
+  id: string;
+  position?: number | null;
+  title?: string | null;
+  numerate?: boolean | null;
+}
+
+export interface OutlineSourceAct extends SourceHeading {
+  chapters: OutlineSourceChapter[];
+}
+
+export interface OutlineSourceChapter extends SourceHeading {
+  scenes: OutlineSourceScene[];
+}
+
+export interface OutlineSourceScene {
+  id: string;
+  position?: number | null;
+  subtitle?: string | null;
+  summary?: string | null;
+  pov?: StoredPointOfView | null;
+  includeInContext?: boolean | null;
+}
+
+interface OutlineHeading {
+  number?: number;
+  title?: string;
+  numerate?: boolean | null;
+}
+
+export interface OutlineAct extends OutlineHeading {
+  chapters: OutlineChapter[];
+}
+
+export interface OutlineChapter extends OutlineHeading {
+  scenes: OutlineScene[];
+}
+
+export interface OutlineScene {
+  number: number;
+  title: string;
+  subtitle?: string;
+  summary?: string;
+  pointOfView?: string;
+}
+
+/** Which scenes the outline tells of. */
+interface OutlineChoice {
+  /** Absent: all of them. */
+  includedSceneIds?: ReadonlySet<string>;
+  /** Only those that the writer has not taken out of the context. */
+  includeInContext?: boolean;
+  requireSummary?: boolean;
+  includeEmptyActs?: boolean;
+  includeEmptyChapters?: boolean;
+}
+
+/** How it is written. */
+interface OutlineLook {
+  rootTagName?: string;
+  /** The levels that are shown. The tree has all three in every mode. */
+  structureMode?: StructureMode;
+  includeSceneSubtitleAttr?: boolean;
+  includeScenePointOfViewAttr?: boolean;
+}
+
+export interface OutlineOptions extends OutlineChoice, OutlineLook {
+  loreEntries?: readonly { id?: string | null; name?: string | null }[];
+  loreNameById?: ReadonlyMap<string, string>;
+  defaultPov?: StoredPointOfView | null;
+}
+
+export function buildOutlineTree(
+  acts: readonly OutlineSourceAct[],
+  options: OutlineOptions = {},
+): OutlineAct[] {
+  const names = options.loreNameById ?? namesOf(options.loreEntries ?? []);
+  const wholeNovel = options.structureMode === 'scenes_only' ? numberAllScenes(acts) : undefined;
+
+  const outlineScene = (chapter: OutlineSourceChapter, scene: OutlineSourceScene, numbers: SceneNumbers) => {
+    const number = resolveSceneNumber(scene.id, numbers, scene.position);
+    const subtitle = scene.subtitle?.trim() || undefined;
+    return {
+      number,
+      title: formatSceneLabelWithSubtitle(
+        { position: chapter.position, title: chapter.title?.trim() },
+        { number, subtitle },
+        { includeChapter: !wholeNovel },
+      ),
+      subtitle,
+      summary: scene.summary?.trim() || undefined,
+      pointOfView: resolvePointOfViewName(effectivePov(scene.pov, options.defaultPov), names),
+    };
+  };
+  const outlineChapter = (chapter: OutlineSourceChapter, index: number): OutlineChapter => {
+    const numbers = wholeNovel ?? buildSceneNumbers(chapter.scenes);
+    const scenes = chapter.scenes
+      .filter((scene) => isTold(scene, options))
+      .map((scene) => outlineScene(chapter, scene, numbers))
+      .sort((a, b) => a.number - b.number);
+    return { ...outlineHeading(chapter, index), scenes };
+  };
+  return acts
+    .map((act, index) => {
+      const chapters = act.chapters.map(outlineChapter);
+      return {
+        ...outlineHeading(act, index),
+        chapters: chapters.filter(({ scenes }) => scenes.length || options.includeEmptyChapters),
+      };
+    })
+    .filter(({ chapters }) => chapters.length || options.includeEmptyActs);
+}
+
+function namesOf(entries: NonNullable<OutlineOptions['loreEntries']>): ReadonlyMap<string, string> {
+  const names = new Map<string, string>();
+  for (const { id, name } of entries) if (id && name?.trim()) names.set(id, name.trim());
+  return names;
+}
+
+/** Without chapters the numbers run on through the whole novel. */
+function numberAllScenes(acts: readonly OutlineSourceAct[]): SceneNumbers {
+  const numbers = new Map<string, number>();
+  for (const { chapters } of acts)
+    for (const { scenes } of chapters)
+      for (const { id } of scenes) if (!numbers.has(id)) numbers.set(id, numbers.size + 1);
+  return numbers;
+}
+
+function isTold(
+  { id, summary, includeInContext }: OutlineSourceScene,
+  { includedSceneIds, includeInContext: onlyContext, requireSummary }: OutlineChoice,
+): boolean {
+  if (includedSceneIds && !includedSceneIds.has(id)) return false;
+  if (onlyContext && includeInContext === false) return false;
+  return !requireSummary || Boolean(summary?.trim());
+}
+
+function outlineHeading({ position, title, numerate }: SourceHeading, index: number): OutlineHeading {
+  return {
+    number: numerate === false ? undefined : positionToNumber(position, index),
+    title: title?.trim() || undefined,
+    numerate,
+  };
+}
+
+export function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineLook = {}): string {
+  if (!acts.length) return '';
+  const { rootTagName = 'outline', structureMode = 'acts_chapters_scenes' } = look;
+  const scenesOf = ({ scenes }: OutlineChapter) => scenes.map((scene) => sceneElement(scene, look));
+  const chaptersOf = ({ chapters }: OutlineAct) =>
+    structureMode === 'scenes_only'
+      ? chapters.flatMap(scenesOf)
+      : chapters.flatMap((chapter) => nested('chapter', chapter, scenesOf(chapter)));
+  const lines =
+    structureMode === 'acts_chapters_scenes'
+      ? acts.flatMap((act) => nested('act', act, chaptersOf(act)))
+      : acts.flatMap(chaptersOf);
+  return [`<${rootTagName}>`, ...lines.map(indent), `</${rootTagName}>`].join('\n');
+}
+
+/** The elements inside go one step deeper; the lines of a summary stay as the writer broke them. */
+function nested(tag: string, heading: OutlineHeading, elements: string[]): string[] {
+  const opening = [tag, ...buildNumberTitleAttributes(heading)].join(' ');
+  return [`<${opening}>`, ...elements.map(indent), `</${tag}>`];
+}
+
+const indent = (element: string) => `  ${element}`;
+
+function sceneElement(scene: OutlineScene, look: OutlineLook): string {
+  const { attrs } = buildSceneAttributes({
+    source: 'custom-title',
+    title: scene.title,
+    subtitle: scene.subtitle,
+    sceneNumber: scene.number,
+    pointOfView: look.includeScenePointOfViewAttr ? scene.pointOfView : undefined,
+    includeSubtitleAttr: look.includeSceneSubtitleAttr,
+  });
+  const opening = ['scene', ...attrs].join(' ');
+  return scene.summary ? `<${opening}>${scene.summary}</scene>` : `<${opening}/>`;
+}
+
+/** One scene with its chapter and act, as a query gives it. */
+export interface OutlineRow {
+  actId: string;
+  actPosition?: number | null;
+  actTitle?: string | null;
+  actNumerate?: boolean | null;
+  chapterId: string;
+  chapterPosition?: number | null;
+  chapterTitle?: string | null;
+  chapterNumerate?: boolean | null;
+  sceneId: string;
+  scenePosition?: number | null;
+  sceneSubtitle?: string | null;
+  sceneSummary?: string | null;
+  scenePov?: StoredPointOfView | null;
+  includeInContext?: boolean | null;
+}
+
+/** The rows stand in the order of the story. */
+export function groupOutlineRows(rows: readonly OutlineRow[]): OutlineSourceAct[] {
+  const acts = new Map<string, OutlineSourceAct>();
+  const chapters = new Map<string, OutlineSourceChapter>();
+  for (const row of rows) {
+    let chapter = chapters.get(row.chapterId);
+    if (!chapter) {
+      chapter = {
+        id: row.chapterId,
+        position: row.chapterPosition,
+        title: row.chapterTitle,
+        numerate: row.chapterNumerate,
+        scenes: [],
+      };
+      chapters.set(row.chapterId, chapter);
+      const act = acts.get(row.actId) ?? {
+        id: row.actId,
+        position: row.actPosition,
+        title: row.actTitle,
+        numerate: row.actNumerate,
+        chapters: [],
+      };
+      acts.set(row.actId, act);
+      act.chapters.push(chapter);
+    }
+    chapter.scenes.push({
+      id: row.sceneId,
+      position: row.scenePosition,
+      subtitle: row.sceneSubtitle,
+      summary: row.sceneSummary,
+      pov: row.scenePov,
+      includeInContext: row.includeInContext,
+    });
+  }
+  return [...acts.values()];
+}
+
+export function renderOutline(acts: readonly OutlineSourceAct[], options: OutlineOptions = {}): string {
+  return renderOutlineXml(buildOutlineTree(acts, options), options);
+}
+
+export function renderOutlineFromRows(rows: readonly OutlineRow[], options?: OutlineOptions): string {
+  return renderOutline(groupOutlineRows(rows), options);
+}

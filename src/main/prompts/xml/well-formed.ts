@@ -1,0 +1,46 @@
+/** What begins with these goes on to its end, whatever stands in it. */
+const SKIPPED = [
+  ['<!--', '-->'],
+  ['<![CDATA[', ']]>'],
+  ['<?', '?>'],
+] as const;
+
+const NAME = /[A-Za-z_][\w.:-]*/y;
+
+/** Whether a text is made of elements that are all closed. Their attributes are not looked at. */
+export function isWellFormedXml(value: unknown): boolean {
+  if (typeof value !== 'string') return false;
+  const text = value.trim();
+  if (!text.startsWith('<')) return false;
+  const open: string[] = [];
+  for (let at = 0; at >= 0; at = text.indexOf('<', at)) {
+    const skipped = SKIPPED.find(([start]) => text.startsWith(start, at));
+    const end = skipped ? text.indexOf(skipped[1], at + skipped[0].length) : endOfTag(text, at + 1);
+    if (end < 0) return false;
+    if (!skipped && text[at + 1] !== '!' && !followTag(text.slice(at + 1, end).trim(), open)) return false;
+    at = end + (skipped?.[1].length ?? 1);
+  }
+  return !open.length;
+}
+
+/** Notes in `open` what the tag opens or closes. False when it has no name, or closes what is not open. */
+function followTag(tag: string, open: string[]): boolean {
+  NAME.lastIndex = /^\/*\s*/.exec(tag)![0].length;
+  const name = NAME.exec(tag)?.[0];
+  if (!name) return false;
+  if (tag.startsWith('/')) return open.pop() === name;
+  if (!tag.endsWith('/')) open.push(name);
+  return true;
+}
+
+function endOfTag(text: string, from: number): number {
+  let quote = '';
+  for (let at = from; at < text.length; at++) {
+    const character = text[at]!;
+    if (quote) {
+      if (character === quote) quote = '';
+    } else if (character === '"' || character === "'") quote = character;
+    else if (character === '>') return at;
+  }
+  return -1;
+}
