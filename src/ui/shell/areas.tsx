@@ -62,7 +62,10 @@ export const floatersOverlay: ComponentType | null = null;
 export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 
 /** Beside the screens, on every page: notices and listeners. */
-export const pageFixtures: ComponentType[] = [part(() => import('./TextMenu'), 'TextMenu')];
+export const pageFixtures: ComponentType[] = [
+  part(() => import('./TextMenu'), 'TextMenu'),
+  part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
+];
 
 /** Around the screens of an open novel, outermost first. */
 export const novelProviders: ComponentType<{ children: ReactNode }>[] = [

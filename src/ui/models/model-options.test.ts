@@ -1,0 +1,180 @@
+import { describe, expect, test } from 'vitest';
+import type { ProviderConnection } from '#shared/records/models';
+import {
+  buildModelOptions,
+  connectionDefaultModelId,
+  connectionsFingerprint,
+  firstUsableModel,
+  isModelUsable,
+  type ModelChoice,
+  resolveModelOption,
+} from './model-options';
+
+type Model = NonNullable<ProviderConnection['modelsCache']>['chat'][number];
+
+const model = (id: string, more: Partial<Model> = {}): Model => ({ id, name: '', traits: {}, ...more });
+
+const connection = (id: string, more: Partial<ProviderConnection> = {}): ProviderConnection => ({
+  id,
+  providerKey: 'ollama',
+  name: id,
+  position: 0,
+  enabled: true,
+  enableStreaming: true,
+  moderated: false,
+  settings: {},
+  lastStatus: 'connected',
+  lastTestedAt: null,
+  createdAt: '',
+  updatedAt: '',
+  ...more,
+});
+
+const withModels = (...chat: Model[]) => ({ modelsCache: { fetchedAt: '', chat } });
+
+describe('the models to choose from', () => {
+  const keysOf = (connections: ProviderConnection[], availabilityMap: Record<string, boolean> = {}) =>
+    buildModelOptions({ connections, availabilityMap }).options.map(({ key }) => key);
+
+  test('are those switched on, connection by connection, and the default one in any case', () => {
+    const study = connection('study', {
+      ...withModels(model('a'), model('b'), model('c')),
+      settings: { model: 'c' },
+    });
+    const attic = connection('attic', { ...withModels(model('a')), settings: { model: 'unlisted' } });
+    const off = connection('off', { ...withModels(model('a')), enabled: false });
+    const switches = { 'study:a': true, 'study:c': false, 'attic:a': true, 'off:a': true };
+    expect(keysOf([study, attic, off], switches)).toEqual([
+      'study:a',
+      'study:c',
+      'attic:a',
+      'attic:unlisted',
+    ]);
+  });
+
+  test('have one entry where the server lists a model twice, and none for a nameless one', () => {
+    const study = connection('study', withModels(model('a'), model(' a '), model(' ')));
+    expect(keysOf([study], { 'study:a': true, 'study: a ': true, 'study: ': true })).toEqual(['study:a']);
+  });
+
+  test('know what they can do, the writer having the last word', () => {
+    const beta = model('beta', { name: 'Beta', capabilities: { tools: true, reasoning: true } });
+    const { options } = buildModelOptions({
+      connections: [connection('study', { name: '', ...withModels(beta), lastStatus: 'error' })],
+      availabilityMap: { 'study:beta': true },
+      overrideMap: { 'study:beta': { supportsTools: false } },
+    });
+    expect(options).toMatchObject([
+      { modelName: 'Beta', connectionName: 'Ollama', providerName: 'Ollama', providerHasError: true },
+    ]);
+    expect(options[0]!.traits.supportsTools).toBe(false);
+    expect(options[0]!.reasoningControl?.allowedOptions).toEqual(['low', 'medium', 'high']);
+  });
+});
+
+test.each<[Partial<ProviderConnection>, string | null]>([
+  [{ settings: { model: ' llama ' } }, 'llama'],
+  [{ settings: { model: ' ' } }, null],
+  [{ providerKey: 'openai', settings: { defaultModel: '', model: 'mine' } }, 'gpt-4o-mini'],
+  [{ providerKey: 'openai', settings: { defaultModel: 'chosen' } }, 'chosen'],
+])('the default model of %j is %s', (more, modelId) => {
+  expect(connectionDefaultModelId(connection('study', more))).toBe(modelId);
+});
+
+describe('the model that a request runs on', () => {
+  const study = connection('study', { ...withModels(model('a', { name: 'A' })), settings: { model: 'b' } });
+  const attic = connection('attic', withModels(model('a')));
+  const modelOptions = buildModelOptions({
+    connections: [attic, study],
+    availabilityMap: { 'attic:a': true, 'study:a': true },
+  }).options;
+  const nothing: ModelChoice = {
+    preferredModel: null,
+    promptDefaultOption: null,
+    modelOptions,
+    activeConnection: null,
+    providerDefaultModelId: null,
+  };
+  const ofPrompt = {
+    ...modelOptions[0]!,
+    connectionId: 'gone',
+    modelId: 'x',
+    connectionName: '',
+    providerName: '',
+  };
+  const active = { activeConnection: study, providerDefaultModelId: 'b' };
+  const preferredModel = { connectionId: 'study', modelId: 'a' };
+
+  test.each<[string, Partial<ModelChoice>, string, string]>([
+    [
+      'the writer’s choice',
+      { ...active, preferredModel, promptDefaultOption: ofPrompt },
+      'study:a',
+      'study (Ollama)',
+    ],
+    ['the prompt’s own', { ...active, promptDefaultOption: ofPrompt }, 'gone:x', 'gone'],
+    ['the connection’s default', active, 'study:b', 'study (Ollama)'],
+    ['the connection’s first', { activeConnection: study }, 'study:a', 'study (Ollama)'],
+    ['the first of all', {}, 'attic:a', 'attic (Ollama)'],
+  ])('is %s', (_, choice, key, provider) => {
+    const { modelForExecution, providerLabel } = resolveModelOption({ ...nothing, ...choice });
+    expect(`${modelForExecution?.connectionId}:${modelForExecution?.modelId}`).toBe(key);
+    expect(providerLabel).toBe(provider);
+  });
+
+  test('is the preferred one even when none is offered, by the name its connection knows', () => {
+    const choice = { ...nothing, modelOptions: [], preferredModel, activeConnection: study };
+    expect(resolveModelOption(choice)).toMatchObject({
+      modelForExecution: preferredModel,
+      modelSelectionForQueue: preferredModel,
+      providerConnectionId: 'study',
+      providerLabel: 'study (Ollama)',
+      modelLabel: 'A',
+    });
+    expect(resolveModelOption({ ...choice, activeConnection: null })).toMatchObject({
+      providerLabel: 'study',
+      modelLabel: 'a',
+    });
+  });
+});
+
+describe('a stored choice', () => {
+  const connections = [
+    connection('off', { enabled: false, settings: { model: 'd' } }),
+    connection('study', { ...withModels(model('a'), model('b')) }),
+    connection('attic', { settings: { model: 'd' } }),
+  ];
+  const rows = [{ providerId: 'study', modelId: 'b', enabled: true }];
+
+  test.each([
+    ['study', 'b', true],
+    ['study', 'a', false],
+    ['attic', 'd', true],
+    ['off', 'd', false],
+    ['gone', 'b', false],
+  ])('of %s and %s can be run: %s', (connectionId, modelId, isUsable) => {
+    const choice = { connectionId, modelId };
+    expect(isModelUsable(choice, { connections, availability: rows })).toBe(isUsable);
+    expect(isModelUsable(choice, { connections, availability: { 'study:b': true } })).toBe(isUsable);
+  });
+
+  test('is replaced by the first that can be run', () => {
+    expect(firstUsableModel({ connections, availability: rows })).toEqual({
+      connectionId: 'study',
+      modelId: 'b',
+    });
+    expect(firstUsableModel({ connections, availability: [] })).toEqual({
+      connectionId: 'attic',
+      modelId: 'd',
+    });
+    expect(firstUsableModel({ connections: [], availability: [] })).toBeNull();
+  });
+});
+
+test('the fingerprint follows context lengths, not the order of the models', () => {
+  const of = (...chat: Model[]) => connectionsFingerprint([connection('study', withModels(...chat))]);
+  expect(of(model('a'), model('b'))).toBe(of(model('b'), model('a')));
+  expect(of(model('a', { runtimeContextLength: 4096 }))).not.toBe(
+    of(model('a', { runtimeContextLength: 8192 })),
+  );
+});

@@ -1,0 +1,246 @@
+import { providerDefinitions } from '#shared/models/providers';
+import { resolveReasoningOptions } from '#shared/models/reasoning';
+import { resolveModelTraits } from '#shared/models/traits';
+import type {
+  ModelConfig,
+  ModelTraits,
+  ProviderConnection,
+  ProviderConnectionStatus,
+  ProviderKey,
+  ProviderModel,
+  ProviderModelAvailability,
+  ReasoningCapability,
+} from '#shared/records/models';
+
+/** One model that the writer can choose. */
+export interface ModelOption extends ModelConfig {
+  key: string;
+  modelName: string;
+  /** The kind of provider, as it is shown. */
+  providerName: string;
+  connectionName: string;
+  providerStatus: ProviderConnectionStatus;
+  providerHasError: boolean;
+  traits: ModelTraits;
+  reasoningControl: ReasoningCapability | null;
+}
+
+/** What is kept for single models, by the key of their option. */
+export type OfModels<Value> = Record<string, Value>;
+type Availability =
+  OfModels<boolean> | Pick<ProviderModelAvailability, 'providerId' | 'modelId' | 'enabled'>[];
+
+export const modelOptionKey = ({ connectionId, modelId }: ModelConfig) => `${connectionId}:${modelId}`;
+
+export function toAvailabilityMap(availability: Availability): OfModels<boolean> {
+  if (!Array.isArray(availability)) return availability;
+  return Object.fromEntries(
+    availability.map(({ providerId, modelId, enabled }) => [
+      modelOptionKey({ connectionId: providerId, modelId }),
+      enabled,
+    ]),
+  );
+}
+
+/** The settings in which a connection names its default model, the first one that says something counting. */
+const providerModelSettingKeys: Record<ProviderKey, string[]> = {
+  lmstudio: ['model'],
+  ollama: ['model'],
+  openai: ['defaultModel', 'model'],
+  anthropic: ['defaultModel', 'model'],
+  gemini: ['defaultModel', 'model'],
+};
+
+export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
+  if (!connection) return null;
+  const { providerKey, settings } = connection;
+  const places = [settings, providerDefinitions[providerKey]?.defaultSettings];
+  const named = (providerModelSettingKeys[providerKey] ?? []).flatMap((key) =>
+    places.map((place) => place?.[key]?.trim()),
+  );
+  return named.find(Boolean) ?? null;
+}
+
+const providerNameOf = ({ providerKey }: ProviderConnection) =>
+  providerDefinitions[providerKey]?.displayName ?? providerKey;
+
+interface Connected {
+  connections: ProviderConnection[];
+  availabilityMap: OfModels<boolean>;
+  overrideMap?: OfModels<ModelTraits>;
+}
+
+/** Of every enabled connection the models that are switched on, and the one it runs by default. */
+export function buildModelOptions({ connections, availabilityMap, overrideMap = {} }: Connected) {
+  const enabledConnections = connections.filter(({ enabled }) => enabled);
+  const options = new Map<string, ModelOption>();
+  for (const connection of enabledConnections) {
+    const cached = connection.modelsCache?.chat ?? [];
+    const defaultId = connectionDefaultModelId(connection);
+    const isOffered = ({ id }: ProviderModel) =>
+      id === defaultId || availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })];
+    const offered = cached.filter(isOffered);
+    const uncached = defaultId && !offered.some(({ id }) => id.trim() === defaultId);
+    for (const model of uncached ? [...offered, { id: defaultId, name: defaultId }] : offered) {
+      const option = toOption(connection, model, overrideMap);
+      if (option.modelId && !options.has(option.key)) options.set(option.key, option);
+    }
+  }
+  return { enabledConnections, options: [...options.values()] };
+}
+
+function toOption(
+  connection: ProviderConnection,
+  { id, name, capabilities, traits: runtimeTraits }: ProviderModel,
+  overrides: OfModels<ModelTraits>,
+): ModelOption {
+  const modelId = id.trim();
+  const key = modelOptionKey({ connectionId: connection.id, modelId });
+  const traits = resolveModelTraits({
+    candidates: [modelId, name],
+    capabilities,
+    runtimeTraits,
+    userOverrides: overrides[key],
+  });
+  const providerName = providerNameOf(connection);
+  const providerStatus = connection.lastStatus ?? 'disconnected';
+  return {
+    key,
+    modelId,
+    modelName: name || modelId,
+    providerName,
+    connectionName: connection.name || providerName,
+    connectionId: connection.id,
+    providerStatus,
+    providerHasError: providerStatus === 'error',
+    traits,
+    reasoningControl: resolveReasoningOptions({ capabilities, traits }),
+  };
+}
+
+export function findModelOption(options: ModelOption[], selection?: ModelConfig | null): ModelOption | null {
+  if (!selection) return null;
+  const key = modelOptionKey(selection);
+  return options.find((option) => option.key === key) ?? null;
+}
+
+export function firstConnectionOption(
+  options: ModelOption[],
+  connection?: ProviderConnection | null,
+): ModelOption | null {
+  return options.find(({ connectionId }) => connectionId === connection?.id) ?? options[0] ?? null;
+}
+
+const withKind = (name: string, kind: string) => (kind && kind !== name ? `${name} (${kind})` : name);
+
+/** "Study (Ollama)" */
+export function optionProviderLabel(option: ModelOption): string {
+  const kind = option.providerName.trim();
+  const name = option.connectionName.trim();
+  return name ? withKind(name, kind) : kind || option.connectionId;
+}
+
+export function connectionLabel(connection: ProviderConnection): string {
+  const kind = providerNameOf(connection);
+  return withKind(connection.name || kind, kind);
+}
+
+export interface ModelChoice {
+  /** What the writer has chosen. */
+  preferredModel: ModelConfig | null;
+  /** The first model of the prompt itself; it may be one that is not offered. */
+  promptDefaultOption: ModelOption | null;
+  modelOptions: ModelOption[];
+  activeConnection: ProviderConnection | null;
+  providerDefaultModelId: string | null;
+}
+
+/** Which model a request will run on, and how it is called while it waits. */
+export function resolveModelOption(choice: ModelChoice) {
+  const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
+    choice;
+  const selectedModelOption = findModelOption(modelOptions, preferredModel);
+  const providerDefault =
+    activeConnection && providerDefaultModelId
+      ? { connectionId: activeConnection.id, modelId: providerDefaultModelId }
+      : null;
+  const modelOptionForQueue =
+    selectedModelOption ??
+    promptDefaultOption ??
+    findModelOption(modelOptions, providerDefault) ??
+    firstConnectionOption(modelOptions, activeConnection);
+  const modelSelectionForQueue = modelOptionForQueue
+    ? { connectionId: modelOptionForQueue.connectionId, modelId: modelOptionForQueue.modelId }
+    : preferredModel;
+  const modelForExecution = preferredModel ?? modelSelectionForQueue;
+  return {
+    selectedModelOption,
+    modelOptionForQueue,
+    modelSelectionForQueue,
+    modelForExecution,
+    providerConnectionId: modelSelectionForQueue?.connectionId ?? null,
+    providerLabel: modelOptionForQueue
+      ? optionProviderLabel(modelOptionForQueue)
+      : activeConnection
+        ? connectionLabel(activeConnection)
+        : (modelForExecution?.connectionId ?? null),
+    modelLabel:
+      modelOptionForQueue?.modelName ||
+      (activeConnection && modelSelectionForQueue
+        ? cachedName(activeConnection, modelSelectionForQueue.modelId)
+        : (modelForExecution?.modelId ?? null)),
+  };
+}
+
+const cachedName = ({ modelsCache }: ProviderConnection, modelId: string) =>
+  modelsCache?.chat.find(({ id }) => id === modelId)?.name || modelId;
+
+/** Whether a stored choice can still be run. */
+export function isModelUsable(
+  selection: Partial<ModelConfig> | null | undefined,
+  { connections, availability }: { connections: ProviderConnection[]; availability: Availability },
+): boolean {
+  const { connectionId, modelId } = selection ?? {};
+  const connection = connections.find(({ id }) => id === connectionId);
+  if (!connectionId || !modelId || !connection?.enabled) return false;
+  if (modelId === connectionDefaultModelId(connection)) return true;
+  return toAvailabilityMap(availability)[modelOptionKey({ connectionId, modelId })] ?? false;
+}
+
+export function firstUsableModel({
+  connections,
+  availability,
+}: {
+  connections: ProviderConnection[];
+  availability: Availability;
+}): ModelConfig | null {
+  const availabilityMap = toAvailabilityMap(availability);
+  for (const connection of connections.filter(({ enabled }) => enabled)) {
+    const choiceOf = (modelId: string) => ({ connectionId: connection.id, modelId });
+    const defaultId = connectionDefaultModelId(connection);
+    if (defaultId) return choiceOf(defaultId);
+    const model = connection.modelsCache?.chat.find(
+      ({ id }) => availabilityMap[modelOptionKey(choiceOf(id))],
+    );
+    if (model) return choiceOf(model.id);
+  }
+  return null;
+}
+
+/** Another text whenever anything changes that bears on how much a model can read. */
+export function connectionsFingerprint(connections: ProviderConnection[]): string {
+  const ofModel = ({ id, runtimeContextLength, maxContextLength }: ProviderModel) =>
+    [id, runtimeContextLength, maxContextLength].join(':');
+  const ofConnection = ({ id, position, updatedAt, lastTestedAt, modelsCache }: ProviderConnection) => {
+    const models = (modelsCache?.chat ?? []).toSorted((a, b) => a.id.localeCompare(b.id));
+    return [
+      id,
+      position ?? 0,
+      updatedAt,
+      lastTestedAt,
+      modelsCache?.fetchedAt,
+      models.map(ofModel).join(),
+    ].join('|');
+  };
+  return connections.map(ofConnection).sort().join('||');
+}

@@ -1,0 +1,30 @@
+import { Chip, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { ContentSelectionItem } from './input-values';
+import { findContent, type StoryContent } from './story-content';
+
+interface ContentSelectionChipProps {
+  item: ContentSelectionItem;
+  story: StoryContent;
+  onDelete: () => void;
+}
+
+/** A piece of the story that the writer has chosen, by the name under which it was chosen. */
+export function ContentSelectionChip({ item, story, onDelete }: ContentSelectionChipProps) {
+  const translate = useTranslate();
+  const content = findContent(story, item);
+  const missing = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
+  const label = content ? [content.name, content.amount].filter(Boolean).join(': ') : missing;
+  const Icon = content?.icon;
+  return (
+    <Tooltip title={content?.place ?? ''}>
+      <Chip
+        size="small"
+        icon={Icon && <Icon />}
+        label={label}
+        onDelete={onDelete}
+        sx={{ borderRadius: '8px', maxWidth: 280 }}
+      />
+    </Tooltip>
+  );
+}

@@ -1,0 +1,132 @@
+import Add from '@mui/icons-material/Add';
+import Check from '@mui/icons-material/Check';
+import { Button, CircularProgress, Divider, ListItemIcon, ListItemText, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { PromptInput } from '#shared/records/prompts';
+import { settingsOf } from '../input-settings';
+import { type ContentSelectionItem, isSameItem } from './input-values';
+import { SideMenuItem } from './SideMenuItem';
+import { type Content, type ContentGroup, useStoryContent } from './story-content';
+
+interface ContentSelectionMenuProps {
+  input: Pick<PromptInput, 'type' | 'settings'>;
+  value: ContentSelectionItem[];
+  onChange: (value: ContentSelectionItem[]) => void;
+}
+
+const storyGroups: ContentGroup[] = ['acts', 'chapters', 'scenes'];
+const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDetail', 'entriesByTag'];
+
+/** Hands parts of the story to the model. The menu stays open, so that several can be picked in a row. */
+export function ContentSelectionMenu({ input, value, onChange }: ContentSelectionMenuProps) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`prompts.contentSelectionMenu.${name}`);
+  const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
+  const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
+  const { groups, isLoading } = useStoryContent({ enabled: Boolean(place) });
+
+  const choose = ({ item }: Content) => {
+    const others = value.filter((chosen) => !isSameItem(chosen, item));
+    onChange(others.length < value.length ? others : [...value, item]);
+  };
+  const choices = (group: ContentGroup) =>
+    groups[group].map((content) => (
+      <Choice
+        key={content.item.type + content.item.id}
+        content={content}
+        isChosen={value.some((chosen) => isSameItem(chosen, content.item))}
+        onChoose={() => choose(content)}
+      />
+    ));
+  const groupMenu = (group: ContentGroup) => (
+    <SideMenuItem
+      key={group}
+      label={text(group)}
+      opensByItself
+      isOpen={sideMenu === group}
+      setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
+      disabled={groups[group].length === 0}
+    >
+      {choices(group)}
+    </SideMenuItem>
+  );
+  return (
+    <>
+      <Button
+        size="small"
+        variant="outlined"
+        startIcon={<Add />}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(place)}
+        onClick={({ currentTarget }) => {
+          const { bottom: top, left } = currentTarget.getBoundingClientRect();
+          setPlace({ top, left });
+        }}
+        sx={{ height: 32 }}
+      >
+        {settingsOf('content_selection', input).displayName?.trim() || text('context')}
+      </Button>
+      <Menu
+        // The button moves aside as chips come before it; the next entry stays under the pointer.
+        anchorReference="anchorPosition"
+        anchorPosition={place ?? undefined}
+        open={Boolean(place)}
+        onClose={() => {
+          setSideMenu(null);
+          setPlace(null);
+        }}
+      >
+        {isLoading ? (
+          <MenuItem disabled>
+            <CircularProgress size={20} />
+          </MenuItem>
+        ) : (
+          [
+            ...choices('whole'),
+            <Divider key="after the whole" />,
+            ...storyGroups.map(groupMenu),
+            <Divider key="after the story" />,
+            ...loreGroups.map(groupMenu),
+            <Divider key="after the lore" />,
+            <MenuItem key="clear" onClick={() => onChange([])}>
+              <ListItemText
+                inset
+                primary={text('clearSelection')}
+                slotProps={{ primary: { variant: 'body2' } }}
+              />
+            </MenuItem>,
+          ]
+        )}
+      </Menu>
+    </>
+  );
+}
+
+interface ChoiceProps {
+  content: Content;
+  isChosen: boolean;
+  onChoose: () => void;
+  /** Given by the menu to the entry where the keys begin. */
+  autoFocus?: boolean;
+  tabIndex?: number;
+}
+
+const Choice = ({ content, isChosen, onChoose, ...given }: ChoiceProps) => (
+  <MenuItem {...given} role="menuitemcheckbox" aria-checked={isChosen} onClick={onChoose}>
+    {isChosen && (
+      <ListItemIcon>
+        <Check fontSize="small" />
+      </ListItemIcon>
+    )}
+    <ListItemText
+      inset={!isChosen}
+      primary={content.name}
+      secondary={content.place}
+      slotProps={{
+        primary: { variant: 'body2', noWrap: true },
+        secondary: { variant: 'caption', noWrap: true },
+      }}
+    />
+  </MenuItem>
+);

@@ -1,0 +1,50 @@
+import { Stack } from '@mui/material';
+import { LabeledField } from '../../shell/LabeledField';
+import { optionsOf, settingsOf } from '../input-settings';
+import {
+  CheckboxField,
+  ContentField,
+  FreeText,
+  type InputFieldProps,
+  OptionButtons,
+  OptionsOrText,
+} from './InputFields';
+import { inOrder, resolvePromptInputValue } from './input-values';
+import type { PromptInputsProps } from './PromptInputsInline';
+
+/** Everything that a prompt asks for and that the row of the generation control has no room for. */
+export function PromptInputTweaker({ inputs, values, onValueChange }: PromptInputsProps) {
+  return (
+    <Stack sx={{ gap: 3, alignItems: 'stretch' }}>
+      {inOrder(inputs).map((input) => (
+        <TweakedInput
+          key={input.id}
+          input={input}
+          value={resolvePromptInputValue(input, values)}
+          onChange={(value) => onValueChange(input.id, value)}
+        />
+      ))}
+    </Stack>
+  );
+}
+
+function TweakedInput(field: InputFieldProps) {
+  const { input } = field;
+  if (input.type === 'checkbox') return <CheckboxField {...field} />;
+  const control = input.type === 'content_selection' ? <ContentField {...field} /> : textOrOptions(field);
+  return (
+    control && (
+      <LabeledField source={input.id} staticLabel={input.name} helperDescription={input.description}>
+        {control}
+      </LabeledField>
+    )
+  );
+}
+
+function textOrOptions(field: InputFieldProps) {
+  const { allowCustom, allowDropdown } = settingsOf('custom_content', field.input);
+  if (allowCustom) return allowDropdown ? <OptionsOrText {...field} /> : <FreeText {...field} rows={3} />;
+  // Options alone fit into the row, unless the prompt wants them only here.
+  const isOnlyHere = field.input.showInTweakerOnly && optionsOf(field.input).length > 0;
+  return isOnlyHere ? <OptionButtons {...field} /> : null;
+}

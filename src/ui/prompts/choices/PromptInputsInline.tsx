@@ -1,0 +1,113 @@
+import Edit from '@mui/icons-material/EditOutlined';
+import { Box, Button, IconButton, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { PromptInput } from '#shared/records/prompts';
+import { LabeledField } from '../../shell/LabeledField';
+import { optionsOf, settingsOf } from '../input-settings';
+import {
+  CheckboxField,
+  ContentField,
+  FreeText,
+  type InputFieldProps,
+  OptionButtons,
+  OptionsOrText,
+  wrappingRow,
+} from './InputFields';
+import {
+  freeTextOf,
+  inOrder,
+  type PromptInputValues,
+  resolvePromptInputValue,
+  summarizePromptInputValue,
+} from './input-values';
+
+export interface PromptInputsProps {
+  inputs: PromptInput[];
+  values: PromptInputValues;
+  onValueChange: (inputId: string, value: unknown) => void;
+}
+
+interface PromptInputsInlineProps extends PromptInputsProps {
+  /** With it the row stays short: what needs room is entered in the tweaker. */
+  onOpenTweaker?: () => void;
+}
+
+/** What the selected prompt asks for, inside a generation control. */
+export function PromptInputsInline({
+  inputs,
+  values,
+  onValueChange,
+  onOpenTweaker,
+}: PromptInputsInlineProps) {
+  const shown = inOrder(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
+  if (shown.length === 0) return null;
+  return (
+    <Box sx={{ ...wrappingRow, gap: 1.5 }}>
+      {shown.map((input) => (
+        <InlineInput
+          key={input.id}
+          input={input}
+          value={resolvePromptInputValue(input, values)}
+          onChange={(value) => onValueChange(input.id, value)}
+          onOpenTweaker={onOpenTweaker}
+        />
+      ))}
+    </Box>
+  );
+}
+
+function InlineInput({ onOpenTweaker, ...field }: InputFieldProps & { onOpenTweaker?: () => void }) {
+  const { input, value } = field;
+  if (input.type === 'checkbox') return <CheckboxField {...field} />;
+  if (input.type === 'content_selection') return <ContentField {...field} />;
+
+  const { allowCustom, allowDropdown } = settingsOf('custom_content', input);
+  if (!allowCustom) return optionsOf(input).length > 0 && <OptionButtons {...field} />;
+  if (onOpenTweaker) {
+    if (!allowDropdown) {
+      return (
+        <TweakButton text={summarizePromptInputValue(input, value) ?? input.name} onClick={onOpenTweaker} />
+      );
+    }
+    return (
+      <Box sx={wrappingRow}>
+        <OptionButtons {...field} />
+        <TweakButton text={freeTextOf(input, value)} onClick={onOpenTweaker} />
+      </Box>
+    );
+  }
+  return (
+    <LabeledField
+      source={input.id}
+      staticLabel={input.name}
+      helperDescription={allowDropdown ? undefined : input.description}
+      sx={{ flex: '1 1 260px' }}
+    >
+      {allowDropdown ? <OptionsOrText {...field} /> : <FreeText {...field} rows={1} />}
+    </LabeledField>
+  );
+}
+
+/** Leads to where a text can be entered. */
+function TweakButton({ text, onClick }: { text: string; onClick: () => void }) {
+  const hint = useTranslate()('prompts.inputsRenderer.enterCustomValue');
+  if (!text) {
+    return (
+      <Tooltip title={hint}>
+        <IconButton size="small" onClick={onClick}>
+          <Edit fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    );
+  }
+  return (
+    <Button size="small" variant="outlined" startIcon={<Edit />} onClick={onClick} sx={{ height: 32 }}>
+      <Box
+        component="span"
+        sx={{ maxWidth: 150, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' }}
+      >
+        {text}
+      </Box>
+    </Button>
+  );
+}

@@ -1,0 +1,86 @@
+import { Chip, Divider, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useNavigate } from 'react-router';
+import { hasScreen } from '../../shell/areas';
+import { closingAfter, modelItems, promptModelItems } from './model-items';
+import type { PromptSelectorProps } from './PromptSelector';
+import { SideMenuItem } from './SideMenuItem';
+import type { SelectorTexts } from './selector-texts';
+
+export interface SelectorMenuProps extends PromptSelectorProps {
+  texts: SelectorTexts;
+  anchor: HTMLElement | null;
+  onClose: () => void;
+}
+
+/** The prompts, and what else can be chosen for the next text. */
+export function PromptMenu(props: SelectorMenuProps) {
+  const { anchor, texts, prompts, selectedPromptId, modelError, promptModelOptions, onOpenTweaker } = props;
+  const translate = useTranslate();
+  const navigate = useNavigate();
+  const [sideMenu, setSideMenu] = useState<'models' | 'promptModels' | null>(null);
+  const close = () => {
+    setSideMenu(null);
+    props.onClose();
+  };
+  const closeAnd = (act: () => void) => () => {
+    close();
+    act();
+  };
+  const sideMenuProps = (name: 'models' | 'promptModels') => ({
+    isOpen: sideMenu === name,
+    setOpen(isOpen: boolean) {
+      if (isOpen) props.onModelMenuOpen?.();
+      setSideMenu(isOpen ? name : null);
+    },
+  });
+  return (
+    <Menu
+      anchorEl={anchor}
+      open={Boolean(anchor)}
+      onClose={close}
+      slotProps={{ paper: { sx: { minWidth: 260 } } }}
+    >
+      {prompts.map(({ id, name, nsfw }) => (
+        <MenuItem
+          key={id}
+          role="menuitemradio"
+          aria-checked={id === selectedPromptId}
+          selected={id === selectedPromptId}
+          onClick={closeAnd(() => props.onSelect(id))}
+        >
+          {name}
+          {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} sx={{ ml: 1 }} />}
+        </MenuItem>
+      ))}
+      <Divider />
+      {onOpenTweaker && (
+        <MenuItem disabled={!selectedPromptId} onClick={closeAnd(onOpenTweaker)}>
+          {translate('prompts.selector.tweakAndPreview')}
+        </MenuItem>
+      )}
+      <SideMenuItem
+        label={translate('prompts.selector.selectModel')}
+        detail={modelError ? translate('prompts.selector.modelsUnavailable') : texts.model}
+        disabled={Boolean(modelError)}
+        {...sideMenuProps('models')}
+      >
+        {modelItems(translate, closingAfter(props, close))}
+      </SideMenuItem>
+      <SideMenuItem
+        label={translate('prompts.selector.promptModels')}
+        detail={props.promptDefaultLabel || translate('prompts.selector.promptModelsHint')}
+        disabled={promptModelOptions.length === 0}
+        {...sideMenuProps('promptModels')}
+      >
+        {promptModelItems(translate, closingAfter({ ...props, modelOptions: promptModelOptions }, close))}
+      </SideMenuItem>
+      {hasScreen('/prompts') && (
+        <MenuItem onClick={closeAnd(() => navigate('/prompts'))}>
+          {translate('prompts.selector.manage')}
+        </MenuItem>
+      )}
+    </Menu>
+  );
+}

@@ -1,0 +1,91 @@
+import { Alert, AlertTitle, Box, CircularProgress, Stack } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { useTranslate } from 'react-admin';
+import type { ModelConfig } from '#shared/records/models';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import type { PromptInputValues } from './input-values';
+import { type PreviewedMessage, PromptPreviewMessage } from './PromptPreviewMessage';
+
+export interface PreviewRequest {
+  sceneId: string;
+  beatNodeId: string;
+  promptId: string;
+  inputValues: PromptInputValues;
+  model: ModelConfig | null;
+}
+
+interface Preview {
+  messages: PreviewedMessage[];
+  missingComponents: string[];
+  warnings: string[];
+}
+
+/** So begins what is told of a component that a prompt includes and that cannot be had. */
+const aboutComponent = 'Prompt component';
+
+/** What the model would read, word for word. */
+export function PromptPreviewPanel(request: PreviewRequest) {
+  const { sceneId, beatNodeId, promptId, inputValues, model } = request;
+  const { ensureSaved } = useSavingRegister();
+  const { data, error, isFetching } = useQuery({
+    queryKey: ['promptPreview', { sceneId, beatNodeId, promptId, inputValues, model }],
+    // The prompt is rendered from what is stored: the last typed words belong to it.
+    queryFn: async () => {
+      await ensureSaved();
+      return (await bridge.ai.previewPrompt({ ...request })).data as Preview;
+    },
+    enabled: Boolean(sceneId && beatNodeId && promptId),
+    retry: (failures, reason) => failures < 2 && !messageOf(reason).includes(aboutComponent),
+    staleTime: 0,
+    gcTime: 0,
+  });
+  if (isFetching) {
+    return (
+      <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
+        <CircularProgress />
+      </Box>
+    );
+  }
+  if (error) return <Failure message={messageOf(error)} />;
+  return data && <Rendered {...data} />;
+}
+
+function Failure({ message }: { message: string }) {
+  const translate = useTranslate();
+  const at = message.indexOf(aboutComponent);
+  const reason = message || translate('prompts.preview.unknownError');
+  return (
+    <Alert severity="error">
+      {at >= 0 ? message.slice(at) : `${translate('prompts.preview.previewError')}: ${reason}`}
+    </Alert>
+  );
+}
+
+function Rendered({ messages, missingComponents, warnings }: Preview) {
+  const translate = useTranslate();
+  return (
+    <Stack sx={{ gap: 2 }}>
+      {warnings.length > 0 && (
+        <Alert severity="warning">
+          <AlertTitle>{translate('prompts.preview.validationWarnings')}</AlertTitle>
+          <Box component="ul" sx={{ m: 0, pl: 2 }}>
+            {warnings.map((warning) => (
+              <li key={warning}>{warning}</li>
+            ))}
+          </Box>
+        </Alert>
+      )}
+      {missingComponents.length > 0 && (
+        <Alert severity="warning">
+          {`${translate('prompts.preview.missingComponents')}: `}
+          {missingComponents.map((name) => `"${name}"`).join(', ')}
+        </Alert>
+      )}
+      {messages.map((message, index) => (
+        <PromptPreviewMessage key={index} message={message} />
+      ))}
+    </Stack>
+  );
+}

@@ -1,0 +1,106 @@
+import Close from '@mui/icons-material/Close';
+import {
+  Box,
+  CircularProgress,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  IconButton,
+  ToggleButton,
+  ToggleButtonGroup,
+} from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { ModelConfig } from '#shared/records/models';
+import type { Prompt, PromptInput } from '#shared/records/prompts';
+import type { PromptInputValues } from './input-values';
+import { PromptInputTweaker } from './PromptInputTweaker';
+import { PromptPreviewPanel } from './PromptPreviewPanel';
+import { TweakerFooter, type TweakerFooterProps } from './TweakerFooter';
+
+export interface PromptTweakerDialogProps extends TweakerFooterProps {
+  open: boolean;
+  onClose: () => void;
+  prompt: Pick<Prompt, 'id'> | null;
+  /** The prompt or the story is still on its way. */
+  isLoading: boolean;
+  /** With those of the components that the prompt includes. */
+  inputDefinitions: PromptInput[];
+  inputValues: PromptInputValues;
+  onInputValueChange: (inputId: string, value: unknown) => void;
+  sceneId: string;
+  beatNodeId: string;
+}
+
+/**
+ * Room for everything that a prompt asks for, and a look at what the model will read. Inputs, model and effort belong
+ * to the caller, who also closes the dialog once a text is on its way.
+ */
+export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
+  const { open, onClose } = props;
+  const translate = useTranslate();
+  const [tab, setTab] = useState<'tweak' | 'preview'>('tweak');
+  const title = translate('prompts.tweakerDialog.generateText', { context: 'title' });
+  return (
+    <Dialog
+      open={open}
+      onClose={onClose}
+      maxWidth="md"
+      fullWidth
+      aria-label={title}
+      slotProps={{ paper: { sx: { height: '80vh' } } }}
+    >
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, pl: 3, pr: 2, py: 2 }}>
+        <DialogTitle sx={{ p: 0, flexGrow: 1 }}>{title}</DialogTitle>
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={tab}
+          onChange={(_, chosen: typeof tab | null) => chosen && setTab(chosen)}
+        >
+          {(['tweak', 'preview'] as const).map((name) => (
+            <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>
+              {translate(`prompts.tweakerDialog.${name}`, { context: 'action' })}
+            </ToggleButton>
+          ))}
+        </ToggleButtonGroup>
+        <IconButton aria-label={translate('ra.action.close')} onClick={onClose}>
+          <Close />
+        </IconButton>
+      </Box>
+      <DialogContent dividers>
+        {tab === 'tweak' ? <Tweak {...props} /> : <Preview {...props} />}
+      </DialogContent>
+      <TweakerFooter {...props} />
+    </Dialog>
+  );
+}
+
+const Spinner = () => (
+  <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
+    <CircularProgress />
+  </Box>
+);
+
+function Tweak({
+  prompt,
+  isLoading,
+  inputDefinitions,
+  inputValues,
+  onInputValueChange,
+}: PromptTweakerDialogProps) {
+  if (isLoading || !prompt) return <Spinner />;
+  return (
+    <PromptInputTweaker inputs={inputDefinitions} values={inputValues} onValueChange={onInputValueChange} />
+  );
+}
+
+function Preview(props: PromptTweakerDialogProps) {
+  const { prompt, modelOptions, selectedModelKey, sceneId, beatNodeId, inputValues } = props;
+  if (!prompt) return <Spinner />;
+  const option = modelOptions.find(({ key }) => key === selectedModelKey);
+  const model: ModelConfig | null = option
+    ? { connectionId: option.connectionId, modelId: option.modelId }
+    : null;
+  return <PromptPreviewPanel {...{ sceneId, beatNodeId, inputValues, model }} promptId={prompt.id} />;
+}

@@ -1,0 +1,31 @@
+import WarningAmber from '@mui/icons-material/WarningAmber';
+import { Box, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { useUIState } from '../../shell/UIStateProvider';
+import { type PromptWarning, resolvePromptWarning } from './prompt-warning';
+
+const texts: Record<PromptWarning, string> = {
+  moderated_nsfw: 'prompts.selector.moderatedProviderNsfwWarning',
+  moderated: 'prompts.selector.moderatedProviderWarning',
+  nsfw: 'prompts.selector.nsfwPromptWarning',
+};
+
+interface PromptWarningIconProps {
+  moderatedProviderLabel?: string | null;
+  isPromptNsfw: boolean;
+}
+
+export function PromptWarningIcon({ moderatedProviderLabel, isPromptNsfw }: PromptWarningIconProps) {
+  const translate = useTranslate();
+  const { promptWarnings } = useUIState();
+  const warning = resolvePromptWarning(promptWarnings, { moderatedProviderLabel, isPromptNsfw });
+  if (!warning) return null;
+  const text = translate(texts[warning], { provider: moderatedProviderLabel?.trim() });
+  return (
+    <Tooltip title={text}>
+      <Box component="span" role="img" aria-label={text} tabIndex={0} sx={{ display: 'inline-flex' }}>
+        <WarningAmber fontSize="small" color={warning === 'moderated' ? 'warning' : 'error'} />
+      </Box>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,68 @@
+import type { PromptInput } from '#shared/records/prompts';
+import { optionsOf, settingsOf } from '../input-settings';
+
+/** One piece of the story that the writer hands to the model. */
+export interface ContentSelectionItem {
+  type:
+    | 'full_novel_text'
+    | 'full_novel_outline'
+    | 'act'
+    | 'chapter'
+    | 'scene'
+    | 'lore_entry'
+    | 'lore_type'
+    | 'lore_detail'
+    | 'lore_tag';
+  id: string;
+}
+
+/** What the writer has entered, by the id of the input. */
+export type PromptInputValues = Record<string, unknown>;
+
+type ValuedInput = Pick<PromptInput, 'id' | 'name' | 'type' | 'settings'>;
+
+const isEmpty = (value: unknown) =>
+  value === undefined ||
+  value === null ||
+  (Array.isArray(value) && value.length === 0) ||
+  (typeof value === 'string' && !value.trim());
+
+/** The value that an input runs with: what was entered, or else its default. */
+export function resolvePromptInputValue(input: ValuedInput, values: PromptInputValues): unknown {
+  const entered = values[input.id];
+  if (!isEmpty(entered)) return entered;
+  if (input.type === 'checkbox') return settingsOf('checkbox', input).defaultValue === true;
+  if (input.type !== 'custom_content') return entered;
+  const { defaultValue } = settingsOf('custom_content', input);
+  return isEmpty(defaultValue) ? entered : defaultValue;
+}
+
+/** A value in one line, or nothing when there is nothing to say. */
+export function summarizePromptInputValue(input: ValuedInput, value: unknown): string | undefined {
+  if (!value) return undefined;
+  switch (input.type) {
+    case 'custom_content': {
+      const { allowDropdown, options } = settingsOf('custom_content', input);
+      if (allowDropdown && Array.isArray(options))
+        return options.find(({ id }) => id === value)?.label || undefined;
+      return typeof value === 'string' && value.trim() ? value : undefined;
+    }
+    case 'content_selection':
+      return Array.isArray(value) && value.length > 0 ? `${value.length} item(s)` : undefined;
+    case 'checkbox':
+      return value === true ? input.name : undefined;
+  }
+}
+
+/** The value as free text: nothing when it is one of the options. */
+export function freeTextOf(input: ValuedInput, value: unknown): string {
+  return typeof value === 'string' && !optionsOf(input).some(({ id }) => id === value) ? value : '';
+}
+
+export const contentItemsOf = (value: unknown): ContentSelectionItem[] => (Array.isArray(value) ? value : []);
+
+export const isSameItem = (one: ContentSelectionItem, other: ContentSelectionItem) =>
+  one.type === other.type && one.id === other.id;
+
+export const inOrder = <Input extends Pick<PromptInput, 'position'>>(inputs: Input[]) =>
+  inputs.toSorted((a, b) => a.position - b.position);

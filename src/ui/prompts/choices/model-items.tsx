@@ -1,0 +1,162 @@
+import Check from '@mui/icons-material/Check';
+import {
+  Box,
+  CircularProgress,
+  Divider,
+  ListItemIcon,
+  ListItemText,
+  ListSubheader,
+  MenuItem,
+  Tooltip,
+} from '@mui/material';
+import type { ReactElement } from 'react';
+import type { ModelOption } from '../../models/model-options';
+
+type Translate = (key: string) => string;
+
+export interface OfferedModels {
+  modelOptions: ModelOption[];
+  selectedModelKey: string | null;
+  /** A model, or with null the provider's default. */
+  onSelectModel: (key: string | null) => void;
+  isModelLoading: boolean;
+  /** Why there is no list. */
+  modelError?: string;
+}
+
+/** The same models for a menu that closes once one is chosen. */
+export const closingAfter = (offered: OfferedModels, close: () => void): OfferedModels => ({
+  ...offered,
+  onSelectModel(key) {
+    close();
+    offered.onSelectModel(key);
+  },
+});
+
+/** "Study • Ollama" */
+export function connectionOf({ connectionName, providerName, connectionId }: ModelOption): string {
+  const names = [connectionName.trim(), providerName.trim()].filter(Boolean);
+  return [...new Set(names)].join(' • ') || connectionId;
+}
+
+const fullNameOf = (option: ModelOption) => `${option.modelName} (${connectionOf(option)})`;
+
+/** The entries of a menu in which the writer chooses a model. */
+export function modelItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+  return [defaultItem(translate, offered), ...listItems(translate, offered)];
+}
+
+/** The same for the models that a prompt brings along. */
+export function promptModelItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+  const { modelOptions } = offered;
+  return [
+    ...(modelOptions.length > 0
+      ? modelOptions.map((option) => modelItem(translate, offered, option, fullNameOf(option)))
+      : [note('none', translate('prompts.selector.promptModelsHint'))]),
+    <Divider key="after the models" />,
+    defaultItem(translate, offered),
+  ];
+}
+
+function listItems(translate: Translate, offered: OfferedModels): ReactElement[] {
+  const { isModelLoading, modelError, modelOptions } = offered;
+  if (isModelLoading) {
+    return [
+      <MenuItem key="loading" disabled>
+        <ListItemIcon>
+          <CircularProgress size={16} />
+        </ListItemIcon>
+        {translate('prompts.selector.fetchingModels')}
+      </MenuItem>,
+    ];
+  }
+  if (modelError) return [note('error', modelError, 'error.main')];
+  if (modelOptions.length === 0) return [note('none', translate('prompts.selector.noCachedModels'))];
+
+  const groups = [
+    { name: 'tools', options: modelOptions.filter(({ traits }) => traits.supportsTools === true) },
+    { name: 'other', options: modelOptions.filter(({ traits }) => traits.supportsTools !== true) },
+  ].filter(({ options }) => options.length > 0);
+  return groups.flatMap(({ name, options }, index) => [
+    ...(index > 0 ? [<Divider key={`before ${name}`} />] : []),
+    <ListSubheader key={name} sx={{ lineHeight: 2.5 }}>
+      {translate(`prompts.selector.modelGroups.${name}`)}
+    </ListSubheader>,
+    ...options.map((option) => modelItem(translate, offered, option)),
+  ]);
+}
+
+const note = (key: string, text: string, color?: string) => (
+  <MenuItem key={key} disabled sx={{ whiteSpace: 'normal', ...(color && { color }) }}>
+    {text}
+  </MenuItem>
+);
+
+function modelItem(translate: Translate, offered: OfferedModels, option: ModelOption, fullName?: string) {
+  const warning = option.providerHasError ? translate('prompts.selector.providerErrorWarning') : null;
+  return choiceItem({
+    key: option.key,
+    name: fullName ?? option.modelName,
+    detail: fullName ? undefined : connectionOf(option),
+    mark: warning ? (
+      <Tooltip title={warning}>
+        <Box component="span" sx={errorDot} />
+      </Tooltip>
+    ) : null,
+    label: warning ? `${fullNameOf(option)}. ${warning}` : undefined,
+    isChosen: option.key === offered.selectedModelKey,
+    onChoose: () => offered.onSelectModel(option.key),
+  });
+}
+
+const defaultItem = (translate: Translate, { selectedModelKey, onSelectModel }: OfferedModels) =>
+  choiceItem({
+    key: 'provider default',
+    name: translate('prompts.selector.providerDefault'),
+    detail: translate('prompts.selector.useDefaultModel'),
+    isChosen: !selectedModelKey,
+    onChoose: () => onSelectModel(null),
+  });
+
+interface Choice {
+  key: string;
+  name: string;
+  detail?: string;
+  mark?: ReactElement | null;
+  label?: string;
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+const choiceItem = ({ key, name, detail, mark, label, isChosen, onChoose }: Choice) => (
+  <MenuItem
+    key={key}
+    dense
+    role="menuitemradio"
+    aria-checked={isChosen}
+    aria-label={label}
+    selected={isChosen}
+    onClick={onChoose}
+  >
+    <ListItemText
+      primary={
+        <>
+          {name}
+          {mark}
+        </>
+      }
+      secondary={detail}
+      slotProps={{ primary: { variant: 'body2' }, secondary: { variant: 'caption' } }}
+    />
+    {isChosen && <Check fontSize="small" sx={{ ml: 2 }} />}
+  </MenuItem>
+);
+
+const errorDot = {
+  display: 'inline-block',
+  width: 8,
+  height: 8,
+  ml: 1,
+  borderRadius: '50%',
+  backgroundColor: 'error.main',
+} as const;

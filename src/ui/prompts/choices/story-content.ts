@@ -1,0 +1,142 @@
+import { useMemo } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
+import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
+import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
+import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { chaptersOf, type StructureAct } from '../../manuscript/novel-structure';
+import { usePartName } from '../../manuscript/part-names';
+import { useWholeList } from '../../shell/whole-list';
+import { type ContentSelectionItem, isSameItem } from './input-values';
+
+/** One thing that the writer can hand to a model. */
+export interface Content {
+  item: ContentSelectionItem;
+  /** The same in the menu and on a chip. */
+  name: string;
+  /** How much it holds. */
+  amount?: string;
+  /** Where it stands. */
+  place?: string;
+  icon?: ReturnType<typeof loreEntryTypeIcon>;
+}
+
+export type ContentGroup =
+  | 'whole'
+  | 'acts'
+  | 'chapters'
+  | 'scenes'
+  | 'loreEntries'
+  | 'entriesByType'
+  | 'entriesByDetail'
+  | 'entriesByTag';
+
+export interface StoryContent {
+  groups: Record<ContentGroup, Content[]>;
+  isLoading: boolean;
+}
+
+const loreTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
+
+/** All that the open novel has to choose from. */
+export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent {
+  const { novelStructure } = useNovelEditor();
+  const choice = { filter: { novelId: novelStructure?.id } };
+  const options = { enabled: enabled && Boolean(novelStructure) };
+  const entries = useWholeList('loreEntries', choice, options);
+  const fields = useWholeList('loreFields', choice, options);
+  const names = useNames();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  const groups = useMemo(
+    () => ({
+      ...partsOf(novelStructure?.acts ?? [], names),
+      ...loreOf(entries.data ?? [], fields.data ?? [], names),
+    }),
+    [novelStructure, entries.data, fields.data],
+  );
+  return { groups, isLoading: entries.isLoading || fields.isLoading };
+}
+
+function useNames() {
+  const translate = useTranslate();
+  const part = usePartName();
+  return {
+    part,
+    text: (name: string) => translate(`prompts.contentSelectionMenu.${name}`),
+    chapters: (count: number) => translate('novels.storyboard.actCard.chapters', { count }),
+    scenes: (count: number) => translate('novels.storyboard.chapterCard.scenes', { count }),
+    unnamedEntry: translate('lore.unnamedEntry'),
+    entries: (count: number) => translate('prompts.masterView.entryCount.label', { count }),
+  };
+}
+type Names = ReturnType<typeof useNames>;
+
+function partsOf(acts: StructureAct[], names: Names) {
+  const nameOf = (kind: PartKind, { title, position }: { title?: string | null; position?: number }) =>
+    title || names.part(kind, positionToNumber(position));
+  const chapters = chaptersOf({ acts });
+  return {
+    whole: [
+      { item: { type: 'full_novel_text', id: 'full' }, name: names.text('fullNovelText') },
+      { item: { type: 'full_novel_outline', id: 'full' }, name: names.text('fullOutline') },
+    ],
+    acts: acts.map((act) => ({
+      item: { type: 'act', id: act.id },
+      name: nameOf('act', act),
+      amount: names.chapters(act.chapters.length),
+    })),
+    chapters: chapters.map((chapter) => ({
+      item: { type: 'chapter', id: chapter.id },
+      name: nameOf('chapter', chapter),
+      amount: names.scenes(chapter.scenes.length),
+    })),
+    scenes: chapters.flatMap((chapter) =>
+      chapter.scenes.map((scene, index) => ({
+        item: { type: 'scene', id: scene.id },
+        name: nameOf('scene', { title: scene.summary?.trim(), position: scene.position }),
+        place: formatSceneLabelWithSubtitle(
+          chapter,
+          { number: index + 1, subtitle: scene.subtitle },
+          { nameOf: names.part },
+        ),
+      })),
+    ),
+  } satisfies Partial<StoryContent['groups']>;
+}
+
+function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
+  const amountOf = (isMeant: (entry: LoreEntry) => boolean | undefined) =>
+    names.entries(entries.filter(isMeant).length);
+  const tags = [...new Set(entries.flatMap(({ tags }) => tags))].sort();
+  return {
+    loreEntries: entries.map(({ id, name, type }) => ({
+      item: { type: 'lore_entry', id },
+      name: name || names.unnamedEntry,
+      icon: loreEntryTypeIcon(type),
+    })),
+    entriesByType: loreTypes.map((type) => ({
+      item: { type: 'lore_type', id: type },
+      name: names.text(`types.${type}`),
+      amount: amountOf((entry) => (entry.type || 'other') === type),
+      icon: loreEntryTypeIcon(type),
+    })),
+    entriesByDetail: fields.map(({ id, name }) => ({
+      item: { type: 'lore_detail', id },
+      name,
+      amount: amountOf((entry) =>
+        entry.loreEntriesToLoreFields?.some(({ loreFieldId }) => loreFieldId === id),
+      ),
+    })),
+    entriesByTag: tags.map((tag) => ({
+      item: { type: 'lore_tag', id: tag },
+      name: tag,
+      amount: amountOf((entry) => entry.tags.includes(tag)),
+    })),
+  } satisfies Partial<StoryContent['groups']>;
+}
+
+/** Nothing when it is no longer in the novel. */
+export const findContent = ({ groups }: StoryContent, item: ContentSelectionItem) =>
+  Object.values(groups)
+    .flat()
+    .find((content) => isSameItem(content.item, item));
