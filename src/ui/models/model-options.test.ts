@@ -23,6 +23,7 @@ const connection = (id: string, more: Partial<ProviderConnection> = {}): Provide
   enableStreaming: true,
   moderated: false,
   settings: {},
+  hasApiKey: false,
   lastStatus: 'connected',
   lastTestedAt: null,
   createdAt: '',

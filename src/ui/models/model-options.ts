@@ -1,12 +1,12 @@
 import { providerDefinitions } from '#shared/models/providers';
 import { resolveReasoningOptions } from '#shared/models/reasoning';
+import { MODEL_SETTING_KEYS } from '#shared/models/settings';
 import { resolveModelTraits } from '#shared/models/traits';
 import type {
   ModelConfig,
   ModelTraits,
   ProviderConnection,
   ProviderConnectionStatus,
-  ProviderKey,
   ProviderModel,
   ProviderModelAvailability,
   ReasoningCapability,
@@ -42,20 +42,11 @@ export function toAvailabilityMap(availability: Availability): OfModels<boolean>
   );
 }
 
-/** The settings in which a connection names its default model, the first one that says something counting. */
-const providerModelSettingKeys: Record<ProviderKey, string[]> = {
-  lmstudio: ['model'],
-  ollama: ['model'],
-  openai: ['defaultModel', 'model'],
-  anthropic: ['defaultModel', 'model'],
-  gemini: ['defaultModel', 'model'],
-};
-
 export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
   if (!connection) return null;
   const { providerKey, settings } = connection;
   const places = [settings, providerDefinitions[providerKey]?.defaultSettings];
-  const named = (providerModelSettingKeys[providerKey] ?? []).flatMap((key) =>
+  const named = (MODEL_SETTING_KEYS[providerKey] ?? []).flatMap((key) =>
     places.map((place) => place?.[key]?.trim()),
   );
   return named.find(Boolean) ?? null;
