@@ -27,6 +27,7 @@ export async function startTalk() {
   const { db, sqlite } = handles;
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
+  const titled: string[] = [];
   const llmService: LlmService = {
     generate: async (messages, callbacks, _model, options, more) => {
       runs.push({ messages, ...callbacks, ...options, ...more });
@@ -43,6 +44,7 @@ export async function startTalk() {
     llmService,
     llmProvidersModel,
     toolRegistry,
+    onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),
     sessionSelectionStore: new ChatSessionSelectionStore(db, {
       llmProvidersModel,
       modelAvailabilityModel: new ModelAvailabilityModel(db),
@@ -55,6 +57,8 @@ export async function startTalk() {
     stores,
     chat,
     runs,
+    /** The chats for which a title was looked for. */
+    titled,
     llmProvidersModel,
     toolRegistry,
     async begin(input: ChatConversationInput = {}) {

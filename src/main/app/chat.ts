@@ -33,6 +33,7 @@ export function buildChat({ db, broadcast, windows, onWillQuit }: Ground, collab
       detachedChats.showChatTitle(conversation);
       broadcast(channels.chat.onConversationUpdated, { conversation });
     },
+    onAutoTitleStatusChanged: (status) => broadcast(channels.chat.onAutoTitleStatusChanged, status),
   });
   onWillQuit(() => chat.abortAll());
   return { chat, chatStores: stores, chatSelection, detachedChats };

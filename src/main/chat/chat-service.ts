@@ -16,6 +16,7 @@ import type { LlmService } from '../llm/generation';
 import type { Database } from '../storage/database';
 import { given } from '../story/patches';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
+import { AutoTitles } from './auto-titles';
 import { buildBranchSlots } from './branch-slots';
 import { deleteFromMessage, rewriteMessage } from './changes';
 import {
@@ -42,6 +43,7 @@ export interface ChatServiceOptions extends ChatStores {
   toolRegistry: ChatToolRegistry | null;
   entitySearchIndexService?: EntitySearchIndexService;
   onConversationUpdated?: (conversation: ChatConversation) => void;
+  onAutoTitleStatusChanged?: (status: OfConversation & { isGenerating: boolean }) => void;
 }
 
 type OfConversation = { conversationId: string };
@@ -60,11 +62,17 @@ export class ChatService {
   ) {
     this.forks = new ChatForks(db, options);
     this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
+    const titles = new AutoTitles({
+      ...options,
+      onTitled: (conversation) => this.follow(conversation),
+      onEnd: (conversationId) => options.onAutoTitleStatusChanged?.({ conversationId, isGenerating: false }),
+    });
     this.turns = new ChatTurns({
       ...options,
       prompts: new ChatPrompts(db),
       forks: this.forks,
       searchIndex: this.searchIndex,
+      onFirstAnswer: (exchange) => void titles.autoGenerateTitleIfNeeded(exchange),
     });
   }
 

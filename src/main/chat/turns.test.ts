@@ -164,3 +164,24 @@ test('an answer tells what it was written with, and how much room is left', asyn
   const conversation = talk.stores.conversationsModel.getOne(place.conversationId);
   expect(conversation).toMatchObject({ providerConnectionId: connection.id, modelId: 'm' });
 });
+
+test('a new chat is named after its first answer, unless the writer names it meanwhile', async () => {
+  const title = () => talk.stores.conversationsModel.getOne(place.conversationId)?.title;
+  const nameIt = async (answer: string) => {
+    await vi.waitFor(() => expect(talk.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
+    talk.runs.at(-1)!.onData({ text: answer });
+    talk.runs.at(-1)!.onComplete();
+  };
+  await exchange('Who did it?', 'The cook.');
+  await nameIt('{"title": "The Cook"}');
+  await vi.waitFor(() => expect(title()).toBe('The Cook'));
+  await exchange('Why?', 'For the ring.');
+  expect(talk.runs).toHaveLength(3);
+
+  place = await talk.begin();
+  await exchange('Who did it?', 'The cook.');
+  talk.chat.updateConversation(place.conversationId, { title: 'Mine', userRenamed: true });
+  await nameIt('{"title": "The Cook"}');
+  await vi.waitFor(() => expect(talk.titled).toHaveLength(2));
+  expect(title()).toBe('Mine');
+});

@@ -5,9 +5,14 @@ import { storeQuestion } from './questions';
 import { readBranchTree } from './stores';
 import { type Answer, type ChatStreamCallbacks, ChatTurn, type TurnCollaborators } from './turn';
 
+export interface FirstExchange extends Answer {
+  conversationId: string;
+  question: string;
+}
+
 interface Collaborators extends TurnCollaborators {
   /** A chat has got its first answer. */
-  onFirstAnswer?: (conversationId: string, question: string, answer: Answer) => void;
+  onFirstAnswer?: (exchange: FirstExchange) => void;
 }
 
 /** The answers that are being written, one in each chat at the most. */
@@ -47,7 +52,8 @@ export class ChatTurns {
       callbacks,
       (answer) => {
         this.running.delete(conversationId);
-        if (isFirst && answer) this.desk.onFirstAnswer?.(conversationId, question.content, answer);
+        if (isFirst && answer)
+          this.desk.onFirstAnswer?.({ conversationId, question: question.content, ...answer });
       },
     );
     this.running.set(conversationId, turn);
