@@ -39,22 +39,23 @@ export const DEFAULT_DIFF_MAX_TOKENS = 800;
 
 /** The steps from the left sequence to the right one that leave the longest common part in place. */
 export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
+  const [before, after] = numbered(left, right);
   const width = right.length + 1;
   const lengths = new Uint32Array((left.length + 1) * width);
   for (let i = 1; i <= left.length; i += 1) {
     const row = i * width;
     for (let j = 1; j < width; j += 1) {
-      const above = lengths[row - width + j]!;
-      const before = lengths[row + j - 1]!;
-      if (left[i - 1] === right[j - 1]) lengths[row + j] = lengths[row - width + j - 1]! + 1;
-      else lengths[row + j] = Math.max(above, before);
+      lengths[row + j] =
+        before[i - 1] === after[j - 1]
+          ? lengths[row - width + j - 1]! + 1
+          : Math.max(lengths[row - width + j]!, lengths[row + j - 1]!);
     }
   }
   const steps: DiffStep[] = [];
   let i = left.length;
   let j = right.length;
   while (i > 0 || j > 0) {
-    if (i > 0 && j > 0 && left[i - 1] === right[j - 1]) {
+    if (i > 0 && j > 0 && before[i - 1] === after[j - 1]) {
       steps.push({ type: 'equal', value: left[i - 1]! });
       i -= 1;
       j -= 1;
@@ -67,6 +68,18 @@ export function lcsDiff(left: readonly string[], right: readonly string[]): Diff
     }
   }
   return steps.reverse();
+}
+
+/** Equal texts get equal numbers, which are compared much faster. */
+function numbered(...sequences: (readonly string[])[]): Uint32Array[] {
+  const numbers = new Map<string, number>();
+  return sequences.map((values) =>
+    Uint32Array.from(values, (value) => {
+      const number = numbers.get(value) ?? numbers.size;
+      numbers.set(value, number);
+      return number;
+    }),
+  );
 }
 
 export function splitDiffParagraphs(text: string): string[] {
