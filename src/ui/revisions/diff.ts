@@ -39,16 +39,18 @@ export const DEFAULT_DIFF_MAX_TOKENS = 800;
 
 /** The steps from the left sequence to the right one that leave the longest common part in place. */
 export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
-  const [before, after] = numbered(left, right);
+  const { before, after } = numbered(left, right);
   const width = right.length + 1;
-  const lengths = new Uint32Array((left.length + 1) * width);
+  const lengths = new Uint16Array((left.length + 1) * width);
   for (let i = 1; i <= left.length; i += 1) {
     const row = i * width;
+    let diagonal = 0;
+    let longest = 0;
     for (let j = 1; j < width; j += 1) {
-      lengths[row + j] =
-        before[i - 1] === after[j - 1]
-          ? lengths[row - width + j - 1]! + 1
-          : Math.max(lengths[row - width + j]!, lengths[row + j - 1]!);
+      const above = lengths[row - width + j]!;
+      longest = before[i - 1] === after[j - 1] ? diagonal + 1 : Math.max(above, longest);
+      lengths[row + j] = longest;
+      diagonal = above;
     }
   }
   const steps: DiffStep[] = [];
@@ -71,15 +73,14 @@ export function lcsDiff(left: readonly string[], right: readonly string[]): Diff
 }
 
 /** Equal texts get equal numbers, which are compared much faster. */
-function numbered(...sequences: (readonly string[])[]): Uint32Array[] {
+function numbered(left: readonly string[], right: readonly string[]) {
   const numbers = new Map<string, number>();
-  return sequences.map((values) =>
-    Uint32Array.from(values, (value) => {
-      const number = numbers.get(value) ?? numbers.size;
-      numbers.set(value, number);
-      return number;
-    }),
-  );
+  const numberOf = (value: string) => {
+    const number = numbers.get(value) ?? numbers.size;
+    numbers.set(value, number);
+    return number;
+  };
+  return { before: Uint32Array.from(left, numberOf), after: Uint32Array.from(right, numberOf) };
 }
 
 export function splitDiffParagraphs(text: string): string[] {
