@@ -1,5 +1,6 @@
 import { registerNoteChatTools } from './notes';
 import type { ChatToolRegistry } from './registry';
+import { registerStructureChatTools } from './structure';
 import type { ChatToolDependencies } from './tool';
 
 export { ChatToolsPlugin } from './plugin';
@@ -9,4 +10,5 @@ export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from '.
 /** In the order in which a model sees them. */
 export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {
   registerNoteChatTools(registry, dependencies);
+  registerStructureChatTools(registry, dependencies);
 }

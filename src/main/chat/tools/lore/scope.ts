@@ -1,0 +1,50 @@
+import { eq } from 'drizzle-orm';
+import { isEntryKeptFromAi } from '#shared/kept-from-ai';
+import { loreEntriesTable, novelsTable } from '../../../storage/schema';
+import type { ToolCall } from '../tool';
+
+/** Lore belongs to a novel, or to a series and so to all its novels. */
+interface Owned {
+  novelId?: string | null;
+  seriesId?: string | null;
+}
+
+export function seriesOfNovel({ db, novelId }: ToolCall): string | null {
+  const { seriesId, id } = novelsTable;
+  return db.select({ seriesId }).from(novelsTable).where(eq(id, novelId)).get()?.seriesId ?? null;
+}
+
+/** Who owns what a tool creates. */
+export function resolveLoreScope(call: ToolCall, scope: 'novel' | 'series' = 'novel') {
+  if (scope === 'novel') return { novelId: call.novelId, seriesId: null };
+  const seriesId = seriesOfNovel(call);
+  if (!seriesId) throw new Error('Series scope requested but the active novel has no series.');
+  return { novelId: null, seriesId };
+}
+
+export function assertInActiveScope(call: ToolCall, { novelId, seriesId }: Owned, label = 'Entity'): void {
+  const isForeign = (novelId && novelId !== call.novelId) || (seriesId && seriesId !== seriesOfNovel(call));
+  if (isForeign) throw new Error(`${label} does not belong to the active novel.`);
+}
+
+type EntryRow = typeof loreEntriesTable.$inferSelect;
+
+/** The writer lets models know of the entry, or has attached it to the message. */
+export function canAccessLoreEntry(entry: EntryRow, { allowHiddenLoreEntryIds }: ToolCall): boolean {
+  return !isEntryKeptFromAi(entry, allowHiddenLoreEntryIds);
+}
+
+/** Null when there is no such entry; one that the model may not know, or of another novel, is refused. */
+export function findLoreEntry(call: ToolCall, id: string): EntryRow | null {
+  const entry = call.db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
+  if (!entry) return null;
+  if (!canAccessLoreEntry(entry, call)) throw new Error('Lore entry is hidden and cannot be accessed.');
+  assertInActiveScope(call, entry, 'Lore entry');
+  return entry;
+}
+
+export function requireLoreEntry(call: ToolCall, id: string): EntryRow {
+  const entry = findLoreEntry(call, id);
+  if (!entry) throw new Error('Lore entry not found.');
+  return entry;
+}

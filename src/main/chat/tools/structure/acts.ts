@@ -1,0 +1,74 @@
+import { z } from 'zod';
+import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import {
+  findActiveAct,
+  listActiveActs,
+  notifyStructureChanged,
+  requireStructureMode,
+  requireWholeOrder,
+} from './novel';
+
+const requireActs = (call: EditingCall) =>
+  requireStructureMode(
+    call,
+    ['acts_chapters_scenes'],
+    'Act operations require acts + chapters + scenes mode.',
+  );
+
+export const createAct = editingTool({
+  name: 'create_act',
+  description: 'Create a new act in the active novel.',
+  input: z.object({ title: z.string().nullish(), numerate: z.boolean().default(true) }),
+  run({ title, numerate }, call) {
+    requireActs(call);
+    const { novelId, options } = call;
+    const act = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
+    notifyStructureChanged(call, { entity: 'act', action: 'created', ids: [act.id] });
+    return { act };
+  },
+});
+
+export const updateAct = editingTool({
+  name: 'update_act',
+  description: 'Update an existing act in the active novel.',
+  input: z.object({
+    id: z.string(),
+    title: z.string().optional(),
+    numerate: z.boolean().optional(),
+  }),
+  run({ id, ...change }, call) {
+    requireActs(call);
+    findActiveAct(call, id);
+    const act = call.actsModel.update(id, change, call.options);
+    notifyStructureChanged(call, { entity: 'act', action: 'updated', ids: [id] });
+    return { act };
+  },
+});
+
+export const deleteAct = editingTool({
+  name: 'delete_act',
+  description: 'Delete an act from the active novel. Requires confirm=true.',
+  input: z.object({ id: z.string(), confirm: z.boolean().default(false) }),
+  run({ id, confirm }, call) {
+    if (!confirm) requireConfirmation('delete act');
+    requireActs(call);
+    findActiveAct(call, id);
+    const act = call.actsModel.remove(id, call.options);
+    notifyStructureChanged(call, { entity: 'act', action: 'deleted', ids: [id] });
+    return { act };
+  },
+});
+
+export const reorderActs = editingTool({
+  name: 'reorder_acts',
+  description: 'Reorder active acts by id for the active novel.',
+  input: z.object({ actOrder: z.array(z.string()).min(1) }),
+  run({ actOrder }, call) {
+    requireActs(call);
+    const refusal = 'actOrder must include all active acts exactly once.';
+    requireWholeOrder(actOrder, listActiveActs(call), refusal);
+    const reordered = call.actsModel.reorder(call.novelId, actOrder, call.options);
+    notifyStructureChanged(call, { entity: 'act', action: 'reordered', ids: actOrder });
+    return reordered;
+  },
+});

@@ -1,0 +1,109 @@
+import { z } from 'zod';
+import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import {
+  ensureFirstAct,
+  findActiveAct,
+  findActiveChapter,
+  insertAt,
+  listActiveChapters,
+  notifyStructureChanged,
+  requireStructureMode,
+  requireWholeOrder,
+} from './novel';
+
+const requireChapters = (call: EditingCall) =>
+  requireStructureMode(
+    call,
+    ['acts_chapters_scenes', 'chapters_scenes'],
+    'Chapter operations are not available in scenes-only mode.',
+  );
+
+export const createChapter = editingTool({
+  name: 'create_chapter',
+  description: 'Create a chapter in the active novel (or in a specific act).',
+  input: z.object({
+    actId: z.string().optional(),
+    title: z.string().nullish(),
+    numerate: z.boolean().default(true),
+  }),
+  run({ actId, title, numerate }, call) {
+    requireChapters(call);
+    const place = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
+    const values = { actId: place, title: title ?? undefined, numerate };
+    const chapter = call.chaptersModel.create(values, call.options);
+    notifyStructureChanged(call, { entity: 'chapter', action: 'created', ids: [chapter.id] });
+    return { chapter };
+  },
+});
+
+export const updateChapter = editingTool({
+  name: 'update_chapter',
+  description: 'Update a chapter in the active novel.',
+  input: z.object({
+    id: z.string(),
+    actId: z.string().optional(),
+    title: z.string().optional(),
+    numerate: z.boolean().optional(),
+  }),
+  run({ id, actId, ...change }, call) {
+    requireChapters(call);
+    const { actId: presentActId } = findActiveChapter(call, id);
+    if (actId !== undefined && actId !== presentActId) moveToAct(call, id, findActiveAct(call, actId).id);
+    const chapter = call.chaptersModel.update(id, change, call.options);
+    notifyStructureChanged(call, { entity: 'chapter', action: 'updated', ids: [id] });
+    return { chapter };
+  },
+});
+
+function moveToAct(call: EditingCall, chapterId: string, toActId: string, index?: number | null) {
+  const { actId: fromActId } = findActiveChapter(call, chapterId);
+  const othersOf = (actId: string) => listActiveChapters(call, actId).filter((id) => id !== chapterId);
+  const toOrder = insertAt(othersOf(toActId), chapterId, index);
+  const fromOrder = fromActId === toActId ? toOrder : othersOf(fromActId);
+  return call.chaptersModel.move({ chapterId, fromActId, toActId, fromOrder, toOrder }, call.options);
+}
+
+export const deleteChapter = editingTool({
+  name: 'delete_chapter',
+  description: 'Delete a chapter from the active novel. Requires confirm=true.',
+  input: z.object({ id: z.string(), confirm: z.boolean().default(false) }),
+  run({ id, confirm }, call) {
+    if (!confirm) requireConfirmation('delete chapter');
+    findActiveChapter(call, id);
+    const chapter = call.chaptersModel.remove(id, call.options);
+    notifyStructureChanged(call, { entity: 'chapter', action: 'deleted', ids: [id] });
+    return { chapter };
+  },
+});
+
+export const moveChapter = editingTool({
+  name: 'move_chapter',
+  description: 'Move a chapter to another act and/or position.',
+  input: z.object({
+    chapterId: z.string(),
+    toActId: z.string(),
+    toIndex: z.int().min(0).nullish(),
+  }),
+  run({ chapterId, toActId, toIndex }, call) {
+    const refusal = 'Moving chapters between acts requires acts + chapters + scenes mode.';
+    requireStructureMode(call, ['acts_chapters_scenes'], refusal);
+    findActiveChapter(call, chapterId);
+    const moved = moveToAct(call, chapterId, findActiveAct(call, toActId).id, toIndex);
+    notifyStructureChanged(call, { entity: 'chapter', action: 'moved', ids: [chapterId] });
+    return moved;
+  },
+});
+
+export const reorderChapters = editingTool({
+  name: 'reorder_chapters',
+  description: 'Reorder chapters inside an act.',
+  input: z.object({ actId: z.string(), chapterOrder: z.array(z.string()).min(1) }),
+  run({ actId, chapterOrder }, call) {
+    findActiveAct(call, actId);
+    const refusal = 'chapterOrder must include all active chapters exactly once.';
+    requireWholeOrder(chapterOrder, listActiveChapters(call, actId), refusal);
+    const reordered = call.chaptersModel.reorder(actId, chapterOrder, call.options);
+    notifyStructureChanged(call, { entity: 'chapter', action: 'reordered', ids: chapterOrder });
+    return reordered;
+  },
+});

@@ -1,0 +1,163 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openChatTools } from '../../../../../test/support/chat-tools';
+import { paragraph } from '../../../../../test/support/small-novel';
+import { docToPlainText } from '../../../../shared/documents/index';
+import { novelsTable } from '../../../storage/schema';
+
+let tools: ReturnType<typeof openChatTools>;
+beforeEach(() => {
+  tools = openChatTools({ a: 'Ann rows.', b: 'Bea waits.' });
+});
+
+type Outline = [string, [string, string[]][]][];
+
+/** Titles of acts and chapters, and what their scenes say. */
+function outline(): Outline {
+  const { data } = tools.story.acts.list({ perPage: 500, filter: { novelId: 'novel' } });
+  return data.map(({ title = '', chapters = [] }) => [
+    title,
+    chapters.map(({ title, scenes = [] }) => [title, scenes.map(textOf)]),
+  ]);
+}
+
+const textOf = ({ subtitle, content }: { subtitle?: string | null; content?: unknown }) =>
+  [subtitle, docToPlainText(content)].filter(Boolean).join(': ');
+
+const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
+
+test('a reply rebuilds the novel call by call, and one undo takes all of it back', async () => {
+  const { act } = await tools.call('create_act', { title: 'Two' });
+  const { chapter } = await tools.call('create_chapter', { actId: act.id, title: null });
+  const contentText = 'Cid\nsinks.\n\nSlowly.';
+  const { scene } = await tools.call('create_scene', {
+    chapterId: chapter.id,
+    subtitle: 'Deep',
+    contentText,
+  });
+  await tools.call('update_chapter', { id: chapter.id, title: 'Stone' });
+  await tools.call('move_scene', { sceneId: 'a', toChapterId: chapter.id, toIndex: 0 });
+  await tools.call('move_scene', { sceneId: 'b', toChapterId: chapter.id, toIndex: 99 });
+  await tools.call('reorder_scenes', { chapterId: chapter.id, sceneOrder: ['b', scene.id, 'a'] });
+  await tools.call('update_scene', { id: 'b', contentText: 'Bea leaves.', summary: 'She goes.' });
+  const deep = 'Deep: Cid sinks.\n\nSlowly.';
+  expect(outline()).toEqual([
+    ['One', [['Water', []]]],
+    ['Two', [['Stone', ['Bea leaves.', deep, 'Ann rows.']]]],
+  ]);
+
+  await tools.call('move_chapter', { chapterId: 'chapter', toActId: act.id, toIndex: 0 });
+  await tools.call('reorder_chapters', { actId: act.id, chapterOrder: [chapter.id, 'chapter'] });
+  await tools.call('update_act', { id: 'act', title: 'Nothing' });
+  await tools.call('reorder_acts', { actOrder: [act.id, 'act'] });
+  await tools.call('delete_act', { id: 'act', confirm: true });
+  await tools.call('delete_chapter', { id: 'chapter', confirm: true });
+  await tools.call('delete_scene', { id: 'a', confirm: true });
+  const changed: Outline = [['Two', [['Stone', ['Bea leaves.', deep]]]]];
+  expect(outline()).toEqual(changed);
+  expect(tools.news).toHaveLength(15);
+  expect(tools.news.at(-1)).toEqual({ novelId: 'novel', entity: 'scene', action: 'deleted', ids: ['a'] });
+
+  await tools.undo();
+  expect(outline()).toEqual(begun);
+  expect(tools.story.scenes.getOne('b')?.summary).toBeNull();
+  await tools.redo();
+  expect(outline()).toEqual(changed);
+});
+
+test("the writer's text is a version before a reply replaces it, and a step of the writer's own", async () => {
+  const beat = { type: 'beat', attrs: { id: 'beat' }, content: paragraph('She turns').content };
+  const hidden = {
+    type: 'collapsible',
+    attrs: { hideFromAi: true },
+    content: paragraph('The killer').content,
+  };
+  const [first, last] = [paragraph('First.').content![0]!, paragraph('Last.').content![0]!];
+  tools.story.sceneRevisions.create({ sceneId: 'a', content: paragraph('Older') });
+  tools.story.scenes.update('a', { content: { type: 'doc', content: [first, hidden, beat, last] } });
+
+  const { scene } = await tools.call('update_scene', { id: 'a', contentText: 'First.\n\nOther.' });
+  expect(JSON.stringify(scene)).not.toContain('killer');
+  const other = paragraph('Other.').content![0];
+  expect(tools.story.scenes.getOne('a')?.content).toEqual({ type: 'doc', content: [first, hidden, other] });
+
+  await tools.undo();
+  const { content } = tools.story.scenes.getOne('a')!;
+  expect(content).toEqual({ type: 'doc', content: [first, hidden, beat, last] });
+  expect(tools.story.undoLog.list({ novelId: 'novel' })).toMatchObject([{ source: 'ui', groupId: null }]);
+
+  await tools.call('update_scene', { id: 'b', contentText: null }, { undoGroupId: 'chat_message:2' });
+  expect(tools.story.scenes.getOne('b')?.content).toBeNull();
+});
+
+test('a novel without acts or chapters gets its first ones with the first scene', async () => {
+  await tools.call('delete_act', { id: 'act', confirm: true });
+  await tools.call('create_scene', { subtitle: 'Alone' });
+  expect(outline()).toEqual([['Untitled Act', [['Untitled Chapter', ['Alone']]]]]);
+  expect(tools.news.slice(1)).toMatchObject([{ entity: 'scene', action: 'created' }]);
+});
+
+test('each structure mode has its own tools', async () => {
+  const { chapter } = await tools.call('create_chapter');
+  const { act } = await tools.call('create_act');
+  const modes = (structureMode: string) =>
+    tools.db
+      .update(novelsTable)
+      .set({ structureMode: structureMode as 'scenes_only' })
+      .run();
+
+  modes('chapters_scenes');
+  await expect(tools.call('create_act')).rejects.toThrow(
+    /^Act operations require acts \+ chapters \+ scenes mode\.$/,
+  );
+  await expect(tools.call('delete_act', { id: 'act' })).rejects.toThrow(
+    /^Confirmation required: delete act$/,
+  );
+  await expect(tools.call('move_chapter', { chapterId: chapter.id, toActId: act.id })).rejects.toThrow(
+    /^Moving chapters between acts requires acts \+ chapters \+ scenes mode\.$/,
+  );
+  await tools.call('update_chapter', { id: chapter.id, actId: act.id });
+  expect(outline()[1]).toEqual(['Untitled Act', [['Untitled Chapter', []]]]);
+
+  modes('scenes_only');
+  await expect(tools.call('create_chapter')).rejects.toThrow(/not available in scenes-only mode/);
+  await tools.call('delete_chapter', { id: chapter.id, confirm: true });
+});
+
+test('a call that cannot be carried out says why and changes nothing', async () => {
+  const at = '2026-01-01T00:00:00.000Z';
+  const novel = { id: 'other', title: 'B', tense: 'past', language: 'en', createdAt: at, updatedAt: at };
+  tools.db.insert(novelsTable).values(novel).run();
+  const foreign = tools.story.acts.create({ novelId: 'other', title: 'Foreign' }).id;
+  const foreignChapter = tools.story.chapters.create({ actId: foreign }).id;
+  const foreignScene = tools.story.scenes.create({ chapterId: foreignChapter }).id;
+  const lore = tools.story.loreEntries.create({ novelId: 'other', name: 'Stranger' }).id;
+  const stored = tools.stored();
+  const unknown = (kind: string, id: string) =>
+    new RegExp(`^${kind} "${id}" not found in the active novel\\.$`);
+  const table = { type: 'doc', content: [{ type: 'table' }] };
+  const refusals: [string, object, RegExp][] = [
+    ['update_act', { id: foreign, title: 'Mine' }, unknown('Act', foreign)],
+    ['update_act', { id: 'act', title: null }, /at title/],
+    ['reorder_acts', { actOrder: ['act', 'act'] }, /must include all active acts exactly once/],
+    ['create_chapter', { actId: foreign }, unknown('Act', foreign)],
+    ['update_chapter', { id: 'chapter', actId: foreign }, unknown('Act', foreign)],
+    ['move_chapter', { chapterId: foreignChapter, toActId: 'act' }, unknown('Chapter', foreignChapter)],
+    ['reorder_chapters', { actId: 'act', chapterOrder: ['gone'] }, /all active chapters exactly once/],
+    ['delete_chapter', { id: 'chapter' }, /^Confirmation required: delete chapter$/],
+    ['create_scene', { chapterId: foreignChapter }, unknown('Chapter', foreignChapter)],
+    ['create_scene', { contentJson: table }, /Unknown node type: table/],
+    ['create_scene', { pov: { type: 'nobody' } }, /first_person.*\n.*at pov.type/],
+    ['create_scene', { pov: { type: 'first_person', characterId: lore } }, /does not belong to the active/],
+    ['update_scene', { id: 'a' }, /At least one update field is required/],
+    ['update_scene', { id: 'a', summary: 'New', contentJson: 'Words' }, /not a document/],
+    ['update_scene', { id: foreignScene, summary: 'Mine' }, unknown('Scene', foreignScene)],
+    ['delete_scene', { id: 'a', confirm: 'yes' }, /expected boolean/],
+    ['move_scene', { sceneId: 'a', toChapterId: foreignChapter }, unknown('Chapter', foreignChapter)],
+    ['move_scene', { sceneId: 'a', toChapterId: 'chapter', toIndex: -1 }, /at toIndex/],
+    ['reorder_scenes', { chapterId: 'chapter', sceneOrder: ['b', 'a,b'] }, /all active scenes exactly once/],
+  ];
+  for (const [tool, parameters, reason] of refusals)
+    await expect(tools.call(tool, parameters), tool).rejects.toThrow(reason);
+  expect(tools.stored()).toEqual(stored);
+  expect(tools.news).toEqual([]);
+});

@@ -1,0 +1,119 @@
+import { and, eq, type SQL } from 'drizzle-orm';
+import type { NovelStructureChangedEvent } from '#shared/records/events';
+import { StructureMode } from '#shared/records/novels';
+import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../../storage/schema';
+import { same } from '../../../story/patches';
+import {
+  actLevel,
+  chapterLevel,
+  type Level,
+  sceneLevel,
+  siblingOrder,
+  visibleUnder,
+} from '../../../story/positions';
+import { visibleScene } from '../../../story/structure';
+import type { EditingCall, ToolCall } from '../tool';
+
+export function findActiveNovel({ db, novelId }: ToolCall) {
+  const novel = db
+    .select()
+    .from(novelsTable)
+    .where(and(eq(novelsTable.id, novelId), eq(novelsTable.state, 'active')))
+    .get();
+  if (!novel) throw new Error('Active novel not found for chat tool execution.');
+  return { ...novel, structureMode: normalizeStructureMode(novel.structureMode) };
+}
+
+export function getActiveStructureMode(call: ToolCall): StructureMode {
+  return findActiveNovel(call).structureMode;
+}
+
+function normalizeStructureMode(stored: unknown): StructureMode {
+  return StructureMode.catch('acts_chapters_scenes').parse(stored);
+}
+
+export function requireStructureMode(call: ToolCall, allowed: StructureMode[], refusal: string): void {
+  if (!allowed.includes(getActiveStructureMode(call))) throw new Error(refusal);
+}
+
+// The parts of the novel that the writer sees. All others are as good as unknown.
+
+export function findActiveAct({ db, novelId }: ToolCall, id: string) {
+  const act = db
+    .select()
+    .from(actsTable)
+    .where(and(eq(actsTable.id, id), visibleUnder(actLevel, novelId)))
+    .get();
+  return act ?? notFound('Act', id);
+}
+
+export function findActiveChapter({ db, novelId }: ToolCall, id: string) {
+  const found = db
+    .select({ chapter: chaptersTable })
+    .from(chaptersTable)
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(eq(chaptersTable.id, id), eq(chaptersTable.state, 'active'), visibleUnder(actLevel, novelId)))
+    .get();
+  return found?.chapter ?? notFound('Chapter', id);
+}
+
+export function findActiveScene({ db, novelId }: ToolCall, id: string) {
+  const found = db
+    .select({ scene: scenesTable })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(eq(scenesTable.id, id), eq(actsTable.novelId, novelId), visibleScene))
+    .get();
+  return found?.scene ?? notFound('Scene', id);
+}
+
+function notFound(kind: string, id: string): never {
+  throw new Error(`${kind} "${id}" not found in the active novel.`);
+}
+
+export const listActiveActs = (call: ToolCall) => list(call, actLevel, call.novelId);
+export const listActiveChapters = (call: ToolCall, actId: string) => list(call, chapterLevel, actId);
+export const listActiveScenes = (call: ToolCall, chapterId: string) => list(call, sceneLevel, chapterId);
+
+/** Their ids in their order. */
+function list({ db }: ToolCall, level: Level, parentId: string): string[] {
+  return db
+    .select({ id: level.table.id })
+    .from(level.table)
+    .where(visibleUnder(level, parentId) as SQL)
+    .orderBy(...siblingOrder(level))
+    .all()
+    .map(({ id }) => id);
+}
+
+/** Where something goes when the model names no place for it. */
+export function ensureFirstAct(call: EditingCall): string {
+  const [first] = listActiveActs(call);
+  const values = { novelId: call.novelId, title: 'Untitled Act', numerate: true };
+  return first ?? call.actsModel.create(values, call.options).id;
+}
+
+export function ensureFirstChapter(call: EditingCall): string {
+  const actId = ensureFirstAct(call);
+  const [first] = listActiveChapters(call, actId);
+  const values = { actId, title: 'Untitled Chapter', numerate: true };
+  return first ?? call.chaptersModel.create(values, call.options).id;
+}
+
+/** A new order has to name everything that stands there, each once. */
+export function requireWholeOrder(order: string[], standing: string[], refusal: string): void {
+  if (!same(order.toSorted(), standing.toSorted())) throw new Error(refusal);
+}
+
+/** Without an index the id goes last. */
+export function insertAt(ids: string[], id: string, index: number | null | undefined): string[] {
+  return ids.toSpliced(index ?? ids.length, 0, id);
+}
+
+export function notifyStructureChanged(
+  { novelId, onStructureChanged }: ToolCall,
+  change: Omit<NovelStructureChangedEvent, 'novelId'>,
+): void {
+  onStructureChanged?.({ novelId, ...change });
+}

@@ -1,0 +1,175 @@
+import { z } from 'zod';
+import { proseForAi } from '#shared/kept-from-ai';
+import type { Scene } from '#shared/records/structure';
+import { inSlices } from '../../../turns';
+import { readingTool, type ToolCall } from '../tool';
+import { findActiveNovel } from './novel';
+
+/** A scene with its place in the story and the texts that a model may know. */
+export interface OutlineSceneRow {
+  act: Heading;
+  chapter: Heading;
+  scene: Scene;
+  manuscriptText: string;
+  summaryText: string;
+  manuscriptWordCount: number;
+  summaryWordCount: number;
+}
+
+interface Heading {
+  id: string;
+  title?: string;
+}
+
+/** All scenes of the novel in their order. A long novel is read in slices. */
+export async function loadOutlineRows(call: ToolCall) {
+  const novel = findActiveNovel(call);
+  const acts = call.actsModel.outline(call.novelId);
+  const chapters = acts.flatMap((act) => (act.chapters ?? []).map((chapter) => ({ act, chapter })));
+  const places = chapters.flatMap(({ act, chapter }) =>
+    (chapter.scenes ?? []).map((scene) => ({ act, chapter, scene })),
+  );
+  const rows: OutlineSceneRow[] = [];
+  await inSlices(places, (place) => {
+    const manuscriptText = proseForAi(call.scenesModel.texts([place.scene.id])[0]?.content);
+    const summaryText = place.scene.summary?.trim() ?? '';
+    rows.push({
+      ...place,
+      manuscriptText,
+      summaryText,
+      manuscriptWordCount: countPlainWords(manuscriptText),
+      summaryWordCount: countPlainWords(summaryText),
+    });
+  });
+  return { novel, actCount: acts.length, chapterCount: chapters.length, rows };
+}
+
+export function countPlainWords(text: string): number {
+  return text.match(/\S+/g)?.length ?? 0;
+}
+
+export interface OutlineFilters {
+  actIds?: string[];
+  chapterIds?: string[];
+  /** The scenes come in the order in which they are named. */
+  sceneIds?: string[];
+}
+
+export function outlineFilters(mostScenes: number) {
+  const ids = (most: number) => z.array(z.string()).min(1).max(most).optional();
+  return { actIds: ids(200), chapterIds: ids(200), sceneIds: ids(mostScenes) };
+}
+
+export const namedFilters = ({ actIds = [], chapterIds = [], sceneIds = [] }: OutlineFilters) => ({
+  actIds,
+  chapterIds,
+  sceneIds,
+});
+
+export function filterOutlineRows(rows: OutlineSceneRow[], filters: OutlineFilters): OutlineSceneRow[] {
+  const { actIds, chapterIds, sceneIds } = filters;
+  const kept = rows.filter(
+    ({ act, chapter }) =>
+      (!actIds?.length || actIds.includes(act.id)) &&
+      (!chapterIds?.length || chapterIds.includes(chapter.id)),
+  );
+  if (!sceneIds?.length) return kept;
+  const byId = new Map(kept.map((row) => [row.scene.id, row]));
+  return sceneIds.flatMap((id) => byId.get(id) ?? []);
+}
+
+/** Acts and chapters in the order in which the rows first name them. */
+export function summarizeOutlineRows(rows: OutlineSceneRow[]) {
+  const acts = [...groupBy(rows, ({ act }) => act.id).values()].map((own) => ({
+    id: own[0]!.act.id,
+    title: own[0]!.act.title ?? null,
+    sceneCount: own.length,
+    chapterCount: new Set(own.map(({ chapter }) => chapter.id)).size,
+    ...sumWords(own),
+  }));
+  const chapters = [...groupBy(rows, ({ chapter }) => chapter.id).values()].map((own) => ({
+    id: own[0]!.chapter.id,
+    actId: own[0]!.act.id,
+    title: own[0]!.chapter.title ?? null,
+    sceneCount: own.length,
+    ...sumWords(own),
+  }));
+  const { manuscriptWords: manuscript, summaryWords: summaries } = sumWords(rows);
+  return {
+    counts: { acts: acts.length, chapters: chapters.length, scenes: rows.length },
+    words: { manuscript, summaries },
+    acts,
+    chapters,
+  };
+}
+
+function sumWords(rows: OutlineSceneRow[]) {
+  return {
+    manuscriptWords: rows.reduce((sum, row) => sum + row.manuscriptWordCount, 0),
+    summaryWords: rows.reduce((sum, row) => sum + row.summaryWordCount, 0),
+  };
+}
+
+function groupBy<Item>(items: Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
+  const groups = new Map<string, Item[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
+}
+
+export function truncatePreview(text: string, length: number): string {
+  return text.length <= length ? text : `${text.slice(0, length).trimEnd()}...`;
+}
+
+export const getNovelOutlineSnapshot = readingTool({
+  name: 'get_novel_outline_snapshot',
+  description:
+    'Get outline + manuscript statistics for the current novel, including counts, word totals, and per-scene summary/prose stats.',
+  input: z.object({
+    ...outlineFilters(500),
+    includeSummaries: z.boolean().default(true),
+    includeManuscriptPreview: z.boolean().default(false),
+    previewChars: z.int().min(80).max(2000).default(320),
+    maxScenes: z.int().min(1).max(500).default(200),
+  }),
+  async run({ includeSummaries, includeManuscriptPreview, previewChars, maxScenes, ...filters }, call) {
+    const { novel, actCount, chapterCount, rows } = await loadOutlineRows(call);
+    const matching = filterOutlineRows(rows, filters);
+    const returned = matching.slice(0, maxScenes);
+    return {
+      novel: {
+        id: novel.id,
+        title: novel.title,
+        structureMode: novel.structureMode,
+        counts: { acts: actCount, chapters: chapterCount, scenes: rows.length },
+        words: summarizeOutlineRows(rows).words,
+      },
+      scope: {
+        filters: namedFilters(filters),
+        matchingSceneCount: matching.length,
+        returnedSceneCount: returned.length,
+        truncated: matching.length > returned.length,
+        returnedStats: summarizeOutlineRows(returned),
+        matchingStats: summarizeOutlineRows(matching),
+      },
+      scenes: returned.map(({ act, chapter, scene, ...texts }) => ({
+        id: scene.id,
+        actId: act.id,
+        actTitle: act.title ?? null,
+        chapterId: chapter.id,
+        chapterTitle: chapter.title ?? null,
+        subtitle: scene.subtitle ?? null,
+        includeInContext: scene.includeInContext ?? null,
+        pov: scene.pov ?? null,
+        wordCounts: { manuscript: texts.manuscriptWordCount, summary: texts.summaryWordCount },
+        ...(includeSummaries && { summary: scene.summary ?? null }),
+        ...(includeManuscriptPreview && {
+          manuscriptPreview: truncatePreview(texts.manuscriptText, previewChars),
+        }),
+      })),
+    };
+  },
+});

@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest';
+import { openChatTools } from '../../../../../test/support/chat-tools';
+import { insertLongNovel, longNovel } from '../../../../../test/support/long-novel';
+import { paragraph } from '../../../../../test/support/small-novel';
+import { scenesToLoreEntries } from '../../../storage/schema';
+import { detectPovStyleMismatch, extractTopKeywords, scoreKeywordAlignment } from './alignment';
+
+const section = (hideFromAi: boolean, text: string) => ({
+  type: 'collapsible',
+  attrs: { hideFromAi },
+  content: paragraph(text).content,
+});
+const beat = { type: 'beat', content: paragraph('She turns').content };
+
+test('the structure holds everything but what the writer keeps back', async () => {
+  const tools = openChatTools({ a: 'Ann rows.' });
+  const content = [
+    ...paragraph('Ann rows.').content!,
+    beat,
+    section(true, 'The killer'),
+    section(false, 'Rain'),
+  ];
+  tools.story.scenes.update('a', { content: { type: 'doc', content } });
+  const { id: secret } = tools.story.loreEntries.create({
+    novelId: 'novel',
+    name: 'X',
+    aiVisibility: 'hidden',
+  });
+  const { id: ann } = tools.story.loreEntries.create({ novelId: 'novel', name: 'Ann', notes: 'Private' });
+  tools.db
+    .insert(scenesToLoreEntries)
+    .values([secret, ann].map((loreEntryId) => ({ sceneId: 'a', loreEntryId })))
+    .run();
+  const read = async (context = {}) => {
+    const structure = await tools.call('get_story_structure', {}, context);
+    return { ...structure, scene: structure.acts[0].chapters[0].scenes[0] };
+  };
+
+  const { structureMode, scene, ...structure } = await read();
+  expect(structureMode).toBe('acts_chapters_scenes');
+  expect(scene.content.content).toEqual([content[0], beat, content[3]]);
+  expect(scene.scenesToLoreEntries).toMatchObject([{ loreEntry: { name: 'Ann' } }]);
+  expect(JSON.stringify(structure)).not.toMatch(/killer|Private/);
+  const attached = await read({ allowHiddenLoreEntryIds: new Set([secret]) });
+  expect(attached.scene.scenesToLoreEntries).toHaveLength(2);
+
+  const { scenes } = await tools.call('get_scenes', { ids: ['a', 'gone', 'a'] });
+  expect(scenes).toHaveLength(2);
+  expect(scenes[0]).toMatchObject({
+    actTitle: 'One',
+    chapterTitle: 'Water',
+    manuscript: 'Ann rows.\n\nRain',
+  });
+});
+
+test('a long novel is told without its texts, and measured as a whole', async () => {
+  const tools = openChatTools();
+  insertLongNovel(tools.db);
+  const context = { novelId: longNovel.id };
+  const { acts, note } = await tools.call('get_story_structure', {}, context);
+  const { novel, scope, scenes } = await tools.call(
+    'get_novel_outline_snapshot',
+    { includeManuscriptPreview: true, chapterIds: ['chapter-1', 'chapter-2'], maxScenes: 7 },
+    context,
+  );
+
+  expect(note).toContain('get_scenes');
+  expect(JSON.stringify(acts).length).toBeLessThan(100_000);
+  const sceneCount = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
+  expect(novel).toMatchObject({
+    counts: { acts: 3, chapters: 30, scenes: sceneCount },
+    words: { manuscript: sceneCount * longNovel.wordsPerScene },
+  });
+  expect(scope).toMatchObject({ matchingSceneCount: 10, returnedSceneCount: 7, truncated: true });
+  expect(scope.returnedStats.chapters).toMatchObject([{ sceneCount: 5 }, { sceneCount: 2 }]);
+  expect(scenes[0].manuscriptPreview).toMatch(/\S\.\.\.$/);
+});
+
+test('an outline counts what is there and keeps the order that was asked for', async () => {
+  const tools = openChatTools({ a: 'one two\tthree', b: '' });
+  tools.story.chapters.create({ actId: 'act', title: 'Empty' });
+  const { novel, scope, scenes } = await tools.call('get_novel_outline_snapshot', {
+    sceneIds: ['b', 'a', 'a'],
+  });
+  expect(novel.counts).toEqual({ acts: 1, chapters: 2, scenes: 2 });
+  expect(scope.matchingStats.counts).toEqual({ acts: 1, chapters: 1, scenes: 3 });
+  expect(scenes.map(({ id }: { id: string }) => id)).toEqual(['b', 'a', 'a']);
+  expect(scenes[1].wordCounts).toEqual({ manuscript: 3, summary: 0 });
+});
+
+test('a summary is measured by the words that it shares with the prose', () => {
+  const summary = extractTopKeywords('The king dies.', 10);
+  const prose = extractTopKeywords('She walked the long road home. The road was long.', 10);
+  expect(summary).toEqual(['dies', 'king', 'the']);
+  expect(prose).toEqual(['long', 'road', 'the', 'home', 'she', 'walked', 'was']);
+  expect(scoreKeywordAlignment(summary, prose)).toBe(0.276);
+  expect(scoreKeywordAlignment([], prose)).toBe(0);
+});
+
+test.each([
+  ['first_person', 'She saw her brother. He left.', true],
+  ['first_person', 'I saw that she left him and her.', false],
+  ['third_person', 'I told me and mine.', true],
+  ['third_person_limited', 'I told me and mine.', false],
+  [undefined, 'I told me and mine.', false],
+])('prose of %s: "%s"', (pov, text, isMismatch) => {
+  expect(detectPovStyleMismatch(pov, text)).toBe(isMismatch);
+});
+
+test('each scene is told what it lacks', async () => {
+  const tools = openChatTools({
+    aligned: 'The king dies.',
+    prose: 'The road was long.',
+    summary: '',
+    empty: '',
+  });
+  const pov = { type: 'first_person' };
+  tools.story.scenes.update('aligned', { summary: 'The king dies.', pov });
+  tools.story.scenes.update('summary', { summary: 'The king dies.' });
+  const { scenes, totals } = await tools.call('analyze_scene_summary_alignment');
+  const told = scenes.map(({ status, signals, recommendation }: Record<string, unknown>) => [
+    status,
+    signals,
+    recommendation,
+  ]);
+  expect(told).toEqual([
+    ['aligned', [], 'No major alignment issues detected.'],
+    ['summary_missing', ['summary_missing'], 'Add or regenerate a summary from scene prose.'],
+    ['manuscript_missing', ['manuscript_missing'], 'Generate manuscript prose from summary or scene beats.'],
+    ['empty_scene', [], 'No major alignment issues detected.'],
+  ]);
+  expect(totals).toMatchObject({ analyzedScenes: 4, aligned: 1, emptyScenes: 1, needsAttention: 3 });
+});

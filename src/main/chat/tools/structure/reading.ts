@@ -1,0 +1,111 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
+import type { Act, Scene } from '#shared/records/structure';
+import { actsTable, chaptersTable, scenesTable } from '../../../storage/schema';
+import { readCodexForAi } from '../../../story/codex-for-ai';
+import { visibleScene } from '../../../story/structure';
+import { readingTool, type ToolCall } from '../tool';
+import { getActiveStructureMode } from './novel';
+
+/** In characters. A longer answer would leave a model no room to think, or not fit at all. */
+const LONGEST_STRUCTURE = 100_000;
+
+export const getStoryStructure = readingTool({
+  name: 'get_story_structure',
+  description: 'Get the full active novel structure (acts, chapters, scenes) with ids and metadata.',
+  input: z.object({}),
+  run(_, call) {
+    const { novelId } = call;
+    const structureMode = getActiveStructureMode(call);
+    const outline = call.actsModel.outline(novelId);
+    const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
+    if (length <= LONGEST_STRUCTURE) {
+      const whole = { novelId, structureMode, acts: fillScenes(outline, withTextAndLore(call, outline)) };
+      if (JSON.stringify(whole).length <= LONGEST_STRUCTURE) return whole;
+    }
+    return {
+      novelId,
+      structureMode,
+      note: 'The texts are left out because there are too many of them. get_scenes reads them.',
+      acts: fillScenes(outline, withLoreNames(call)),
+    };
+  },
+});
+
+const scenesOf = (acts: Act[]) =>
+  acts.flatMap(({ chapters = [] }) => chapters.flatMap(({ scenes = [] }) => scenes));
+
+function fillScenes(acts: Act[], fill: (scene: Scene) => object): object[] {
+  return acts.map((act) => ({
+    ...act,
+    chapters: act.chapters?.map((chapter) => ({ ...chapter, scenes: chapter.scenes?.map(fill) })),
+  }));
+}
+
+function withTextAndLore(call: ToolCall, acts: Act[]) {
+  const ids = scenesOf(acts).map(({ id }) => id);
+  const texts = new Map(call.scenesModel.texts(ids).map(({ id, content }) => [id, content]));
+  const lore = knownLore(call);
+  return ({ textLength: _, scenesToLoreEntries, ...scene }: Scene) => ({
+    ...scene,
+    content: stripAiHiddenSections(texts.get(scene.id)),
+    scenesToLoreEntries: linked(scenesToLoreEntries, (id) => lore.get(id)),
+  });
+}
+
+function withLoreNames(call: ToolCall) {
+  const lore = knownLore(call);
+  return ({ scenesToLoreEntries, ...scene }: Scene) => ({
+    ...scene,
+    scenesToLoreEntries: linked(scenesToLoreEntries, (id) => {
+      const entry = lore.get(id);
+      return entry && { id, name: entry.name, type: entry.type };
+    }),
+  });
+}
+
+function knownLore({ db, novelId, allowHiddenLoreEntryIds }: ToolCall) {
+  const { entries } = readCodexForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds });
+  return new Map(entries.map(({ fields: _, ...entry }) => [entry.id, entry]));
+}
+
+function linked(links: Scene['scenesToLoreEntries'] = [], find: (id: string) => object | undefined) {
+  return links.flatMap((link) => {
+    const loreEntry = find(link.loreEntryId);
+    return loreEntry ? [{ ...link, loreEntry }] : [];
+  });
+}
+
+export const getScenes = readingTool({
+  name: 'get_scenes',
+  description: 'Fetch scenes by id with summary and manuscript plain text.',
+  input: z.object({ ids: z.array(z.string()).min(1).max(200) }),
+  run({ ids }, { db, novelId }) {
+    const rows = db
+      .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(inArray(scenesTable.id, ids), eq(actsTable.novelId, novelId), visibleScene))
+      .all();
+    const scenes = new Map(
+      rows.map(({ scene, chapter, act }) => [
+        scene.id,
+        {
+          id: scene.id,
+          chapterId: chapter.id,
+          chapterTitle: chapter.title,
+          actId: act.id,
+          actTitle: act.title,
+          subtitle: scene.subtitle,
+          summary: scene.summary,
+          includeInContext: scene.includeInContext,
+          pov: scene.pov,
+          manuscript: proseForAi(scene.content),
+        },
+      ]),
+    );
+    return { scenes: ids.flatMap((id) => scenes.get(id) ?? []) };
+  },
+});

@@ -1,0 +1,126 @@
+import { z } from 'zod';
+import type { EditorDocument } from '#shared/documents/index';
+import { stripAiHiddenSections } from '#shared/kept-from-ai';
+import type { Scene } from '#shared/records/structure';
+import { keepHiddenSections } from '../hidden-sections';
+import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import {
+  ensureFirstChapter,
+  findActiveChapter,
+  findActiveScene,
+  insertAt,
+  listActiveScenes,
+  notifyStructureChanged,
+  requireWholeOrder,
+} from './novel';
+import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene-fields';
+
+const answer = (scene: Scene) => ({ scene: { ...scene, content: stripAiHiddenSections(scene.content) } });
+
+export const createScene = editingTool({
+  name: 'create_scene',
+  description: 'Create a scene in the active novel.',
+  input: z.object({ chapterId: z.string().optional(), ...sceneFields }),
+  run({ chapterId, ...fields }, call) {
+    const place = chapterId === undefined ? ensureFirstChapter(call) : findActiveChapter(call, chapterId).id;
+    const content = resolveSceneContentInput(fields);
+    const values = { chapterId: place, ...readSceneDetails(call, fields), content };
+    const scene = call.scenesModel.create(values, call.options);
+    notifyStructureChanged(call, { entity: 'scene', action: 'created', ids: [scene.id] });
+    return answer(scene);
+  },
+});
+
+export const updateScene = editingTool({
+  name: 'update_scene',
+  description: 'Update scene metadata, summary, and/or manuscript text.',
+  input: z
+    .object({ id: z.string(), ...sceneFields })
+    .refine(
+      ({ id: _, ...fields }) => Object.values(fields).some((value) => value !== undefined),
+      'At least one update field is required.',
+    ),
+  run({ id, ...fields }, call) {
+    const stored = findActiveScene(call, id);
+    const content = resolveSceneContentInput(fields);
+    const details = readSceneDetails(call, fields);
+    const scene =
+      content === undefined
+        ? call.scenesModel.update(id, details, call.options)
+        : replaceText(call, stored, keepHiddenSections(stored.content, content), details);
+    notifyStructureChanged(call, { entity: 'scene', action: 'updated', ids: [id] });
+    return answer(scene);
+  },
+});
+
+/**
+ * The writer's text becomes a version, and that is no part of the reply. The new text is one: undo goes back from it to
+ * the version before.
+ */
+export function replaceText(
+  { scenesModel, sceneRevisionsModel, options }: EditingCall,
+  { id: sceneId, content: present }: { id: string; content: EditorDocument | null },
+  content: EditorDocument | null,
+  details: Partial<ReturnType<typeof readSceneDetails>> = {},
+): Scene {
+  sceneRevisionsModel.create({ sceneId, content: present, source: 'auto' });
+  const scene = scenesModel.update(sceneId, { ...details, content }, options);
+  sceneRevisionsModel.create({ sceneId, content, source: 'ai' }, options);
+  return scene;
+}
+
+export const deleteScene = editingTool({
+  name: 'delete_scene',
+  description: 'Delete a scene. Requires confirm=true.',
+  input: z.object({ id: z.string(), confirm: z.boolean().default(false) }),
+  run({ id, confirm }, call) {
+    if (!confirm) requireConfirmation('delete scene');
+    findActiveScene(call, id);
+    const scene = call.scenesModel.remove(id, call.options);
+    notifyStructureChanged(call, { entity: 'scene', action: 'deleted', ids: [id] });
+    return answer(scene);
+  },
+});
+
+export const moveScene = editingTool({
+  name: 'move_scene',
+  description: 'Move a scene to another chapter and/or position.',
+  input: z.object({
+    sceneId: z.string(),
+    toChapterId: z.string(),
+    toIndex: z.int().min(0).nullish(),
+  }),
+  run({ sceneId, toChapterId, toIndex }, call) {
+    const moved = moveSceneToChapterPosition(call, sceneId, toChapterId, toIndex);
+    notifyStructureChanged(call, { entity: 'scene', action: 'moved', ids: [sceneId] });
+    return moved;
+  },
+});
+
+export function moveSceneToChapterPosition(
+  call: EditingCall,
+  sceneId: string,
+  toChapterId: string,
+  index?: number | null,
+) {
+  const { chapterId: fromChapterId } = findActiveScene(call, sceneId);
+  findActiveChapter(call, toChapterId);
+  const othersOf = (chapterId: string) => listActiveScenes(call, chapterId).filter((id) => id !== sceneId);
+  const toOrder = insertAt(othersOf(toChapterId), sceneId, index);
+  const fromOrder = fromChapterId === toChapterId ? toOrder : othersOf(fromChapterId);
+  return call.scenesModel.move({ sceneId, fromChapterId, toChapterId, fromOrder, toOrder }, call.options);
+}
+
+export const reorderScenes = editingTool({
+  name: 'reorder_scenes',
+  description: 'Reorder scenes in a chapter.',
+  input: z.object({ chapterId: z.string(), sceneOrder: z.array(z.string()).min(1) }),
+  run({ chapterId, sceneOrder }, call) {
+    findActiveChapter(call, chapterId);
+    const refusal = 'sceneOrder must include all active scenes exactly once.';
+    requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), refusal);
+    const reordered = call.scenesModel.reorder(chapterId, sceneOrder, call.options);
+    notifyStructureChanged(call, { entity: 'scene', action: 'reordered', ids: sceneOrder });
+    return reordered;
+  },
+});
