@@ -1,14 +1,19 @@
+import type {
+  DialogueLineRequest,
+  PromptRenderResult,
+  ProseGenerationRequest,
+  SceneSummaryRequest,
+  SceneSummaryResult,
+  TextEnhancementRequest,
+} from '../records/ai-requests';
 import type { TokenEstimate } from '../records/chat';
 import type { GenerationCallbacks } from '../records/generation';
 import { area, askFor, type One, type StreamKind, stream, tell } from './define';
 
-/** A generation's request, validated by the service that answers it. */
-export type GenerationRequest = Record<string, unknown>;
-
 const PIECES: StreamKind[] = ['data', 'thinking', 'reasoning', 'complete', 'error'];
 
-const generation = (verb: string, family: string) =>
-  stream<GenerationRequest, GenerationCallbacks, { callId?: string }>(
+const generation = <Request>(verb: string, family: string) =>
+  stream<Request, GenerationCallbacks, { callId?: string }>(
     `ai:${verb}:start`,
     `ai:${family}`,
     PIECES,
@@ -16,12 +21,16 @@ const generation = (verb: string, family: string) =>
   );
 
 export const ai = area('ai', {
-  previewPrompt: askFor<GenerationRequest, One<unknown>>(),
-  estimateProseTokens: askFor<GenerationRequest, One<TokenEstimate | null>>(),
-  generateSceneSummary: askFor<GenerationRequest, One<{ summary: string }>>(),
-  generateProse: generation('generateProse', 'proseStream'),
-  generateTextEnhancement: generation('generateTextEnhancement', 'textEnhancementStream'),
-  generateDialogueLine: generation('generateDialogueLine', 'dialogueLineStream'),
+  previewPrompt: askFor<ProseGenerationRequest, One<PromptRenderResult>>(),
+  /** Null while there is no model to ask, or nothing to send. */
+  estimateProseTokens: askFor<ProseGenerationRequest, One<TokenEstimate | null>>(),
+  generateSceneSummary: askFor<SceneSummaryRequest, One<SceneSummaryResult>>(),
+  generateProse: generation<ProseGenerationRequest>('generateProse', 'proseStream'),
+  generateTextEnhancement: generation<TextEnhancementRequest>(
+    'generateTextEnhancement',
+    'textEnhancementStream',
+  ),
+  generateDialogueLine: generation<DialogueLineRequest>('generateDialogueLine', 'dialogueLineStream'),
   abortProse: tell<{ callId: string }>('generateProse:abort'),
   abortTextEnhancement: tell<{ callId: string }>('generateTextEnhancement:abort'),
   abortDialogueLine: tell<{ callId: string }>('generateDialogueLine:abort'),

@@ -1,4 +1,3 @@
-import type { GenerationRequest } from '#shared/channels/ai';
 import { pieceChannel, type Stream, type StreamKind, type Tell } from '#shared/channels/define';
 import * as channels from '#shared/channels/index';
 import { serializeIpcError } from '#shared/errors';
@@ -18,7 +17,8 @@ export interface RunCallbacks {
 }
 
 type Generate = (
-  request: GenerationRequest,
+  /** As a page sent it. */
+  request: unknown,
   callbacks: RunCallbacks,
   options: { abortSignal: AbortSignal },
 ) => unknown;
@@ -43,9 +43,9 @@ export function serveGenerations(router: Router, generations: Generations) {
   );
 }
 
-function serve(
+function serve<Request>(
   router: Router,
-  start: Stream<GenerationRequest>,
+  start: Stream<Request>,
   abort: Tell<{ callId: string }>,
   subject: string,
   generate: Generate,
@@ -57,7 +57,7 @@ function serve(
   };
 
   router.hear(abort, ({ callId }) => stop(callId));
-  router.hear(start, ({ payload, callId }: { payload: GenerationRequest; callId: string }, sender) => {
+  router.hear(start, ({ payload, callId }: { payload: unknown; callId: string }, sender) => {
     log.info(`[${callId}] Received ${subject} request. Delegating to orchestrator.`);
     const controller = new AbortController();
     running.set(callId, controller);
