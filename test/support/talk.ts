@@ -9,6 +9,7 @@ import type {
   GenerateOptions,
   GenerationCallbacks,
   LlmService,
+  TokenEstimateRequest,
 } from '../../src/main/llm/generation';
 import { ModelAvailabilityModel } from '../../src/main/llm/stored-models';
 import type { ChatSendRequest } from '../../src/shared/channels/chat';
@@ -28,11 +29,15 @@ export async function startTalk() {
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
   const titled: string[] = [];
+  const measured: TokenEstimateRequest[] = [];
   const llmService: LlmService = {
     generate: async (messages, callbacks, _model, options, more) => {
       runs.push({ messages, ...callbacks, ...options, ...more });
     },
-    estimateTokens: async () => null,
+    estimateTokens: async (request) => {
+      measured.push(request);
+      return null;
+    },
   };
   const llmProvidersModel = new LlmProvidersModel(db, {
     seal: async (secret) => secret,
@@ -59,6 +64,8 @@ export async function startTalk() {
     runs,
     /** The chats for which a title was looked for. */
     titled,
+    /** What the model was asked to measure. */
+    measured,
     llmProvidersModel,
     toolRegistry,
     async begin(input: ChatConversationInput = {}) {

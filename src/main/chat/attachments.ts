@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import {
+  type ChatAttachmentSnapshot,
   ChatMessageAttachment,
   ChatMessageAttachmentInput,
   ChatMessageAttachmentPatch,
@@ -26,6 +27,17 @@ export class ChatAttachmentsModel {
   create(data: ChatMessageAttachmentInput): ChatMessageAttachment {
     const row = ChatMessageAttachmentInput.parse(data);
     return readAttachment(this.db.insert(attachmentsTable).values(row).returning().get());
+  }
+
+  /** What is sent with the message now takes the place of what was sent with it before. */
+  replace(messageId: string, snapshots: ChatAttachmentSnapshot[]): void {
+    this.db.transaction((tx) => {
+      tx.delete(attachmentsTable).where(eq(attachmentsTable.messageId, messageId)).run();
+      for (const snapshotJson of snapshots) {
+        const { type, entityId } = snapshotJson;
+        tx.insert(attachmentsTable).values({ messageId, type, entityId, snapshotJson }).run();
+      }
+    });
   }
 
   update(attachmentId: string, patch: ChatMessageAttachmentPatch): ChatMessageAttachment {

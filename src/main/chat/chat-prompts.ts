@@ -31,8 +31,12 @@ export class ChatPrompts {
   }
 
   nameOf(promptId: string): string | null {
-    const { id, name } = promptsTable;
-    return this.db.select({ name }).from(promptsTable).where(eq(id, promptId)).get()?.name.trim() || null;
+    return this.find(promptId)?.name.trim() || null;
+  }
+
+  /** Such a prompt may be told more of the story. */
+  isNsfw(promptId: string | null): boolean {
+    return this.find(promptId)?.nsfw ?? false;
   }
 
   /** The model that the prompt names first. */
@@ -53,6 +57,14 @@ export class ChatPrompts {
     if (messages.some(({ role }) => role === 'system')) return messages;
     const content = this.findDefaultSystemMessage();
     return content ? [{ role: 'system', content }, ...messages] : messages;
+  }
+
+  private find(promptId: string | null) {
+    return this.db
+      .select()
+      .from(promptsTable)
+      .where(eq(promptsTable.id, promptId ?? ''))
+      .get();
   }
 
   private listPromptMessages(promptId: string | null): LlmMessage[] {

@@ -6,9 +6,12 @@ import type {
   ChatConversationInput,
   ChatConversationPatch,
   ChatDeleteFromMessageResult,
+  ChatDraftTokenEstimateRequest,
   ChatEditMessageResult,
   ChatMessage,
   ChatRegenerationPlan,
+  ChatTokenEstimateRequest,
+  TokenEstimate,
 } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
 import type { LlmProvidersModel } from '../llm/connections';
@@ -16,6 +19,7 @@ import type { LlmService } from '../llm/generation';
 import type { Database } from '../storage/database';
 import { given } from '../story/patches';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
+import { ChatAttachmentRenderer } from './attachment-renderer';
 import { AutoTitles } from './auto-titles';
 import { buildBranchSlots } from './branch-slots';
 import { deleteFromMessage, rewriteMessage } from './changes';
@@ -26,6 +30,7 @@ import {
 } from './character-chats';
 import { ChatPrompts } from './chat-prompts';
 import { copyConversation } from './copying';
+import { TokenEstimates } from './estimates';
 import { ChatForks } from './forks';
 import { resolveCharacterChatPromptId } from './library-prompts';
 import { ChatSearchIndex } from './search-index';
@@ -55,6 +60,7 @@ export class ChatService {
   private readonly forks: ChatForks;
   private readonly searchIndex: ChatSearchIndex;
   private readonly turns: ChatTurns;
+  private readonly estimates: TokenEstimates;
 
   constructor(
     private readonly db: Database,
@@ -67,9 +73,15 @@ export class ChatService {
       onTitled: (conversation) => this.follow(conversation),
       onEnd: (conversationId) => options.onAutoTitleStatusChanged?.({ conversationId, isGenerating: false }),
     });
-    this.turns = new ChatTurns({
+    const desk = {
       ...options,
+      db,
       prompts: new ChatPrompts(db),
+      attachmentRenderer: new ChatAttachmentRenderer(db),
+    };
+    this.estimates = new TokenEstimates(desk);
+    this.turns = new ChatTurns({
+      ...desk,
       forks: this.forks,
       searchIndex: this.searchIndex,
       onFirstAnswer: (exchange) => void titles.autoGenerateTitleIfNeeded(exchange),
@@ -184,6 +196,14 @@ export class ChatService {
   listBranchSlots({ conversationId, branchId }: OfBranch): ListResult<ChatBranchSlot> {
     const data = buildBranchSlots(readBranchTree(this.options, conversationId), branchId);
     return { data, total: data.length };
+  }
+
+  async estimateTokens(request: ChatTokenEstimateRequest): Promise<TokenEstimate | null> {
+    return this.estimates.estimateTokens(request);
+  }
+
+  async estimateDraftTokens(request: ChatDraftTokenEstimateRequest): Promise<TokenEstimate | null> {
+    return this.estimates.estimateDraftTokens(request);
   }
 
   private findConversation(conversationId: string): ChatConversation {

@@ -1,10 +1,19 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
-import type { ChatConversation, ChatGenerationInfo, ChatMessage } from '#shared/records/chat';
+import type {
+  ChatAttachmentRef,
+  ChatConversation,
+  ChatGenerationInfo,
+  ChatMessage,
+} from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
+import type { Database } from '../storage/database';
+import type { ChatAttachmentRenderer } from './attachment-renderer';
+import { buildAutomaticCharacterAttachments } from './character-chats';
 import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
+import { mergeAttachments } from './questions';
 import { type ChatStores, readBranchTree } from './stores';
 
 /** A question as it was asked, and stored. */
@@ -24,6 +33,8 @@ export interface PreparedRun {
 }
 
 export interface PreparationCollaborators extends ChatStores {
+  db: Database;
+  attachmentRenderer: ChatAttachmentRenderer;
   llmProvidersModel: LlmProvidersModel;
   prompts: ChatPrompts;
 }
@@ -36,16 +47,38 @@ export async function prepareRun(
   const history = readBranchTree(desk, conversation.id).history(request.branchId);
   // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
+  const { snapshots, contextPack } = desk.attachmentRenderer.renderAttachments({
+    novelId: conversation.novelId,
+    attachments: attachmentsOf(desk.db, conversation, request.attachments),
+    isNsfw: desk.prompts.isNsfw(promptId),
+  });
+  desk.attachmentsModel.replace(question.id, snapshots);
   const talk = talkOf(history.slice(0, end));
   const messages = await desk.prompts.buildMessages(promptId, talk);
   const model =
     request.modelConfig ?? modelOf(conversation) ?? desk.prompts.resolvePromptModelSelection(promptId);
   return {
-    messages: insertContextPackBeforeLatestUser(messages, ''),
+    messages: insertContextPackBeforeLatestUser(messages, contextPack),
     model,
     generationInfo: await resolveGenerationInfo(desk, { promptId, model }),
-    attachedLoreEntryIds: new Set(),
+    attachedLoreEntryIds: new Set(
+      snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
+    ),
   };
+}
+
+/** A character brings along who they are, and a chat what is pinned to it. */
+export function attachmentsOf(
+  db: Database,
+  conversation: ChatConversation,
+  attached: ChatAttachmentRef[] | undefined,
+): ChatAttachmentRef[] {
+  const { permanentAttachments } = conversation;
+  return mergeAttachments(
+    buildAutomaticCharacterAttachments(db, conversation),
+    permanentAttachments,
+    attached,
+  );
 }
 
 export function modelOf({ providerConnectionId, modelId }: ChatConversation): ModelConfig | null {

@@ -185,3 +185,24 @@ test('a new chat is named after its first answer, unless the writer names it mea
   await vi.waitFor(() => expect(talk.titled).toHaveLength(2));
   expect(title()).toBe('Mine');
 });
+
+test('what is measured while the writer writes is what is sent then', async () => {
+  await exchange('Who did it?', 'The cook.');
+  const attachments = [{ type: 'act', entityId: 'act' }] as const;
+  talk.chat.updateConversation(place.conversationId, { permanentAttachments: [...attachments] });
+  const request = {
+    ...place,
+    text: ' And why? ',
+    attachments: [{ type: 'novel', entityId: 'novel' } as const],
+  };
+  await talk.chat.estimateTokens(request);
+  await talk.send(request).sent;
+  const [measured] = talk.measured;
+  expect(measured!.messages).toEqual(talk.runs.at(-1)!.messages);
+  const pack = expect.stringMatching(/^<context_pack>.*title="One".*title="The Weir"/s);
+  expect(measured).toMatchObject({ messageText: 'And why?', attachmentText: pack });
+  expect(measured!.messages.slice(-2)).toEqual([
+    { role: 'user', content: pack },
+    { role: 'user', content: 'And why?' },
+  ]);
+});

@@ -44,6 +44,8 @@ export function registerChat(router: Router, services: Services): void {
     chat.prepareAssistantRegeneration(request),
   );
   answerData(router, members.deleteFromMessage, (request) => chat.deleteFromMessage(request));
+  answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
+  answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
 
   serveChatTurns(router, chat);
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));

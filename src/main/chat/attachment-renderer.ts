@@ -1,0 +1,266 @@
+import { and, asc, eq, or, type SQL } from 'drizzle-orm';
+import { docToPlainText } from '#shared/documents/index';
+import { isEntryKeptFromAi, isFieldKeptFromAi, proseForAi } from '#shared/kept-from-ai';
+import type { ChatAttachmentRef, ChatAttachmentSnapshot, ChatAttachmentType } from '#shared/records/chat';
+import type { StructureMode } from '#shared/records/novels';
+import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import {
+  formatLoreAsXml,
+  indentXmlLines,
+  type LoreDetail,
+  nestXmlElements,
+  type OutlineOptions,
+  renderOutlineFromRows,
+  xmlAttribute,
+} from '../prompts/xml';
+import type { Database } from '../storage/database';
+import {
+  actsTable,
+  chaptersTable,
+  loreEntriesTable,
+  loreFieldSelectOptionsTable,
+  loreFieldsTable,
+  notesTable,
+  novelsTable,
+  scenesLabelsTable,
+  scenesTable,
+} from '../storage/schema';
+import { storyOrder, visibleScene } from '../story/structure';
+import { mergeAttachments } from './questions';
+
+interface AttachmentsOfChat {
+  novelId: string | null;
+  attachments: ChatAttachmentRef[];
+  /** Whether the prompt may tell what the writer keeps for such prompts. */
+  isNsfw?: boolean;
+}
+
+/** What a model is told of the attached parts of the story: each for itself, and all together. */
+export interface RenderedAttachments {
+  snapshots: ChatAttachmentSnapshot[];
+  contextPack: string;
+}
+
+/** What the chat's novel decides about the look of an attachment. */
+interface Setting {
+  structureMode: StructureMode;
+  details: LoreDetail[];
+}
+
+type Told = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
+
+/** Reads the attached parts of the story as they are now. What is gone, hidden or not shown is left out. */
+export class ChatAttachmentRenderer {
+  private readonly kinds: Record<ChatAttachmentType, (id: string, setting: Setting) => Told> = {
+    loreEntry: (id, { details }) => this.tellLoreEntry(id, details),
+    note: (id) => this.tellNote(id),
+    scene: (id, { structureMode }) => this.tellScene(id, structureMode),
+    chapter: (id, { structureMode }) => this.tellChapter(id, structureMode),
+    act: (id, { structureMode }) => this.tellAct(id, structureMode),
+    novel: (id) => this.tellNovel(id),
+  };
+
+  constructor(private readonly db: Database) {}
+
+  renderAttachments({ novelId, attachments, isNsfw = false }: AttachmentsOfChat): RenderedAttachments {
+    const refs = mergeAttachments(attachments);
+    if (refs.length === 0) return { snapshots: [], contextPack: '' };
+    const setting = this.readSetting(novelId, isNsfw);
+    const snapshots = refs.flatMap((ref) => {
+      const told = this.kinds[ref.type]?.(ref.entityId, setting);
+      return told ? [{ ...ref, ...told }] : [];
+    });
+    const elements = snapshots.map(({ type, entityId, title, rendered }) =>
+      nestXmlElements('attachment', rendered.trim() ? [rendered] : [], [
+        xmlAttribute('type', type),
+        xmlAttribute('id', entityId),
+        xmlAttribute('title', title),
+      ]),
+    );
+    return { snapshots, contextPack: elements.length > 0 ? nestXmlElements('context_pack', elements) : '' };
+  }
+
+  private readSetting(novelId: string | null, isNsfw: boolean): Setting {
+    const novel = novelId ? findNovel(this.db, novelId) : undefined;
+    const structureMode = novel?.structureMode ?? 'acts_chapters_scenes';
+    if (!novel) return { structureMode, details: [] };
+    const ofSeries = novel.seriesId ? eq(loreFieldsTable.seriesId, novel.seriesId) : undefined;
+    const details = this.db.query.loreFieldsTable
+      .findMany({
+        where: or(eq(loreFieldsTable.novelId, novel.id), ofSeries),
+        with: {
+          selectOptions: {
+            where: eq(loreFieldSelectOptionsTable.state, 'active'),
+            orderBy: asc(loreFieldSelectOptionsTable.position),
+          },
+        },
+      })
+      .sync()
+      .filter((field) => !isFieldKeptFromAi(field, isNsfw));
+    return { structureMode, details };
+  }
+
+  private tellLoreEntry(id: string, details: LoreDetail[]): Told {
+    const entry = this.db.query.loreEntriesTable
+      .findFirst({ where: eq(loreEntriesTable.id, id), with: { loreEntriesToLoreFields: true } })
+      .sync();
+    if (!entry || isEntryKeptFromAi(entry)) return null;
+    const rendered = formatLoreAsXml([entry], details) || nestXmlElements('lore', []);
+    return { title: entry.name?.trim() || 'Lore entry', rendered };
+  }
+
+  private tellNote(id: string): Told {
+    const note = this.db
+      .select()
+      .from(notesTable)
+      .where(and(eq(notesTable.id, id), eq(notesTable.state, 'active')))
+      .get();
+    if (!note) return null;
+    const title = note.name?.trim() || 'Note';
+    const text = docToPlainText(note.content, { excludeAiHiddenSections: true });
+    return { title, rendered: element('note', [xmlAttribute('title', title)], text) };
+  }
+
+  private tellScene(id: string, structureMode: StructureMode): Told {
+    const found = this.db
+      .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(eq(scenesTable.id, id), eq(scenesTable.state, 'active')))
+      .get();
+    if (!found) return null;
+    const { scene, chapter, act } = found;
+    const number = positionToNumber(scene.position);
+    const title = formatSceneLabelWithSubtitle(
+      chapter,
+      { number, subtitle: scene.subtitle },
+      { includeChapter: structureMode !== 'scenes_only' },
+    );
+    const attributes = {
+      title,
+      ...(structureMode === 'acts_chapters_scenes' && {
+        actNumber: positionToNumber(act.position),
+        actTitle: act.title,
+      }),
+      ...(structureMode !== 'scenes_only' && {
+        chapterNumber: positionToNumber(chapter.position),
+        chapterTitle: chapter.title,
+      }),
+      sceneNumber: number,
+      subtitle: scene.subtitle,
+      pov: this.nameOf(scene.pov?.characterId),
+      labels: this.labelsOf(id),
+    };
+    const summary = scene.summary?.trim();
+    const manuscript = proseForAi(scene.content).trim();
+    const children = [
+      ...(summary ? [element('summary', [], summary)] : []),
+      ...(manuscript ? [element('manuscript', [], manuscript)] : []),
+    ];
+    return { title, rendered: nestXmlElements('scene', children, given(attributes)) };
+  }
+
+  private tellChapter(id: string, structureMode: StructureMode): Told {
+    const where = and(eq(chaptersTable.id, id), eq(chaptersTable.state, 'active'));
+    const chapter = this.db.select().from(chaptersTable).where(where).get();
+    if (!chapter || structureMode === 'scenes_only') return null;
+    return this.tellPart('Chapter', chapter, eq(chaptersTable.id, id), structureMode);
+  }
+
+  private tellAct(id: string, structureMode: StructureMode): Told {
+    const where = and(eq(actsTable.id, id), eq(actsTable.state, 'active'));
+    const act = this.db.select().from(actsTable).where(where).get();
+    if (!act || structureMode !== 'acts_chapters_scenes') return null;
+    return this.tellPart('Act', act, eq(actsTable.id, id), structureMode);
+  }
+
+  private tellPart(
+    kind: 'Act' | 'Chapter',
+    { title: named, position }: { title: string; position: number },
+    where: SQL,
+    structureMode: StructureMode,
+  ): Told {
+    const number = positionToNumber(position);
+    const title = named.trim() || `${kind} ${number}`;
+    const attributes = [xmlAttribute('title', title), xmlAttribute('number', number)];
+    const outline = indentXmlLines(this.outline(where, { structureMode }));
+    return { title, rendered: element(kind.toLowerCase(), attributes, outline) };
+  }
+
+  private tellNovel(id: string): Told {
+    const novel = findNovel(this.db, id);
+    if (!novel) return null;
+    const title = novel.title.trim() || 'Novel';
+    const { structureMode } = novel;
+    const outline = this.outline(eq(actsTable.novelId, id), { structureMode, includeInContext: true });
+    const guidance = '<guidance>Use tools to search scenes, chapters, acts, and lore for details.</guidance>';
+    const content = indentXmlLines(`${outline}\n${guidance}`);
+    return { title, rendered: element('novel', [xmlAttribute('title', title)], content) };
+  }
+
+  private outline(where: SQL, options: OutlineOptions): string {
+    const rows = this.db
+      .select({
+        actId: actsTable.id,
+        actPosition: actsTable.position,
+        actTitle: actsTable.title,
+        actNumerate: actsTable.numerate,
+        chapterId: chaptersTable.id,
+        chapterPosition: chaptersTable.position,
+        chapterTitle: chaptersTable.title,
+        chapterNumerate: chaptersTable.numerate,
+        sceneId: scenesTable.id,
+        scenePosition: scenesTable.position,
+        sceneSubtitle: scenesTable.subtitle,
+        sceneSummary: scenesTable.summary,
+        scenePov: scenesTable.pov,
+        includeInContext: scenesTable.includeInContext,
+      })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(where, visibleScene))
+      .orderBy(...storyOrder)
+      .all();
+    return renderOutlineFromRows(rows, {
+      ...options,
+      includeSceneSubtitleAttr: true,
+      includeScenePointOfViewAttr: true,
+    });
+  }
+
+  private nameOf(characterId: string | null | undefined): string | null {
+    const entry =
+      characterId &&
+      this.db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, characterId)).get();
+    return entry && !isEntryKeptFromAi(entry) ? entry.name : null;
+  }
+
+  private labelsOf(sceneId: string): string {
+    return this.db.query.scenesLabelsTable
+      .findMany({
+        where: and(eq(scenesLabelsTable.sceneId, sceneId), eq(scenesLabelsTable.state, 'active')),
+        with: { label: true },
+      })
+      .sync()
+      .flatMap(({ label }) => label.label || [])
+      .join(', ');
+  }
+}
+
+function findNovel(db: Database, id: string) {
+  return db.select().from(novelsTable).where(eq(novelsTable.id, id)).get();
+}
+
+/** A text as it is, between tags on lines of their own. */
+function element(tag: string, attributes: string[], text: string): string {
+  return `<${[tag, ...attributes].join(' ')}>\n${text}\n</${tag}>`;
+}
+
+function given(attributes: Record<string, string | number | null | undefined>): string[] {
+  return Object.entries(attributes).flatMap(([name, value]) => {
+    const said = typeof value === 'string' ? value.trim() : value;
+    return said || said === 0 ? [xmlAttribute(name, said)] : [];
+  });
+}
