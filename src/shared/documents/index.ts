@@ -27,4 +27,4 @@ export {
   simpleHtmlToMarkdown,
   simpleHtmlToPlainText,
 } from './simple-html';
-export { countWords } from './words';
+export { countWhitespaceWords, countWords } from './words';

@@ -4,3 +4,11 @@ export function countWords(text: string, language: string): number {
   const unit = COUNTED_BY_CHARACTER.includes(language.toLowerCase()) ? /\S/gu : /\S+/g;
   return text.match(unit)?.length ?? 0;
 }
+
+/** Runs of anything but white space, in texts of any length. */
+export function countWhitespaceWords(text: string): number {
+  const words = /\S+/g;
+  let count = 0;
+  while (words.test(text)) count++;
+  return count;
+}

@@ -50,12 +50,6 @@ export function xmlAttribute(name: string, value: unknown): string {
   return `${name}="${escapeXml(value)}"`;
 }
 
-export function countWhitespaceWords(text: string): number {
-  let words = 0;
-  for (const _ of text.matchAll(/\S+/g)) words++;
-  return words;
-}
-
 /** The attributes of the element with which the text begins, by their names in small letters. */
 export function parseElementAttributes(text: string, tag: string): Map<string, string> | undefined {
   const element = text.trimStart();

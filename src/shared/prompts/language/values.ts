@@ -17,7 +17,7 @@ interface Offer {
   /** How the whole reads in a text. */
   text?: () => string | Promise<string>;
   /** Makes it a function. */
-  call?: (...args: TemplateValue[]) => TemplateValue;
+  call?: (...args: ReadyValue[]) => TemplateValue;
   /** A template may leave out the parentheses of a call without arguments. */
   autoInvoke?: boolean;
 }
@@ -46,7 +46,7 @@ export class TemplateObject {
     return this.#members.get(member)?.();
   }
 
-  call(args: TemplateValue[]): TemplateValue {
+  call(args: ReadyValue[]): TemplateValue {
     return this.offer.call?.(...args);
   }
 
@@ -59,6 +59,22 @@ export class TemplateObject {
 export function memberOf(value: TemplateValue, name: string): TemplateValue {
   if (value instanceof TemplateObject) return value.read(name);
   return isRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined;
+}
+
+/** How a value reads in a text. A plain record has no words of its own. */
+export function textOf(value: TemplateValue): string | Promise<string> {
+  if (value instanceof Promise) return value.then(textOf);
+  if (value instanceof TemplateObject) return value.text();
+  if (Array.isArray(value)) return joinTexts(value, ',');
+  return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : '';
+}
+
+/** At once, unless one of them has to be waited for. */
+export function joinTexts(values: readonly TemplateValue[], separator: string): string | Promise<string> {
+  const texts = values.map(textOf);
+  return texts.some((text) => text instanceof Promise)
+    ? Promise.all(texts).then((ready) => ready.join(separator))
+    : texts.join(separator);
 }
 
 export function isRecord(value: TemplateValue): value is TemplateRecord {

@@ -1,0 +1,12 @@
+export type { RenderOptions, TemplateContext } from './evaluator';
+export { Template } from './template';
+export {
+  isRecord,
+  joinTexts,
+  memberOf,
+  type ReadyValue,
+  TemplateObject,
+  type TemplateRecord,
+  type TemplateValue,
+  textOf,
+} from './values';
