@@ -5,6 +5,7 @@ export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
 export type { Layer, Point } from './layer';
 export type { Answers, Page } from './line';
+export { showInBrowser } from './outside';
 export { type Ownership, ownFolder } from './owner';
 export { freeProfile } from './profile';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';

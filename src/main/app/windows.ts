@@ -1,4 +1,4 @@
-import type { Desktop, DesktopWindow, Page, WindowOptions } from '#host';
+import { type Desktop, type DesktopWindow, type Page, showInBrowser, type WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
 import { EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
@@ -139,6 +139,7 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
     if (!EDIT_COMMANDS.includes(command)) throw new Error(`Unknown editing command: ${command}`);
     await windows.windowOf(caller)?.edit(command);
   });
+  router.answer(channels.windowControls.showInBrowser, (address) => showInBrowser(address));
   router.answer(close, (_, caller) => {
     const window = windows.windowOf(caller);
     if (window) windows.askToClose(window);

@@ -34,6 +34,8 @@ export const windowControls = area('window', {
   declineClose: ask<void>('decline-close'),
   getState: ask<WindowState>(),
   edit: askFor<EditCommand, void>(),
+  /** A page of the web opens in the writer's own browser. */
+  showInBrowser: askFor<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
 });

@@ -56,6 +56,7 @@ export function useModels() {
       connections: data.connections,
       enabledConnections,
       availabilityMap: data.availabilityMap,
+      overrideMap: data.overrideMap,
       modelOptions: options,
       isModelLoading: isLoading,
       modelError,

@@ -1,4 +1,7 @@
+import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
+import { bridge } from './bridge';
+import { messageOf } from './errors';
 
 /**
  * Makes a button lead to another screen: `<Button {...useLink('/novels')}>`. An anchor would have an address, which
@@ -7,4 +10,14 @@ import { useNavigate } from 'react-router';
 export function useLink(to: string) {
   const navigate = useNavigate();
   return { role: 'link', onClick: () => navigate(to) } as const;
+}
+
+/** The same for a page of the web, which the writer reads in a browser of their own. */
+export function useWebLink(address: string) {
+  const notify = useNotify();
+  const show = () =>
+    bridge.windowControls
+      .showInBrowser(address)
+      .catch((error) => notify(messageOf(error), { type: 'warning', autoHideDuration: null }));
+  return { role: 'link', title: address, onClick: () => void show() } as const;
 }

@@ -12,12 +12,12 @@ import {
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
 import { colorPalette } from '../../shell/label-colors';
+import { useTypedText } from '../../shell/typed-text';
 import { optionsOf, type PromptDropdownOption, settingsOf } from '../input-settings';
 import { ContentSelectionChip } from './ContentSelectionChip';
 import { ContentSelectionMenu } from './ContentSelectionMenu';
 import { contentItemsOf, freeTextOf, isSameItem } from './input-values';
 import { useStoryContent } from './story-content';
-import { useTypedText } from './use-typed-text';
 
 /** The controls with which the writer fills out what a prompt asks for. `value` is what the prompt would run with. */
 export interface InputFieldProps {

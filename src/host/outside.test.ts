@@ -1,0 +1,32 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { showInBrowser } from './outside';
+
+let folder: string;
+const shown = () => readFileSync(join(folder, 'shown'), 'utf8');
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tamberlyn-outside-'));
+  const program = `#!/bin/sh\nprintf '%s\\n' "$#" "$1" > '${folder}/written' && mv '${folder}/written' '${folder}/shown'\n`;
+  writeFileSync(join(folder, 'xdg-open'), program, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+test('an address goes to the system’s browser as one word, whatever stands in it', async () => {
+  await showInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
+  await vi.waitFor(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
+});
+
+test.each(['file:///etc/passwd', '--help', 'javascript:alert(1)', 'smb://host/share'])(
+  'nothing opens %s',
+  async (text) => {
+    await expect(showInBrowser(text, 'linux')).rejects.toThrow('no address of the web');
+    expect(existsSync(join(folder, 'shown'))).toBe(false);
+  },
+);

@@ -1,0 +1,116 @@
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderConnection, ProviderConnectionPatch, ProviderKey } from '#shared/records/models';
+import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
+
+/** What the writer edits of a connection. */
+export interface ConnectionForm {
+  name: string;
+  enabled: boolean;
+  enableStreaming: boolean;
+  moderated: boolean;
+  /** By the key of the row. A key that is stored is not known here: without a text of its own it stays. */
+  values: Record<string, string | undefined>;
+}
+
+/** These stand beside a connection's settings. */
+const besideSettings = ['host', 'port', 'url'] as const;
+
+export function connectionToForm(connection: ProviderConnection): ConnectionForm {
+  const { providerKey, name, enabled, enableStreaming, moderated, settings } = connection;
+  const known: Record<string, string | null | undefined> = {
+    ...providerDefinitions[providerKey]?.defaultSettings,
+    ...settings,
+    ...Object.fromEntries(besideSettings.flatMap((key) => (connection[key] ? [[key, connection[key]]] : []))),
+  };
+  const address = !known.host && !known.port ? splitEndpoint(known.endpoint) : {};
+  const rows = providerConnectionFields[providerKey] ?? [];
+  const shown = ({ key, type }: ProviderConnectionField) =>
+    type === 'password' ? undefined : ({ ...known, ...address }[key] ?? '');
+  return {
+    name,
+    enabled,
+    enableStreaming,
+    moderated,
+    values: Object.fromEntries(rows.map((row) => [row.key, shown(row)])),
+  };
+}
+
+function splitEndpoint(endpoint?: string | null): { host?: string; port?: string } {
+  if (!endpoint || !URL.canParse(endpoint)) return {};
+  const { protocol, hostname, port } = new URL(endpoint);
+  return { host: `${protocol}//${hostname}`, port };
+}
+
+export function formToPatch(connection: ProviderConnection, form: ConnectionForm): ProviderConnectionPatch {
+  const { values, ...fields } = form;
+  const { host, port, url, ...settings } = values;
+  const endpoint = endpointOf(connection.providerKey, form) ?? values.endpoint;
+  const entered = Object.entries({ ...settings, endpoint }).filter(([, value]) => value !== undefined);
+  return {
+    ...fields,
+    host,
+    port,
+    url,
+    settings: { ...connection.settings, ...(Object.fromEntries(entered) as Record<string, string>) },
+  };
+}
+
+const hasEndpoint = (providerKey: ProviderKey) => providerKey === 'lmstudio' || providerKey === 'ollama';
+
+function endpointOf(providerKey: ProviderKey, { values }: ConnectionForm): string | null {
+  return hasEndpoint(providerKey)
+    ? normalizeProviderEndpoint(providerKey, values.host ?? '', values.port ?? '')
+    : null;
+}
+
+/** The address of a server on which models run, in the one way in which it is spoken to; null when it is none. */
+export function normalizeProviderEndpoint(
+  providerKey: ProviderKey,
+  host: string,
+  port: string,
+): string | null {
+  const [, scheme = '', rest = ''] = /^(?:([a-z][a-z\d+.-]*):\/\/)?[/:]*(.*)$/i.exec(host.trim()) ?? [];
+  const isSecure = /^(https|wss)$/i.test(scheme);
+  const spoken = providerKey === 'lmstudio' ? 'ws' : 'http';
+  const text = `${spoken}${isSecure ? 's' : ''}://${rest}`;
+  if (!rest || !/^\d{1,5}$/.test(port.trim()) || Number(port) > 65535 || !URL.canParse(text)) return null;
+  const address = new URL(text);
+  address.port = port.trim();
+  address.pathname = '';
+  address.search = '';
+  address.hash = '';
+  return address.href;
+}
+
+/** "localhost:1234" is a host with a port. */
+export function splitHost(text: string): { host: string; port?: string } {
+  const [, host, port] =
+    /^((?:[a-z][a-z\d+.-]*:\/\/)?(?:\[[^\]]*\]|[^/:]+)):(\d{1,5})\/?$/i.exec(text.trim()) ?? [];
+  return host && port ? { host, port } : { host: text.trim() };
+}
+
+/** The rows that must say something first. */
+export function missingFields(
+  connection: ProviderConnection,
+  form: ConnectionForm,
+): ProviderConnectionField[] {
+  return providerConnectionFields[connection.providerKey].filter(({ key, type, required }) => {
+    const isStored = type === 'password' && connection.hasApiKey && form.values[key] === undefined;
+    return required && !isStored && !form.values[key]?.trim();
+  });
+}
+
+/** Whether the address leads anywhere at all. */
+export const hasReadableAddress = ({ providerKey }: ProviderConnection, form: ConnectionForm) =>
+  !hasEndpoint(providerKey) || endpointOf(providerKey, form) !== null;
+
+/** Whether another server may answer now than the one whose models are listed. */
+export function leadsElsewhere(connection: ProviderConnection, form: ConnectionForm): boolean {
+  const stored = connectionToForm(connection).values;
+  return providerConnectionFields[connection.providerKey].some(
+    (row) => !choosesModel(row) && stored[row.key] !== form.values[row.key],
+  );
+}
+
+export const isSameForm = (one: ConnectionForm, other: ConnectionForm) =>
+  JSON.stringify(one) === JSON.stringify(other);

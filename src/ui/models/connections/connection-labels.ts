@@ -1,0 +1,77 @@
+import type {
+  ModelCapabilities,
+  ProviderConnection,
+  ProviderKey,
+  ProviderModel,
+} from '#shared/records/models';
+
+type Translate = (key: string, options?: Record<string, unknown>) => string;
+/** While a test runs, a page knows more than what is stored. */
+export type ShownStatus = ProviderConnection['lastStatus'] | 'testing';
+
+const statuses = ['connected', 'disconnected', 'error', 'testing'];
+
+export const providerStatusLabel = (translate: Translate, status: string) =>
+  translate(`ai.providers.dialog.status.${statuses.includes(status) ? status : 'unknown'}`);
+
+const chipColors: Record<string, 'success' | 'error' | 'info'> = {
+  connected: 'success',
+  error: 'error',
+  testing: 'info',
+};
+
+export const providerStatusChips = (status: string) => chipColors[status] ?? 'default';
+
+export const providerSummary = (translate: Translate, providerKey: ProviderKey) =>
+  translate(`ai.providers.kinds.${providerKey}`);
+
+/** "LM Studio" is "LS". */
+export const initialsOf = (name: string) =>
+  name
+    .split(/\s+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('');
+
+export function parseTimestamp(text?: string | null): number | null {
+  const time = text ? Date.parse(text) : Number.NaN;
+  return Number.isNaN(time) ? null : time;
+}
+
+/** Nothing for a text that is no date. */
+export function shownTime(locale: string, text?: string | null): string | null {
+  const time = parseTimestamp(text);
+  const format = new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  return time === null ? null : format.format(time);
+}
+
+export function formatModelOptionLabel({ id, name }: Pick<ProviderModel, 'id' | 'name'>): string {
+  const said = name.trim();
+  return said && said !== id ? `${said} (${id})` : id;
+}
+
+type Reasoning = ModelCapabilities['reasoning'];
+
+/** "medium/low/high", what is used by default first. */
+export function describeReasoningOptions(reasoning: Reasoning): string | null {
+  if (typeof reasoning !== 'object') return null;
+  const { allowedOptions, defaultOption } = reasoning;
+  return [...new Set([defaultOption, ...allowedOptions])].filter(Boolean).join('/');
+}
+
+export function reasoningCapabilityChipLabel(translate: Translate, reasoning: Reasoning): string | null {
+  if (!reasoning) return null;
+  if (reasoning === true) return translate('ai.providers.dialog.models.capabilities.reasoning');
+  const options = describeReasoningOptions(reasoning);
+  return translate('ai.providers.dialog.models.capabilities.reasoningState', { options });
+}
+
+/** Whether something is so, not so, or not known. */
+export function knownState(translate: Translate, state: boolean | undefined): string {
+  const name = state === undefined ? 'unknown' : state ? 'enabled' : 'disabled';
+  return translate(`ai.providers.dialog.modelTraits.values.${name}`);
+}
+
+export const reasoningStateText = (translate: Translate, reasoning: Reasoning) =>
+  describeReasoningOptions(reasoning) ||
+  knownState(translate, typeof reasoning === 'boolean' ? reasoning : undefined);

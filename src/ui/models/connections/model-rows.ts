@@ -1,0 +1,65 @@
+import type { ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
+import type { OfModels } from '../model-options';
+
+/** A model of one connection, as its list shows it. */
+export interface ProviderModelRow extends Partial<Omit<ProviderModel, 'id' | 'name'>> {
+  modelId: string;
+  displayName: string;
+  /** The writer has decided something about it, and the server has it no more. */
+  isMissing: boolean;
+  isEnabled: boolean;
+  hasOverride: boolean;
+}
+
+interface Decisions {
+  availabilityMap: OfModels<boolean>;
+  overrideMap: OfModels<ModelTraits>;
+}
+
+/** What the server has, in its order, then what it has no more. */
+export function buildProviderModelRows(
+  { id: connectionId, modelsCache }: Pick<ProviderConnection, 'id' | 'modelsCache'>,
+  { availabilityMap, overrideMap }: Decisions,
+): ProviderModelRow[] {
+  const prefix = `${connectionId}:`;
+  const rowOf = (modelId: string) => ({
+    modelId,
+    displayName: modelId,
+    isMissing: true,
+    isEnabled: availabilityMap[prefix + modelId] ?? false,
+    hasOverride: prefix + modelId in overrideMap,
+  });
+  const fetched = (modelsCache?.chat ?? []).map(({ id, name, ...known }) => ({
+    ...rowOf(id),
+    ...known,
+    displayName: name.trim() || id,
+    isMissing: false,
+  }));
+  const decided = Object.keys({ ...availabilityMap, ...overrideMap })
+    .filter((key) => key.startsWith(prefix))
+    .map((key) => key.slice(prefix.length));
+  const missing = decided.filter((id) => !fetched.some(({ modelId }) => modelId === id));
+  return [...fetched, ...missing.sort((a, b) => a.localeCompare(b)).map(rowOf)];
+}
+
+export interface ModelFilter {
+  searchText: string;
+  reasoningOnly: boolean;
+  toolsOnly: boolean;
+}
+
+export function filterProviderModels(rows: ProviderModelRow[], filter: ModelFilter): ProviderModelRow[] {
+  const wanted = tokenizeModelSearch(filter.searchText);
+  return rows.filter(({ displayName, modelId, capabilities }) => {
+    if (filter.reasoningOnly && !capabilities?.reasoning) return false;
+    if (filter.toolsOnly && !capabilities?.tools) return false;
+    const tokens = tokenizeModelSearch(`${displayName} ${modelId}`);
+    return wanted.every((part) => tokens.some((token) => token.includes(part)));
+  });
+}
+
+/** "Llama 8B" is llama, 8b, 8 and b. */
+export function tokenizeModelSearch(text: string): string[] {
+  const runs = text.toLocaleLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  return [...new Set(runs.flatMap((run) => [run, ...(run.match(/\p{L}+|\p{N}+/gu) ?? [])]))];
+}
