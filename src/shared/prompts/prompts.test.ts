@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { extractIncludeReferences } from './includes';
+import { buildInputAliases, reservedTemplateNames } from './input-aliases';
 import { inputKeyOf } from './input-keys';
 
 test.each([
@@ -16,4 +17,33 @@ test('a template names the components that it includes', () => {
     {include("mixed')} {include(style)} {#if a}{include("Last")}{#endif}`;
   expect(extractIncludeReferences(template)).toEqual(['Style', 'Tone/Dry', 'Last']);
   expect(extractIncludeReferences(null)).toEqual([]);
+});
+
+test('a template reaches an input by its key and its name, unless another was first or nobody could write it', () => {
+  const inputs = [
+    { id: 'style', key: 'style', name: 'Writing Style' },
+    { id: 'twin', key: 'style', name: 'Tone' },
+    { id: 'scene', name: 'Scene' },
+    { id: 'is', key: 'is', name: 'Скільки слів' },
+    { id: 'empty', name: 'Length' },
+  ];
+  const values = new Map<string, unknown>([
+    ['style', 'dry'],
+    ['twin', null],
+    ['is', 1],
+  ]);
+  const names = ({ aliases }: ReturnType<typeof buildInputAliases>) =>
+    aliases.map(({ alias, input }) => `${alias} of ${input.id}`);
+  expect(names(buildInputAliases(inputs))).toEqual([
+    'style of style',
+    'writingStyle of style',
+    'tone of twin',
+    'length of empty',
+  ]);
+  expect([...buildInputAliases(inputs, values).aliasValues]).toEqual([
+    ['style', 'dry'],
+    ['writingStyle', 'dry'],
+    ['tone', null],
+  ]);
+  expect(reservedTemplateNames).toHaveLength(31);
 });
