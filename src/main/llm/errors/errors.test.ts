@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import type { LlmErrorKind } from '#shared/errors';
+import type { ProviderKey } from '#shared/records/models';
+import { errorTextOf, ServiceFault } from './fault';
+import { toUserFacingError } from './messages';
+
+const refused = new TypeError('fetch failed', {
+  cause: new AggregateError([Object.assign(new Error('no'), { code: 'ECONNREFUSED' })]),
+});
+const ownCause = new Error('Request timed out.');
+ownCause.cause = ownCause;
+
+const frame = [
+  '┌──────────────────────────┐',
+  '│                          │',
+  ' \u001b[91m Not enough room for the \u001b[0m',
+  '   model: insufficient system resources  ',
+  ' </>  STACK TRACE',
+  '   at load (model.js:1)',
+  '└──────────────────────────┘',
+].join('\n');
+const framed = Object.defineProperty(new Error('Failed'), 'lmstudioRawError', {
+  value: 'Model loading was stopped.\n  Requires 9 GB.\n\n</> STACK TRACE\n at x',
+});
+
+test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
+  [
+    'a server that is off',
+    'ollama',
+    refused,
+    'provider_unreachable',
+    'Ollama is not reachable at http://here. Start Ollama or check the endpoint in LLM Providers.',
+  ],
+  [
+    'a model that is gone, in the words of the service',
+    'openai',
+    new ServiceFault('The model "x" does not exist.'),
+    'model_missing',
+    'The selected model is no longer available on OpenAI. Pick another model or reload it in the provider. The model "x" does not exist.',
+  ],
+  [
+    'an error that is its own cause',
+    'gemini',
+    ownCause,
+    'timeout',
+    'Google Gemini did not respond in time while using "m". Retry the request or check the provider.',
+  ],
+  [
+    'a framed text',
+    'lmstudio',
+    new Error(frame),
+    'model_load_failed',
+    'Not enough room for the model: insufficient system resources',
+  ],
+  [
+    'the text without its frame',
+    'lmstudio',
+    new Error('Failed to load model', { cause: framed }),
+    'model_load_failed',
+    'Model loading was stopped. Requires 9 GB.',
+  ],
+  [
+    'too little memory, though the model is also called unloaded',
+    'ollama',
+    'Model has been unloaded: out of memory',
+    'model_load_failed',
+    'Ollama could not load "m". This usually means the model was removed, crashed, or the machine ran out of memory.',
+  ],
+])('%s', (_, providerKey, error, kind, message) => {
+  const told = toUserFacingError({ error, providerKey, modelId: 'm', endpoint: 'http://here' });
+  expect(told).toMatchObject({ message, kind, providerKey, modelId: 'm', endpoint: 'http://here' });
+  expect(toUserFacingError({ error: told, providerKey: 'openai' })).toBe(told);
+});
+
+test('the words of a service never carry the key', () => {
+  const said = 'Incorrect API key provided: sk-te***************-key.\nThe key sk-test-key\nis wrong.';
+  const { message } = toUserFacingError({
+    error: new ServiceFault(said),
+    providerKey: 'openai',
+    secrets: { apiKey: 'sk-test-key' },
+  });
+  expect(message).toBe(
+    'AI generation failed on OpenAI. Check the provider and try again. Incorrect API key provided: •••. The key ••• is wrong.',
+  );
+});
+
+test.each<[unknown, string | undefined]>([
+  ['{"error":{"message":"No credit.","code":1}}', 'No credit.'],
+  [{ error: 'model not found' }, 'model not found'],
+  [' Bad gateway ', 'Bad gateway'],
+  ['<html><body>Login</body></html>', undefined],
+  ['', undefined],
+])('%j says %j', (answer, text) => {
+  expect(errorTextOf(answer)).toBe(text);
+});

@@ -1,0 +1,43 @@
+import { onOneLine } from './texts';
+
+const LONGEST = 400;
+
+/** Why there is no answer, in words that the writer may read: mostly the service's own. */
+export class ServiceFault extends Error {
+  override name = 'ServiceFault';
+
+  constructor(words: string, options?: ErrorOptions) {
+    const line = onOneLine(words);
+    super(line.length > LONGEST ? `${line.slice(0, LONGEST)}…` : line, options);
+  }
+}
+
+/** The service works. It has ended its answer before the answer was complete. */
+export class CutAnswer extends ServiceFault {}
+
+/** What an answer says that is an error, in whatever form the service gives it. */
+export function errorTextOf(answer: unknown): string | undefined {
+  if (typeof answer === 'string') {
+    const text = answer.trim();
+    if (text.startsWith('<')) return undefined;
+    const parsed = parseJson(text);
+    return parsed === undefined ? text || undefined : errorTextOf(parsed);
+  }
+  if (typeof answer !== 'object' || answer === null) return undefined;
+  const { message, error } = answer as { message?: unknown; error?: unknown };
+  return typeof message === 'string' && message ? message : errorTextOf(error);
+}
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** A text without the key that opened the service, and without the half of it that some services quote. */
+export function withoutKeys(text: string, keys: (string | undefined)[]): string {
+  const whole = keys.reduce<string>((rest, key) => (key ? rest.replaceAll(key, '•••') : rest), text);
+  return whole.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
+}

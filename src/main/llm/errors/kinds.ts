@@ -1,0 +1,67 @@
+import type { LlmErrorKind } from '#shared/errors';
+import { collectErrorTexts, onOneLine, stripAnsiColors } from './texts';
+
+/** What services and networks say, in the order in which it counts. */
+const phrases: [LlmErrorKind, string[]][] = [
+  [
+    'model_load_failed',
+    [
+      'failed to load model',
+      'could not load model',
+      'error loading model',
+      'model loading was stopped',
+      'out of memory',
+      'not enough memory',
+      'insufficient memory',
+      'insufficient system resources',
+      'cuda out of memory',
+      'insufficient vram',
+      'vram',
+      'ran out of memory',
+      'would likely overload your system',
+      'model crashed',
+      'crashed while loading',
+      'failed to initialize model',
+    ],
+  ],
+  [
+    'model_missing',
+    [
+      'model not found',
+      'unknown model',
+      'no such model',
+      'model has been unloaded',
+      'model might have already been unloaded',
+      'instance reference',
+      'does not exist',
+      'not available on this provider',
+      'not found, try pulling it first',
+    ],
+  ],
+  ['timeout', ['timeout', 'timed out', 'deadline exceeded', 'request took too long']],
+  [
+    'provider_unreachable',
+    [
+      'econnrefused',
+      'connection refused',
+      'econnreset',
+      'connection reset',
+      'socket hang up',
+      'fetch failed',
+      'failed to fetch',
+      'connect enoent',
+      'connect enotfound',
+      'connect ehostunreach',
+      'connect enetunreach',
+      'websocket closed',
+      'unable to connect',
+      'could not connect',
+      'network error',
+    ],
+  ],
+];
+
+export function classifyProviderError(error: unknown): LlmErrorKind {
+  const text = onOneLine(stripAnsiColors(collectErrorTexts(error).join('\n'))).toLowerCase();
+  return phrases.find(([, said]) => said.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
+}

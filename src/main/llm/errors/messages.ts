@@ -1,0 +1,58 @@
+import { type LlmErrorKind, type LlmErrorOrigin, LlmUserFacingError } from '#shared/errors';
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderKey } from '#shared/records/models';
+import type { ConnectionSecrets } from '../connection-secrets';
+import { ServiceFault, withoutKeys } from './fault';
+import { classifyProviderError } from './kinds';
+import { extractLmStudioLoadFailure } from './lm-studio';
+
+/** Where something failed. */
+export interface Failure extends LlmErrorOrigin {
+  error: unknown;
+  providerKey: ProviderKey;
+  /** Nothing of them may be read in the message. */
+  secrets?: ConnectionSecrets;
+}
+
+/** What a failure means for the writer, with what the service itself says of it. */
+export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): LlmUserFacingError {
+  if (error instanceof LlmUserFacingError) return error;
+  const kind = classifyProviderError(error);
+  const providerLabel = providerDefinitions[origin.providerKey].displayName;
+  const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });
+  const words = error instanceof ServiceFault && !sentence.includes(error.message) ? ` ${error.message}` : '';
+  const message = withoutKeys(sentence + words, [secrets.apiKey, secrets.credentials]);
+  return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
+}
+
+const describeModel = (modelId?: string) => (modelId?.trim() ? `"${modelId}"` : 'the model');
+
+const WHAT_TO_START: { [Key in ProviderKey]?: string } = {
+  ollama: 'Start Ollama or check the endpoint in LLM Providers.',
+  lmstudio: 'Start the local server or check the endpoint in LLM Providers.',
+};
+
+function buildUserFacingErrorMessage(
+  kind: LlmErrorKind,
+  { error, providerKey, providerLabel: service, modelId, endpoint }: Failure,
+): string {
+  const model = describeModel(modelId);
+  switch (kind) {
+    case 'provider_unreachable': {
+      const place = endpoint ? ` at ${endpoint}` : '';
+      const advice = WHAT_TO_START[providerKey] ?? 'Check the connection and try again.';
+      return `${service} is not reachable${place}. ${advice}`;
+    }
+    case 'model_missing':
+      return `The selected model is no longer available on ${service}. Pick another model or reload it in the provider.`;
+    case 'model_load_failed':
+      return (
+        (providerKey === 'lmstudio' && extractLmStudioLoadFailure(error)) ||
+        `${service} could not load ${model}. This usually means the model was removed, crashed, or the machine ran out of memory.`
+      );
+    case 'timeout':
+      return `${service} did not respond in time while using ${model}. Retry the request or check the provider.`;
+    case 'unknown':
+      return `AI generation failed on ${service}. Check the provider and try again.`;
+  }
+}
