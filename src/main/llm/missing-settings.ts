@@ -1,3 +1,5 @@
+import type { ProviderDefinition } from '#shared/records/models';
+
 export const NO_CONNECTIONS =
   'No AI connections configured. Create one from the LLM Providers dialog to continue.';
 export const ALL_DISABLED =
@@ -9,6 +11,12 @@ export function isMissingProviderConfigError(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   const { message } = error;
   return message === NO_CONNECTIONS || message === ALL_DISABLED || message.includes(NO_MODEL);
+}
+
+export function noModelFor({ displayName }: ProviderDefinition): Error {
+  return new Error(
+    `${displayName} ${NO_MODEL}. Enable a model or set a provider default model in LLM Providers settings.`,
+  );
 }
 
 /** Those that the writer has switched on, in the writer's order. Fails when there is none. */

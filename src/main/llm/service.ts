@@ -1,24 +1,181 @@
+import { toError } from '#shared/errors';
+import { chooseReasoningEffort, resolveReasoningOptions } from '#shared/models/reasoning';
+import { settingOf } from '#shared/models/settings';
+import type { TokenEstimate } from '#shared/records/chat';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ModelConfig } from '#shared/records/models';
 import { MockLlmService } from '../scripted/model';
+import { logger } from '../storage/logging';
+import type { RunOptions } from './client';
+import { clientFor } from './clients';
 import type { LlmProvidersModel } from './connections';
-import type { LlmService } from './generation';
+import { resolveContextLength } from './context-length';
+import { UnfinishedAnswer } from './errors/fault';
+import { toUserFacingError } from './errors/messages';
+import { collectErrorTexts } from './errors/texts';
+import type {
+  CompletionOpts,
+  GenerateOptions,
+  GenerationCallbacks,
+  LlmService,
+  TokenEstimateRequest,
+} from './generation';
+import { RunReport } from './report';
+import { RunTools } from './run-tools';
+import { type RuntimeConfig, Runtimes } from './runtime';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
+import { estimateByLength } from './token-estimate';
+
+const log = logger.child('LLM_SERVICE');
+
+type Status = 'connected' | 'error';
 
 export interface LlmServiceOptions {
   /** A run has shown whether its connection works, and the connection says so now. */
-  onProviderRuntimeStatusChanged?: (change: { providerId: string; status: 'connected' | 'error' }) => void;
+  onProviderRuntimeStatusChanged?: (change: { providerId: string; status: Status }) => void;
 }
 
 /** In a scripted run a model answers that needs no server. */
 export function createLlmService(
   providersModel: LlmProvidersModel,
-  _modelOverridesModel: ModelOverridesModel,
-  _modelAvailabilityModel: ModelAvailabilityModel,
-  _options: LlmServiceOptions = {},
+  modelOverridesModel: ModelOverridesModel,
+  modelAvailabilityModel: ModelAvailabilityModel,
+  options: LlmServiceOptions = {},
 ): LlmService {
   if (process.env.E2E === '1') return new MockLlmService(providersModel);
-  const notYet = new Error('No service is reached yet: only the scripted model writes.');
-  return {
-    generate: async (_messages, { onError }) => onError(notYet),
-    estimateTokens: () => Promise.reject(notYet),
-  };
+  const runtimes = new Runtimes(providersModel, modelOverridesModel, modelAvailabilityModel);
+  return new ConnectedLlmService(providersModel, runtimes, options);
+}
+
+/** Runs messages on the servers and services that the writer has connected. */
+class ConnectedLlmService implements LlmService {
+  readonly #connections: LlmProvidersModel;
+  readonly #runtimes: Runtimes;
+  readonly #options: LlmServiceOptions;
+
+  constructor(connections: LlmProvidersModel, runtimes: Runtimes, options: LlmServiceOptions) {
+    this.#connections = connections;
+    this.#runtimes = runtimes;
+    this.#options = options;
+  }
+
+  async generate(
+    messages: LlmMessage[],
+    callbacks: GenerationCallbacks,
+    modelSelection?: ModelConfig | null,
+    completionOpts: CompletionOpts = {},
+    options: GenerateOptions = {},
+  ): Promise<void> {
+    let runtime: RuntimeConfig;
+    try {
+      runtime = await this.#runtimes.resolve(modelSelection);
+    } catch (error) {
+      log.warn('No model could be chosen for a generation.', toError(error));
+      return callbacks.onError(toError(error));
+    }
+    const learn = this.#runtimes.registerDetectedTraits.bind(this.#runtimes, runtime);
+    const report = new RunReport(callbacks, runtime.traits, learn);
+    const run = new AbortController();
+    const { abortSignal } = completionOpts;
+    const signal = abortSignal ? AbortSignal.any([abortSignal, run.signal]) : run.signal;
+    try {
+      signal.throwIfAborted();
+      const answered = this.#run(messages, runtime, report, { ...completionOpts, signal }, options);
+      await Promise.race([answered, report.refused, untilAborted(signal)]);
+      report.complete();
+      this.#remember(runtime, 'connected');
+    } catch (error) {
+      run.abort();
+      if (abortSignal?.aborted)
+        return report.fail(new DOMException('Chat generation aborted.', 'AbortError'));
+      this.#remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
+      report.fail(this.#normalizeError(error, runtime));
+    }
+  }
+
+  async estimateTokens(request: TokenEstimateRequest): Promise<TokenEstimate | null> {
+    if (request.messages.length === 0) return null;
+    const runtime = await this.#runtimes.resolve(request.modelSelection);
+    const { connection, modelId, traits } = runtime;
+    const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
+    const client = await clientFor(connection.providerKey);
+    const counted = await client.countTokens?.(runtime, asked).catch((error) => {
+      log.warn('Failed to estimate tokens with the model; using heuristic.', {
+        modelId,
+        error: toError(error).message,
+      });
+    });
+    return {
+      ...(counted ?? estimateByLength(asked)),
+      ...(await resolveContextLength(runtime, this.#connections)),
+      providerKey: connection.providerKey,
+      modelId,
+    };
+  }
+
+  async #run(
+    messages: LlmMessage[],
+    runtime: RuntimeConfig,
+    report: RunReport,
+    {
+      abortSignal: _,
+      tools: wantsTools = true,
+      reasoningEffort,
+      signal,
+      ...opts
+    }: CompletionOpts & { signal: AbortSignal },
+    { plugins = [], forceNonStreaming }: GenerateOptions,
+  ) {
+    const { connection, modelId, modelSummary, traits } = runtime;
+    const capability = resolveReasoningOptions({ capabilities: modelSummary?.capabilities, traits });
+    const effort = reasoningEffort === undefined ? null : chooseReasoningEffort(capability, reasoningEffort);
+    const runOptions: RunOptions = { ...opts, signal, ...(effort && { reasoningEffort: effort }) };
+    const isStreaming = !forceNonStreaming && connection.enableStreaming;
+    const origin = { connectionId: connection.id, provider: connection.providerKey, model: modelId };
+    log.info('Starting AI generation.', {
+      ...origin,
+      streaming: isStreaming,
+      requestedReasoning: reasoningEffort ?? null,
+      resolvedReasoning: effort,
+      messageCount: messages.length,
+      totalChars: messages.reduce((sum, { content }) => sum + content.length, 0),
+    });
+    log.trace('Outbound LLM messages.', { ...origin, messages });
+
+    const client = await clientFor(connection.providerKey);
+    const [provider] = wantsTools && traits.supportsTools !== false ? plugins : [];
+    const tools = provider ? await RunTools.open(provider, report, signal) : null;
+    await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
+  }
+
+  #normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {
+    const { id, providerKey } = connection;
+    const endpoint = settingOf(connection, 'endpoint') || settingOf(connection, 'baseUrl');
+    const origin = { providerConnectionId: id, providerKey, modelId, ...(endpoint && { endpoint }) };
+    const told = toUserFacingError({ error, secrets, ...origin });
+    log.error('Error during LLM generation.', {
+      ...origin,
+      kind: told.kind,
+      userFacingMessage: told.message,
+    });
+    log.trace('What the service has said.', { texts: collectErrorTexts(error) });
+    return told;
+  }
+
+  /** What the run has shown of its connection. */
+  #remember({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
+    const options = this.#options;
+    this.#connections
+      .update(providerId, { lastStatus: status })
+      .then(() => options.onProviderRuntimeStatusChanged?.({ providerId, status }))
+      .catch((error) =>
+        log.warn('Failed to persist provider runtime status.', { providerId, status, error }),
+      );
+  }
+}
+
+function untilAborted(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
 }

@@ -1,6 +1,7 @@
-import type { ProviderDefinition, ProviderKey } from '../records/models';
+import type { ProviderConnection, ProviderKey } from '../records/models';
+import { providerDefinitions } from './providers';
 
-type Settings = Record<string, string | undefined>;
+type Configured = Pick<ProviderConnection, 'providerKey' | 'settings' | 'hasApiKey'>;
 
 /** Without these no request can be made. */
 export const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
@@ -20,29 +21,41 @@ export const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
   gemini: ['defaultModel', 'model'],
 };
 
-export function assertRequiredProviderSettings(
-  providerKey: ProviderKey,
-  settings: Settings,
-  { displayName }: ProviderDefinition,
-): void {
-  const required = REQUIRED_PROVIDER_SETTINGS[providerKey];
-  if (settings[required]?.trim()) return;
+/** A setting as it holds: the writer's, or else the catalogue's. */
+export function settingOf({ providerKey, settings }: Configured, key: string): string {
+  return settings[key]?.trim() || providerDefinitions[providerKey].defaultSettings[key]?.trim() || '';
+}
+
+/** The setting that keeps a connection from being used, if there is one. */
+export function missingSettingOf(connection: Configured): string | null {
+  const required = REQUIRED_PROVIDER_SETTINGS[connection.providerKey];
+  const isThere = required === 'apiKey' ? connection.hasApiKey : settingOf(connection, required);
+  return isThere ? null : required;
+}
+
+export function assertRequiredProviderSettings(connection: Configured): void {
+  const missing = missingSettingOf(connection);
+  if (!missing) return;
+  const { displayName } = providerDefinitions[connection.providerKey];
   throw new Error(
-    `${displayName} is missing required setting(s): ${required}. Update the connection and try again.`,
+    `${displayName} is missing required setting(s): ${missing}. Update the connection and try again.`,
   );
 }
 
-/** Fails when neither the writer nor the catalogue names a model. */
-export function resolveConfiguredModelId(
-  providerKey: ProviderKey,
-  settings: Settings,
-  { displayName, defaultSettings }: ProviderDefinition,
-): string {
-  for (const key of MODEL_SETTING_KEYS[providerKey]) {
-    const modelId = settings[key]?.trim() || defaultSettings[key]?.trim();
-    if (modelId) return modelId;
-  }
-  throw new Error(
-    `${displayName} does not have a default model configured. Please supply one in connection settings.`,
-  );
+/**
+ * The model that a connection runs when nobody chose one. A model that only the catalogue proposes gives way when the
+ * service does not have it. `switchedOn`: the models that the writer has switched on.
+ */
+export function defaultModelOf(
+  connection: Configured & Pick<ProviderConnection, 'modelsCache'>,
+  switchedOn: string[],
+): string | null {
+  const { defaultSettings } = providerDefinitions[connection.providerKey];
+  const keys = MODEL_SETTING_KEYS[connection.providerKey];
+  const key = keys.find((candidate) => settingOf(connection, candidate));
+  const configured = key ? settingOf(connection, key) : null;
+  const listed = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
+  const isOnlyProposed = key && configured === defaultSettings[key] && listed.length > 0;
+  if (configured && !(isOnlyProposed && !listed.includes(configured))) return configured;
+  return listed.find((id) => switchedOn.includes(id)) ?? switchedOn[0] ?? configured;
 }

@@ -12,8 +12,20 @@ export class ServiceFault extends Error {
   }
 }
 
-/** The service works. It has ended its answer before the answer was complete. */
-export class CutAnswer extends ServiceFault {}
+/** The service works, and has cut off its answer or withheld it. */
+export class UnfinishedAnswer extends ServiceFault {}
+
+/** An error answer as the services' libraries report it, in the words of the service; other errors as they are. */
+export function faultOf(error: unknown): unknown {
+  const {
+    status,
+    error: body,
+    message,
+  } = (error ?? {}) as { status?: unknown; error?: unknown; message?: unknown };
+  return typeof status === 'number'
+    ? new ServiceFault(errorTextOf(body ?? message) ?? `HTTP ${status}`)
+    : error;
+}
 
 /** What an answer says that is an error, in whatever form the service gives it. */
 export function errorTextOf(answer: unknown): string | undefined {

@@ -1,0 +1,18 @@
+import type { ProviderKey } from '#shared/records/models';
+import type { ModelClient } from './client';
+
+/** A client's library loads with its first use: the program's start does not wait for any of them. */
+const loaders: Record<ProviderKey, () => Promise<ModelClient>> = {
+  lmstudio: async () => new (await import('./lmstudio/client')).LmStudioProvider(),
+  ollama: async () => new (await import('./ollama/client')).OllamaProvider(),
+  openai: async () => new (await import('./openai/client')).OpenAiProvider(),
+  anthropic: async () => new (await import('./anthropic/client')).AnthropicProvider(),
+  gemini: async () => new (await import('./gemini/client')).GeminiProvider(),
+};
+
+const clients: { [Key in ProviderKey]?: Promise<ModelClient> } = {};
+
+export function clientFor(providerKey: ProviderKey): Promise<ModelClient> {
+  clients[providerKey] ??= loaders[providerKey]();
+  return clients[providerKey];
+}

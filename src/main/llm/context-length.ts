@@ -1,0 +1,22 @@
+import type { TokenEstimate } from '#shared/records/chat';
+import type { LlmProvidersModel } from './connections';
+import { contextLengthIn, fetchOllamaModelDetails } from './ollama/details';
+import type { RuntimeConfig } from './runtime';
+
+type ContextLength = Pick<TokenEstimate, 'contextLength' | 'contextLengthSource'>;
+
+/** How much the model can read at once. What Ollama has to be asked for is kept with the connection. */
+export async function resolveContextLength(
+  runtime: RuntimeConfig,
+  connections: LlmProvidersModel,
+): Promise<ContextLength> {
+  const { connection, modelId, modelSummary } = runtime;
+  const { runtimeContextLength, maxContextLength } = modelSummary ?? {};
+  if (runtimeContextLength) return { contextLength: runtimeContextLength, contextLengthSource: 'runtime' };
+  if (maxContextLength) return { contextLength: maxContextLength, contextLengthSource: 'max' };
+  const asked =
+    connection.providerKey === 'ollama' && contextLengthIn(await fetchOllamaModelDetails(runtime, modelId));
+  if (!asked) return { contextLength: null, contextLengthSource: 'unknown' };
+  connections.updateModelContextLength(connection.id, modelId, asked);
+  return { contextLength: asked, contextLengthSource: 'max' };
+}

@@ -1,0 +1,53 @@
+import type { ResponseCreateParamsBase } from 'openai/resources/responses/responses';
+import type { LlmMessage } from '#shared/records/generation';
+import type { Run } from '../client';
+import type { CompletionOpts } from '../generation';
+import { describeTool } from './strict-tools';
+
+/** The instructions go with every turn: the service does not keep them. */
+export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseCreateParamsBase {
+  const { maxTokens, temperature, top_p } = opts;
+  const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
+  return {
+    model: runtime.modelId,
+    instructions: system.join('\n').trim() || undefined,
+    input: messages.filter(({ role }) => role !== 'system').map(asItem),
+    max_output_tokens: maxTokens || undefined,
+    temperature,
+    top_p,
+    ...(runtime.traits.supportsReasoningEffort && { reasoning: { summary: 'auto', effort: effortOf(opts) } }),
+    ...(tools && { tools: tools.schemas.map(describeTool), tool_choice: mapToolChoice(opts.toolChoice) }),
+  };
+}
+
+function asItem({ role, content }: LlmMessage) {
+  const type = role === 'assistant' ? 'output_text' : 'input_text';
+  return { type: 'message', role, content: [{ type, text: content }] } as never;
+}
+
+function effortOf({ reasoningEffort: effort }: Run['opts']) {
+  return effort === 'on' || effort === 'off' ? undefined : effort;
+}
+
+function mapToolChoice(choice: CompletionOpts['toolChoice']) {
+  if (choice?.type === 'tool') return { type: 'function', name: choice.name } as const;
+  return choice?.type;
+}
+
+/** Some writers' accounts may use models that reason, and may not read what they think. */
+export function isReasoningSummaryUnsupported(error: unknown): boolean {
+  const { code, param, message } = (error ?? {}) as { code?: unknown; param?: unknown; message?: unknown };
+  const said = String(message).toLowerCase();
+  return (
+    param === 'reasoning.summary' ||
+    (code === 'unsupported_value' && said.includes('reasoning summary')) ||
+    said.includes('organization must be verified')
+  );
+}
+
+export function withoutSummary({
+  reasoning,
+  ...request
+}: ResponseCreateParamsBase): ResponseCreateParamsBase {
+  return { ...request, ...(reasoning?.effort && { reasoning: { effort: reasoning.effort } }) };
+}

@@ -1,0 +1,70 @@
+import type OpenAI from 'openai';
+import type {
+  Response,
+  ResponseCreateParamsBase,
+  ResponseStreamEvent,
+} from 'openai/resources/responses/responses';
+import type { Run } from '../client';
+import { ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import type { RunReport } from '../report';
+
+/** Hears one turn of the model, and answers it whole once the service has said that it is finished. */
+export async function hearTurn(
+  { responses }: OpenAI,
+  request: ResponseCreateParamsBase,
+  { isStreaming, opts: { signal }, report }: Run,
+): Promise<Response> {
+  const response = isStreaming
+    ? await follow(await responses.create({ ...request, stream: true }, { signal }), report)
+    : await responses.create({ ...request, stream: false }, { signal });
+  if (!isStreaming) tell(response, report);
+  report.endTurn();
+  const { input_tokens, output_tokens, total_tokens } = response.usage ?? {};
+  report.usage({ promptTokens: input_tokens, predictedTokens: output_tokens, totalTokens: total_tokens });
+  assertFinished(response);
+  return response;
+}
+
+async function follow(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
+  for await (const event of events) {
+    switch (event.type) {
+      case 'response.output_text.delta':
+        report.text(event.delta);
+        break;
+      case 'response.reasoning_summary_text.delta':
+        report.reasoning(event.delta);
+        break;
+      case 'response.output_item.added':
+        if (event.item.type === 'function_call') {
+          const { call_id: id, name } = event.item;
+          const status = `Preparing ${name}`;
+          report.tool({ type: 'tool', id, name, state: 'preparing', status, done: false });
+        }
+        break;
+      case 'response.completed':
+      case 'response.incomplete':
+      case 'response.failed':
+        return event.response;
+    }
+  }
+  throw new ServiceFault('The answer broke off before it was complete.');
+}
+
+/** An answer that came in one piece. */
+function tell({ output = [] }: Response, report: RunReport) {
+  for (const item of output) {
+    if (item.type === 'reasoning') for (const { text } of item.summary) report.reasoning(text);
+    if (item.type === 'message')
+      for (const part of item.content) if (part.type === 'output_text') report.text(part.text);
+  }
+}
+
+function assertFinished({ status, error, incomplete_details: incomplete, output = [] }: Response) {
+  if (error) throw new ServiceFault(error.message);
+  if (incomplete?.reason === 'content_filter') throw new UnfinishedAnswer('OpenAI has withheld the answer.');
+  if (incomplete) throw new UnfinishedAnswer('The answer was cut off at the limit of the model.');
+  if (status !== 'completed') throw new ServiceFault('The answer has a form that OpenAI does not use.');
+  const parts = output.flatMap((item) => (item.type === 'message' ? item.content : []));
+  const refused = parts.find((part) => part.type === 'refusal');
+  if (refused) throw new UnfinishedAnswer(`The model has refused: ${refused.refusal}`);
+}

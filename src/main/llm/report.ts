@@ -1,0 +1,103 @@
+import type { TokenUsage, ToolChunk } from '#shared/records/generation';
+import type { ModelTraits } from '#shared/records/models';
+import type { GenerationCallbacks } from './generation';
+import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning-splitter';
+
+/** What a service's client tells of a run, as the run's caller hears it. */
+export class RunReport {
+  readonly #callbacks: GenerationCallbacks;
+  readonly #traits: ModelTraits;
+  readonly #onDetectedTraits: (traits: ModelTraits) => void;
+  #splitter: ReasoningSplitter | undefined;
+  #isThinking = false;
+  #isOver = false;
+  #usage: TokenUsage = {};
+  #fail!: (error: unknown) => void;
+  /** Fails when the caller cannot take what it hears. Clients that are called back by a library would not notice. */
+  readonly refused = new Promise<never>((_, reject) => {
+    this.#fail = reject;
+  });
+
+  constructor(
+    callbacks: GenerationCallbacks,
+    traits: ModelTraits,
+    onDetectedTraits: (traits: ModelTraits) => void,
+  ) {
+    this.#callbacks = callbacks;
+    this.#traits = traits;
+    this.#onDetectedTraits = onDetectedTraits;
+    this.refused.catch(() => {});
+  }
+
+  /** Text in which reasoning may still be hidden. */
+  text(text: string) {
+    this.#splitter ??= createReasoningSplitter({ traits: this.#traits });
+    if (text) this.#deliver(this.#splitter.process(text));
+  }
+
+  reasoning(text: string) {
+    if (!text) return;
+    this.thinking(true);
+    this.#tell(() => this.#callbacks.onReasoning?.({ text }));
+  }
+
+  thinking(isThinking: boolean) {
+    if (isThinking === this.#isThinking) return;
+    this.#isThinking = isThinking;
+    this.#tell(() => this.#callbacks.onThinking?.(isThinking));
+  }
+
+  tool(event: ToolChunk) {
+    this.#tell(() => this.#callbacks.onTool?.(event));
+  }
+
+  /** Adds to what is known already. Fields that are no numbers count as unknown. */
+  usage(news: TokenUsage) {
+    const known = Object.entries(news).filter(([, value]) => value !== undefined && value !== null);
+    if (known.length === 0) return;
+    const usage = { ...this.#usage, ...Object.fromEntries(known) };
+    this.#usage = usage;
+    this.#tell(() => this.#callbacks.onUsage?.(usage));
+  }
+
+  /** The model has ended its turn; another may follow, which begins outside all marks. */
+  endTurn() {
+    if (this.#splitter) this.#deliver(this.#splitter.flush());
+    this.#splitter = undefined;
+  }
+
+  complete() {
+    this.endTurn();
+    this.thinking(false);
+    this.#callbacks.onComplete();
+  }
+
+  /** Nothing is heard after it, however long a client still goes on. */
+  fail(error: Error) {
+    try {
+      this.thinking(false);
+    } catch {
+      // Whoever could not hear the rest still hears how it ended.
+    }
+    this.#isOver = true;
+    this.#callbacks.onError(error);
+  }
+
+  #deliver({ output, reasoning, detectedTraits }: Split) {
+    if (detectedTraits) this.#onDetectedTraits(detectedTraits);
+    this.reasoning(reasoning);
+    if (!output) return;
+    this.thinking(false);
+    this.#tell(() => this.#callbacks.onData({ text: output }));
+  }
+
+  #tell(call: () => void) {
+    if (this.#isOver) return;
+    try {
+      call();
+    } catch (error) {
+      this.#fail(error);
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,71 @@
+import { toError } from '#shared/errors';
+import type { ToolProvider, ToolSchema } from './generation';
+import type { RunReport } from './report';
+
+/** A call as the model wrote it. */
+export interface ToolCall {
+  id: string;
+  name: string;
+  parameters: unknown;
+}
+
+/** The tools of one run. Calls are carried out one after the other, and what becomes of them is reported. */
+export class RunTools {
+  readonly schemas: ToolSchema[];
+  readonly #provider: ToolProvider;
+  readonly #report: RunReport;
+  readonly #signal: AbortSignal | undefined;
+
+  private constructor(
+    schemas: ToolSchema[],
+    provider: ToolProvider,
+    report: RunReport,
+    signal: AbortSignal | undefined,
+  ) {
+    this.schemas = schemas;
+    this.#provider = provider;
+    this.#report = report;
+    this.#signal = signal;
+  }
+
+  /** Null when the provider has nothing to offer. */
+  static async open(
+    provider: ToolProvider,
+    report: RunReport,
+    signal?: AbortSignal,
+  ): Promise<RunTools | null> {
+    const tools = await provider.getTools();
+    const schemas = tools.filter(({ type, function: tool }) => type === 'function' && tool?.name);
+    return schemas.length > 0 ? new RunTools(schemas, provider, report, signal) : null;
+  }
+
+  /** What the model reads of it. A call that fails tells it why; nothing is begun for a run that was cancelled. */
+  async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
+    this.#signal?.throwIfAborted();
+    const event = { type: 'tool', id, name } as const;
+    this.#report.tool({
+      ...event,
+      state: 'running',
+      call: { params: parameters, result: null },
+      done: false,
+    });
+    try {
+      const result = await this.#provider.execute({}, { tool: name, parameters });
+      this.#report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
+      return { text: asText(result), isError: false };
+    } catch (error) {
+      return this.refuse({ id, name, parameters }, toError(error).message);
+    }
+  }
+
+  /** For a call that cannot be carried out. */
+  refuse({ id, name, parameters: params }: ToolCall, reason: string) {
+    const call = { params, result: null };
+    this.#report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });
+    return { text: `Error: ${reason}`, isError: true };
+  }
+}
+
+function asText(result: unknown): string {
+  return typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
+}

@@ -1,0 +1,142 @@
+import { once } from 'node:events';
+import { request as ask, createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type ChatCompletionRequest, LLMock, upgradeToWebSocket } from '@copilotkit/aimock';
+import type { ProviderConnectionInput, ProviderKey } from '#shared/records/models';
+import { answerList } from './lists';
+import { LmStudioLine, LoadedModels } from './lm-studio';
+import { answerLmStudioChat } from './lm-studio-chat';
+import { answerOllamaChat } from './ollama';
+import { type Asked, breakOff, FIRST_WORDS, type Setting } from './play';
+
+export type { Answer, Asked, Fault, Play, Setting } from './play';
+
+/** Says in capitals what it was asked last. */
+const shout: Setting['play'] = ({ messages }) => ({ text: messages.at(-1)!.content.toUpperCase() });
+
+/**
+ * All five kinds of model services on one address of this machine, with one play for all of them. What they do can be
+ * changed at any time in `setting`.
+ */
+export async function startModels(given: Partial<Setting> = {}) {
+  const setting: Setting = {
+    play: shout,
+    models: ['model-a', 'model-b', 'model-c'],
+    fault: null,
+    pace: 0,
+    contextLength: 9000,
+    ...given,
+  };
+  const loaded = new LoadedModels();
+  const asked: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
+  const answering = new Set<ServerResponse>();
+
+  const player = new LLMock({ port: 0, chunkSize: 4 });
+  player.addFixture({ match: { predicate: () => true }, response: (request) => answerAs(setting, request) });
+  await player.start();
+
+  const server = createServer(async (request, response) => {
+    const body = await readBody(request);
+    asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
+    answering.add(response);
+    response.on('close', () => answering.delete(response));
+    if (setting.fault === 'silent') return;
+    if (setting.fault === 'web page')
+      return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
+    const list = answerList(request, setting);
+    if (list) return response.setHeader('Content-Type', 'application/json').end(JSON.stringify(list));
+    if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
+    if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
+    await passOn(player.port, request, body, response, setting);
+  });
+  server.on('upgrade', (request, socket) => {
+    asked.push({ path: request.url!, headers: request.headers, body: null });
+    new LmStudioLine(upgradeToWebSocket(request, socket as never), setting, loaded);
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const place = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  return {
+    setting,
+    loaded,
+    /** Every request, in the order of arrival. */
+    asked,
+    /** The answers that are not yet complete. */
+    answering,
+    address: `http://${place}`,
+    /** What it takes to connect to one of the services. */
+    connection: (providerKey: ProviderKey): ProviderConnectionInput => ({
+      providerKey,
+      enabled: true,
+      settings: settingsFor(providerKey, place),
+    }),
+    async stop() {
+      server.closeAllConnections();
+      await Promise.all([new Promise((resolve) => server.close(resolve)), player.stop()]);
+    },
+  };
+}
+
+function settingsFor(providerKey: ProviderKey, place: string): Record<string, string> {
+  const key = { apiKey: `key-of-${providerKey}` };
+  switch (providerKey) {
+    case 'lmstudio':
+      return { endpoint: `ws://${place}`, model: 'model-a' };
+    case 'ollama':
+      return { endpoint: `http://${place}`, model: 'model-a' };
+    case 'openai':
+      return { ...key, baseUrl: `http://${place}/v1`, defaultModel: 'model-a' };
+    case 'anthropic':
+    case 'gemini':
+      return { ...key, baseUrl: `http://${place}`, defaultModel: 'model-a' };
+  }
+}
+
+function answerAs({ play }: Setting, { model, messages, tools = [] }: ChatCompletionRequest) {
+  const asked: Asked = {
+    model,
+    messages: messages.map(({ role, content }) => ({
+      role,
+      content: typeof content === 'string' ? content : (content ?? []).map(({ text }) => text).join(''),
+    })),
+    tools: tools.map((tool) => tool.function.name),
+  };
+  const { text = '', calls, reasoning, refusal } = play(asked);
+  if (refusal) return { status: refusal.status, error: { message: refusal.message } };
+  if (!calls) return { content: text, reasoning };
+  const toolCalls = calls.map((call) => ({ name: call.name, arguments: JSON.stringify(call.arguments) }));
+  return text ? { content: text, toolCalls, reasoning } : { toolCalls, reasoning };
+}
+
+/** The answer comes event by event, at the pace of the setting, and ends with the one who asked. */
+async function passOn(
+  port: number,
+  { url, method, headers }: IncomingMessage,
+  body: string,
+  response: ServerResponse,
+  setting: Setting,
+) {
+  const request = ask({ port, path: url, method, headers, agent: false });
+  response.on('close', () => request.destroy());
+  request.on('error', () => response.destroy());
+  request.end(body);
+  const [answer] = (await once(request, 'response')) as [IncomingMessage];
+  response.writeHead(answer.statusCode!, answer.headers);
+  let text = '';
+  for await (const piece of answer.setEncoding('utf8')) text += piece;
+  const events = text.split(/(?<=\n\n)/);
+  for (const event of events) {
+    await wait(setting.pace);
+    response.write(event);
+    if (setting.fault === 'cut' && event.includes(FIRST_WORDS)) return breakOff(response);
+  }
+  response.end();
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  let body = '';
+  for await (const piece of request.setEncoding('utf8')) body += piece;
+  return body;
+}

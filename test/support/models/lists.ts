@@ -1,0 +1,62 @@
+import type { IncomingMessage } from 'node:http';
+import type { Setting } from './play';
+
+// biome-ignore lint/suspicious/noExplicitAny: each service has a form of its own
+type Body = any;
+
+/** What each service tells of its models, or nothing for other requests. */
+export function answerList(request: IncomingMessage, { models, contextLength }: Setting): Body {
+  const { pathname } = new URL(request.url!, 'http://here');
+  switch (pathname) {
+    case '/api/tags':
+      return { models: models.map((name) => ({ name, model: name })) };
+    case '/api/show':
+      return {
+        model_info: { 'general.architecture': 'played', 'played.context_length': contextLength },
+        capabilities: ['completion', 'tools', 'thinking'],
+      };
+    case '/api/v1/models': {
+      const reasoning = { allowed_options: ['off', 'low', 'low', 'high'], default: 'low' };
+      return { models: models.map((key) => ({ key, capabilities: { reasoning } })) };
+    }
+    case '/v1/models':
+      return request.headers['anthropic-version']
+        ? anthropicPage(request, models, contextLength)
+        : { data: models.map((id) => ({ id, object: 'model' })) };
+    case '/v1beta/models':
+      return geminiPage(request, models, contextLength);
+  }
+}
+
+/** Two models at a time, as a service with many of them does it. */
+function pageAfter(models: string[], last: string | null) {
+  const start = last ? models.indexOf(last) + 1 : 0;
+  const page = models.slice(start, start + 2);
+  return { page, hasMore: start + 2 < models.length };
+}
+
+function anthropicPage({ url }: IncomingMessage, models: string[], contextLength: number) {
+  const { page, hasMore } = pageAfter(models, new URL(url!, 'http://here').searchParams.get('after_id'));
+  const data = page.map((id) => ({
+    type: 'model',
+    id,
+    display_name: id.toUpperCase(),
+    max_input_tokens: contextLength,
+    max_tokens: 5000,
+  }));
+  return { data, has_more: hasMore, first_id: page[0] ?? null, last_id: page.at(-1) ?? null };
+}
+
+function geminiPage({ url }: IncomingMessage, models: string[], contextLength: number) {
+  const { page, hasMore } = pageAfter(models, new URL(url!, 'http://here').searchParams.get('pageToken'));
+  return {
+    models: page.map((id) => ({
+      name: `models/${id}`,
+      displayName: id.toUpperCase(),
+      inputTokenLimit: contextLength,
+      outputTokenLimit: 5000,
+      supportedGenerationMethods: [id.includes('embedding') ? 'embedContent' : 'generateContent'],
+    })),
+    ...(hasMore && { nextPageToken: page.at(-1) }),
+  };
+}

@@ -1,0 +1,46 @@
+import type { ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { breakOff, inPieces, type Setting } from './play';
+
+interface ChatRequest {
+  model: string;
+  input: string | { content: string }[];
+  system_prompt?: string;
+  stream: boolean;
+}
+
+/** LM Studio's chat over plain requests. */
+export async function answerLmStudioChat(
+  { model, input, system_prompt: system, stream }: ChatRequest,
+  response: ServerResponse,
+  { play, pace, fault }: Setting,
+) {
+  const turns = typeof input === 'string' ? [{ content: input }] : input;
+  const messages = turns.map(({ content }) => ({ role: 'user', content }));
+  if (system) messages.unshift({ role: 'system', content: system });
+  const { text = '', reasoning = '', refusal } = play({ model, messages, tools: [] });
+  if (refusal)
+    return response.writeHead(refusal.status).end(JSON.stringify({ error: { message: refusal.message } }));
+
+  const output = [
+    ...(reasoning ? [{ type: 'reasoning', content: reasoning }] : []),
+    { type: 'message', content: text },
+  ];
+  const result = { output, stats: { input_tokens: 7, total_output_tokens: 5, tokens_per_second: 9 } };
+  if (!stream) return response.end(JSON.stringify(result));
+
+  const send = async (event: string, data: object = {}) => {
+    await wait(pace);
+    response.write(`event: ${event}\r\ndata: ${JSON.stringify({ type: event, ...data })}\r\n\r\n`);
+  };
+  response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+  if (reasoning) await send('reasoning.start');
+  for (const content of inPieces(reasoning)) await send('reasoning.delta', { content });
+  if (reasoning) await send('reasoning.end');
+  for (const content of inPieces(text)) {
+    await send('message.delta', { content });
+    if (fault === 'cut') return breakOff(response);
+  }
+  await send('chat.end', { result });
+  response.end();
+}

@@ -1,0 +1,40 @@
+import type { ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { breakOff, inPieces, type Setting } from './play';
+
+interface ChatRequest {
+  model: string;
+  messages: { role: string; content: string }[];
+  tools?: { function: { name: string } }[];
+  stream: boolean;
+}
+
+/** Ollama's chat: one line of JSON for each piece. */
+export async function answerOllamaChat(
+  { model, messages, tools = [], stream }: ChatRequest,
+  response: ServerResponse,
+  { play, pace, fault }: Setting,
+) {
+  const asked = { model, messages, tools: tools.map((tool) => tool.function.name) };
+  const { text = '', reasoning = '', calls = [], refusal } = play(asked);
+  if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));
+
+  const tool_calls = calls.map((call) => ({ function: call }));
+  const counts = { done: true, done_reason: 'stop', prompt_eval_count: 7, eval_count: 5 };
+  if (!stream) {
+    const message = { role: 'assistant', content: text, thinking: reasoning, tool_calls };
+    return response.end(JSON.stringify({ model, message, ...counts }));
+  }
+  const pieces = [
+    ...inPieces(reasoning).map((thinking) => ({ content: '', thinking })),
+    ...inPieces(text).map((content) => ({ content })),
+    // Each call has a line of its own.
+    ...tool_calls.map((call) => ({ content: '', tool_calls: [call] })),
+  ];
+  for (const piece of pieces) {
+    await wait(pace);
+    response.write(`${JSON.stringify({ model, message: { role: 'assistant', ...piece }, done: false })}\n`);
+    if (fault === 'cut') return breakOff(response);
+  }
+  response.end(`${JSON.stringify({ model, message: { role: 'assistant', content: '' }, ...counts })}\n`);
+}
