@@ -1,5 +1,6 @@
 import { registerNoteChatTools } from './notes';
 import type { ChatToolRegistry } from './registry';
+import { registerSceneSearchChatTools } from './scene-search';
 import { registerStructureChatTools } from './structure';
 import type { ChatToolDependencies } from './tool';
 
@@ -10,5 +11,6 @@ export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from '.
 /** In the order in which a model sees them. */
 export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {
   registerNoteChatTools(registry, dependencies);
+  registerSceneSearchChatTools(registry, dependencies);
   registerStructureChatTools(registry, dependencies);
 }

@@ -99,10 +99,11 @@ export function editingTool<Input extends z.ZodType>(tool: Definition<Input, Edi
       onLoreChanged: held(call.onLoreChanged),
       onNoteChanged: held(call.onNoteChanged),
       onStructureChanged: held(call.onStructureChanged),
-      followed: (promise) => work.push(promise),
+      followed: (promise) =>
+        work.push(promise.catch((error) => log.warn(`What follows ${tool.name} has failed.`, error))),
     };
     const result = call.db.transaction(() => tool.run(input, editing));
-    await Promise.all(work).catch((error) => log.warn(`What follows ${tool.name} has failed.`, error));
+    await Promise.all(work);
     for (const tell of news) tell();
     return result;
   });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
+import { cutAt } from '#shared/text-occurrences';
 import { inSlices } from '../../../turns';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';
@@ -121,7 +122,7 @@ function groupBy<Item>(items: Item[], keyOf: (item: Item) => string): Map<string
 }
 
 export function truncatePreview(text: string, length: number): string {
-  return text.length <= length ? text : `${text.slice(0, length).trimEnd()}...`;
+  return text.length <= length ? text : `${text.slice(0, cutAt(text, length)).trimEnd()}...`;
 }
 
 export const getNovelOutlineSnapshot = readingTool({

@@ -1,0 +1,46 @@
+import { eq } from 'drizzle-orm';
+import { z } from 'zod';
+import { labelsTable } from '../../../storage/schema';
+import { readingTool } from '../tool';
+import { readScenes } from './scenes';
+
+const limit = z.int().min(1).max(50).default(20);
+
+export const searchScenesByLabel = readingTool({
+  name: 'search_scenes_by_label',
+  description: 'Find scenes tagged with a label, sorted by story order.',
+  input: z
+    .object({ labelId: z.string().optional(), labelName: z.string().optional(), limit })
+    .refine(({ labelId, labelName }) => labelId || labelName, 'labelId or labelName is required'),
+  run({ labelId, labelName = '', limit }, call) {
+    const named = () => call.db.select().from(labelsTable).where(eq(labelsTable.label, labelName)).get()?.id;
+    const wanted = labelId || named();
+    const { scenes, describeSceneLocation } = readScenes(call);
+    const labelled = scenes.filter(({ scenesLabels }) =>
+      scenesLabels.some((link) => link.labelId === wanted),
+    );
+    return {
+      matches: labelled.slice(0, limit).map((scene) => ({
+        ...describeSceneLocation(scene),
+        labels: scene.scenesLabels.map(({ label }) => label.label),
+      })),
+    };
+  },
+});
+
+export const searchScenesByPov = readingTool({
+  name: 'search_scenes_by_pov',
+  description: 'Find scenes by point-of-view character.',
+  input: z.object({ characterId: z.string(), povType: z.string().optional(), limit }),
+  run({ characterId, povType, limit }, call) {
+    const { scenes, describeSceneLocation } = readScenes(call);
+    const seen = scenes.filter(
+      ({ pov }) => pov?.characterId === characterId && (!povType || pov.type === povType),
+    );
+    return {
+      matches: seen
+        .slice(0, limit)
+        .map((scene) => ({ ...describeSceneLocation(scene), povType: scene.pov?.type ?? null })),
+    };
+  },
+});
