@@ -6,12 +6,13 @@ import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log'
 export function recordChange(
   undo: UndoHistoryModel | undefined,
   connection: Connection,
-  { skipUndo, source, undoGroupId }: MutationOptions,
+  { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
   merging?: UndoRecordOptions,
 ): void {
   if (skipUndo) return;
-  undo?.record(connection, { source, groupId: undoGroupId, ...draft }, merging);
+  const novelId = draft.novelId ?? historyNovelId;
+  undo?.record(connection, { source, groupId: undoGroupId, ...draft, novelId }, merging);
 }
 
 /** Changes of one kind that follow one another within the time become one step of undo. */

@@ -31,6 +31,8 @@ export interface MutationOptions {
   source?: UndoSource;
   /** Entries of one group are undone and redone together. */
   undoGroupId?: string | null;
+  /** In whose history a change stands that belongs to no novel, such as one of a series' lore. */
+  historyNovelId?: string;
   /** An update of a deleted note brings it back in place of failing. */
   restoreIfDeleted?: boolean;
   skipStructureSnapshot?: boolean;

@@ -1,3 +1,4 @@
+import { registerLoreChatTools } from './lore';
 import { registerNoteChatTools } from './notes';
 import type { ChatToolRegistry } from './registry';
 import { registerSceneSearchChatTools } from './scene-search';
@@ -10,6 +11,7 @@ export type { ChatTool, ChatToolDependencies, ChatToolExecutionContext } from '.
 
 /** In the order in which a model sees them. */
 export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {
+  registerLoreChatTools(registry, dependencies);
   registerNoteChatTools(registry, dependencies);
   registerSceneSearchChatTools(registry, dependencies);
   registerStructureChatTools(registry, dependencies);

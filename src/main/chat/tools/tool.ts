@@ -26,6 +26,8 @@ export interface ChatToolExecutionContext {
   /** One undo takes back everything that the reply did. */
   undoGroupId: string;
   undoSource?: UndoSource;
+  /** The chat's prompt is marked NSFW: details for such prompts may be shown. */
+  isNsfw?: boolean;
   /** Once it is aborted, no further call begins. */
   abortSignal?: AbortSignal;
 }
@@ -87,26 +89,36 @@ export function readingTool<Input extends z.ZodType>(tool: Definition<Input, Too
 
 /** A tool that writes. A call is one transaction: what fails has changed nothing, and nobody hears of it. */
 export function editingTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
-  return define(tool, async (input, call) => {
-    const news: (() => void)[] = [];
-    const work: Promise<unknown>[] = [];
-    const held =
-      <Event>(tell?: (event: Event) => void) =>
-      (event: Event) =>
-        news.push(() => tell?.(event));
-    const editing: EditingCall = {
-      ...call,
-      onLoreChanged: held(call.onLoreChanged),
-      onNoteChanged: held(call.onNoteChanged),
-      onStructureChanged: held(call.onStructureChanged),
-      followed: (promise) =>
-        work.push(promise.catch((error) => log.warn(`What follows ${tool.name} has failed.`, error))),
-    };
-    const result = call.db.transaction(() => tool.run(input, editing));
-    await Promise.all(work);
-    for (const tell of news) tell();
-    return result;
+  return define(tool, (input, call) =>
+    tellingAfterwards(tool.name, call, (editing) => call.db.transaction(() => tool.run(input, editing))),
+  );
+}
+
+/** A tool that does many independent things. It decides itself what belongs together, and works in slices. */
+export function batchTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
+  return define(tool, (input, call) =>
+    tellingAfterwards(tool.name, call, (editing) => tool.run(input, editing)),
+  );
+}
+
+async function tellingAfterwards(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
+  const news: (() => void)[] = [];
+  const work: Promise<unknown>[] = [];
+  const held =
+    <Event>(tell?: (event: Event) => void) =>
+    (event: Event) =>
+      news.push(() => tell?.(event));
+  const result = await write({
+    ...call,
+    onLoreChanged: held(call.onLoreChanged),
+    onNoteChanged: held(call.onNoteChanged),
+    onStructureChanged: held(call.onStructureChanged),
+    followed: (promise) =>
+      work.push(promise.catch((error) => log.warn(`What follows ${name} has failed.`, error))),
   });
+  await Promise.all(work);
+  for (const tell of news) tell();
+  return result;
 }
 
 function define<Input extends z.ZodType>(
@@ -125,10 +137,11 @@ function define<Input extends z.ZodType>(
 }
 
 export function chatToolMutationOptions({
+  novelId,
   undoSource = 'chat_tool',
   undoGroupId,
 }: ChatToolExecutionContext): MutationOptions {
-  return { source: undoSource, undoGroupId };
+  return { source: undoSource, undoGroupId, historyNovelId: novelId };
 }
 
 /** For what the model may do only when it says that it means it. */

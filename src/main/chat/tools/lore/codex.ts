@@ -1,0 +1,57 @@
+import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
+import type { LoreFieldValueContent } from '#shared/records/lore';
+import { formatLoreAsXml } from '../../../prompts/xml';
+import { type CodexEntry, type CodexForAi, readCodexForAi } from '../../../story/codex-for-ai';
+import type { ToolCall } from '../tool';
+
+/** The lore of the novel and of its series, as far as a model may know it. */
+export function readCodex({ db, novelId, allowHiddenLoreEntryIds, isNsfw }: ToolCall): CodexForAi {
+  return readCodexForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds, isNsfw });
+}
+
+/** An entry as the tools answer it. */
+export function tellLoreEntry(entry: CodexEntry, { entries, fields }: CodexForAi) {
+  const { id, name, type, aliases, tags, aiVisibility, description } = entry;
+  const customDetails = fields.flatMap((field) => {
+    const content = entry.fields[field.id];
+    if (content === undefined) return [];
+    const value = tellValue(field, content, entries);
+    return [{ fieldId: field.id, name: field.name, type: field.type, value }];
+  });
+  return {
+    id,
+    name,
+    type,
+    aliases,
+    tags,
+    aiVisibility,
+    description: richTextToMarkdown(description) || null,
+    customDetails,
+    xml: formatLoreAsXml([entry], fields),
+  };
+}
+
+function tellValue(
+  { type, selectOptions }: CodexForAi['fields'][number],
+  content: LoreFieldValueContent,
+  entries: CodexEntry[],
+): string | null {
+  const { textarea, select, reference } = (content ?? {}) as {
+    textarea?: { contents?: string };
+    select?: { values?: string[] };
+    reference?: { entryIds?: string[] };
+  };
+  if (type === 'dropdown') return selectOptions.find(({ id }) => id === select?.values?.[0])?.label ?? null;
+  if (type === 'line') return richTextToPlainText(textarea?.contents);
+  if (type === 'text') return richTextToMarkdown(textarea?.contents);
+  const named = entries.filter(({ id }) => reference?.entryIds?.includes(id));
+  return named.map(({ name }) => name).join(', ') || null;
+}
+
+/** The entry as it stands now, for the answer to a call that wrote it. */
+export function readLoreEntry(call: ToolCall, id: string, missing: string) {
+  const codex = readCodex(call);
+  const entry = codex.entries.find((entry) => entry.id === id);
+  if (!entry) throw new Error(missing);
+  return tellLoreEntry(entry, codex);
+}

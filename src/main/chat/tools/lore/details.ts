@@ -1,0 +1,142 @@
+import { inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import { plainTextToDoc } from '#shared/documents/index';
+import { isFieldKeptFromAi } from '#shared/kept-from-ai';
+import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { loreEntriesTable } from '../../../storage/schema';
+import { keepHiddenSections } from '../hidden-sections';
+import type { EditingCall, ToolCall } from '../tool';
+import { assertInActiveScope, canAccessLoreEntry, seriesOfNovel } from './scope';
+
+const value = {
+  value: z.string().nullish(),
+  entryIds: z.array(z.string()).optional(),
+  optionId: z.string().optional(),
+  optionLabel: z.string().optional(),
+  createOptionIfMissing: z.boolean().optional(),
+};
+
+const named = { fieldId: z.string().optional(), fieldName: z.string().optional() };
+const isNamed = ({ fieldId, fieldName }: { fieldId?: string; fieldName?: string }) =>
+  !!(fieldId || fieldName);
+const unnamed = 'fieldId or fieldName is required.';
+
+/** What an entry shall say in one custom detail. */
+export const LoreDetailInput = z
+  .object({
+    ...named,
+    optionId: value.optionId,
+    optionLabel: value.optionLabel,
+    value: value.value,
+    entryIds: value.entryIds,
+    createOptionIfMissing: value.createOptionIfMissing,
+  })
+  .refine(isNamed, unnamed);
+export type LoreDetailInput = z.output<typeof LoreDetailInput>;
+
+export const LoreCustomDetailInput = z.object({ key: z.string(), ...value });
+export type LoreCustomDetailInput = z.output<typeof LoreCustomDetailInput>;
+
+export const LoreFieldName = z.object(named).refine(isNamed, unnamed);
+export type LoreFieldName = z.output<typeof LoreFieldName>;
+
+export function listScopeFields(call: ToolCall): LoreField[] {
+  const filter = { novelId: call.novelId, seriesId: seriesOfNovel(call) ?? undefined };
+  return call.loreFieldsModel.list({ perPage: 500, sort: { field: 'name', order: 'ASC' }, filter }).data;
+}
+
+const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
+
+export function resolveLoreDetailField(
+  fields: LoreField[],
+  { fieldId, fieldName }: LoreFieldName,
+  isNsfw = false,
+): LoreField {
+  const field = fields.find(({ id }) => id === fieldId) ?? findByName(fields, fieldName);
+  if (!field) throw new Error(`Lore field not found: ${fieldName ?? fieldId}`);
+  if (isFieldKeptFromAi(field, isNsfw))
+    throw new Error(`The writer keeps the lore field "${field.name}" to themselves.`);
+  return field;
+}
+
+function findByName(fields: LoreField[], wanted: string | undefined): LoreField | undefined {
+  const found = wanted === undefined ? [] : fields.filter(({ name }) => sameName(name, wanted));
+  if (found.length > 1) throw new Error(`Ambiguous field name "${wanted}".`);
+  return found[0];
+}
+
+type Details = Record<string, LoreFieldValueContent>;
+
+/** The details with what the model says put over what stands there. */
+export function setLoreDetails(
+  call: EditingCall,
+  fields: LoreField[],
+  stored: Details,
+  inputs: LoreDetailInput[],
+): Details {
+  const details = { ...stored };
+  for (const input of inputs) {
+    const field = resolveLoreDetailField(fields, input, call.isNsfw);
+    details[field.id] = buildLoreDetailValue(call, field, input, details[field.id]);
+  }
+  return details;
+}
+
+function buildLoreDetailValue(
+  call: EditingCall,
+  field: LoreField,
+  input: LoreDetailInput,
+  stored: LoreFieldValueContent | undefined,
+): LoreFieldValueContent {
+  const { value, entryIds } = input;
+  if (field.type === 'dropdown') {
+    const optionId = chooseOption(call, field, input);
+    return optionId ? { select: { values: [optionId] } } : null;
+  }
+  if (field.type === 'lore_reference') {
+    if (!entryIds?.length) return null;
+    assertReferencedLoreEntries(call, entryIds);
+    return { reference: { entryIds } };
+  }
+  if (field.type === 'line') return value == null ? null : { textarea: { contents: value } };
+  const before = stored && 'textarea' in stored ? stored.textarea.contents : null;
+  const contents = replaceRichText(before, value ?? null);
+  return contents === null ? null : { textarea: { contents } };
+}
+
+/** Stored rich text that says something else now. Its hidden sections stay. */
+export function replaceRichText(stored: string | null | undefined, text: string | null): string | null {
+  const document = keepHiddenSections(stored, text === null ? null : plainTextToDoc(text));
+  return document && JSON.stringify(document);
+}
+
+function chooseOption(
+  call: EditingCall,
+  field: LoreField,
+  { optionId, optionLabel, createOptionIfMissing }: LoreDetailInput,
+): string | null {
+  if (optionId === undefined && optionLabel === undefined) return null;
+  const { selectOptions: options = [] } = field;
+  const chosen = options.find(({ id, label }) =>
+    optionId === undefined ? sameName(label, optionLabel!) : id === optionId,
+  );
+  if (chosen) return chosen.id;
+  if (optionId !== undefined || !createOptionIfMissing)
+    throw new Error(`Dropdown option not found: ${optionId ?? optionLabel}`);
+  const values = { loreFieldId: field.id, label: optionLabel };
+  const created = call.loreFieldSelectOptionsModel.create(values, call.options);
+  options.push(created);
+  return created.id;
+}
+
+function assertReferencedLoreEntries(call: ToolCall, ids: string[]): void {
+  const entries = call.db.select().from(loreEntriesTable).where(inArray(loreEntriesTable.id, ids)).all();
+  const found = new Set(entries.map(({ id }) => id));
+  const missing = ids.filter((id) => !found.has(id));
+  if (missing.length) throw new Error(`Referenced lore entry not found: ${missing.join(', ')}`);
+  for (const entry of entries) {
+    if (!canAccessLoreEntry(entry, call))
+      throw new Error(`Lore entry is hidden and cannot be accessed: ${entry.id}`);
+    assertInActiveScope(call, entry, 'Lore entry');
+  }
+}

@@ -1,0 +1,223 @@
+import { eq } from 'drizzle-orm';
+import { z } from 'zod';
+import { plainTextToDocJson, richTextToPlainText } from '#shared/documents/index';
+import { richTextForAi } from '#shared/kept-from-ai';
+import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
+import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
+import { inSlices } from '../../../turns';
+import { offeredAs } from '../offered-schema';
+import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
+import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
+import {
+  LoreCustomDetailInput,
+  LoreDetailInput,
+  LoreFieldName,
+  listScopeFields,
+  replaceRichText,
+  resolveLoreDetailField,
+  setLoreDetails,
+} from './details';
+import { tellLoreChange } from './news';
+import { requireLoreEntry, resolveLoreScope } from './scope';
+
+const LoreEntryType = z.enum(['character', 'location', 'object', 'lore', 'subplot', 'other']);
+const texts = z.array(z.string());
+
+export const createLoreEntry = editingTool({
+  name: 'create_lore_entry',
+  description: 'Create a lore entry in the active novel or in its series.',
+  input: z.strictObject({
+    name: z.string().optional(),
+    description: z.string().nullish(),
+    type: LoreEntryType.default('other'),
+    aliases: texts.optional(),
+    tags: texts.optional(),
+    aiVisibility: LoreAiVisibility.optional(),
+    scope: z.enum(['novel', 'series']).default('novel'),
+    details: z.array(LoreDetailInput).optional(),
+  }),
+  run({ scope, details = [], description, ...values }, call) {
+    const owner = resolveLoreScope(call, scope);
+    const known = listScopeFields(call);
+    const own = owner.seriesId ? known.filter(({ seriesId }) => seriesId === owner.seriesId) : known;
+    const fields = setLoreDetails(call, own, {}, details);
+    const entry = { ...values, ...owner, description: plainTextToDocJson(description), fields };
+    const { id } = call.loreEntriesModel.create(entry, call.options);
+    tellLoreChange(call, 'lore_entry', 'created', [id]);
+    return { loreEntry: readLoreEntry(call, id, 'Lore entry not found after creation.') };
+  },
+});
+
+const LoreDescriptionPatch = z.union([
+  z.string(),
+  z.null(),
+  z.object({ mode: z.enum(['replace', 'append', 'prepend']).optional(), value: z.string().nullable() }),
+]);
+type LoreDescriptionPatch = z.output<typeof LoreDescriptionPatch>;
+
+const LoreListPatch = z.object({ set: texts.optional(), add: texts.optional(), remove: texts.optional() });
+type LoreListPatch = z.output<typeof LoreListPatch>;
+
+const open = { type: 'object' };
+const goneAfterUpdate = 'Lore entry not found after update.';
+
+const changeFields = {
+  patch: offeredAs(
+    z
+      .strictObject({
+        name: z.string().optional(),
+        type: LoreEntryType.nullish(),
+        description: LoreDescriptionPatch.optional(),
+        aiVisibility: LoreAiVisibility.optional(),
+        customDetails: z.array(LoreCustomDetailInput).optional(),
+      })
+      .optional(),
+    open,
+  ),
+  aliases: offeredAs(LoreListPatch.optional(), open),
+  tags: offeredAs(LoreListPatch.optional(), open),
+  details: offeredAs(
+    z
+      .object({ set: z.array(LoreDetailInput).optional(), clear: z.array(LoreFieldName).optional() })
+      .optional(),
+    open,
+  ),
+  customDetails: z.array(LoreCustomDetailInput).optional(),
+};
+type LoreEntryChange = z.output<z.ZodObject<typeof changeFields>> & { id: string };
+
+/** The custom details can be given in three places. The last of two that name the same one counts. */
+function detailsOf({ patch, details, customDetails = [] }: LoreEntryChange) {
+  const named = [...(patch?.customDetails ?? []), ...customDetails];
+  const set = [...(details?.set ?? []), ...named.map(({ key, ...value }) => ({ fieldName: key, ...value }))];
+  return { set, clear: details?.clear ?? [] };
+}
+
+function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = false): void {
+  const { id, patch: { customDetails: _, description, ...values } = {}, aliases, tags } = change;
+  const entry = requireLoreEntry(call, id);
+  const { set, clear } = detailsOf(change);
+  const changesType = !!values.type && values.type !== entry.type;
+  if (!confirm && (changesType || clear.length))
+    requireConfirmation('This update changes type or removes custom details.');
+
+  const patch: LoreEntryPatch = {
+    ...values,
+    description: changeDescription(entry.description, description),
+    aliases: changeList(entry.aliases, aliases),
+    tags: changeList(entry.tags, tags),
+    fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
+  };
+  if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
+  call.followed(call.loreEntriesModel.update(id, patch, call.options));
+}
+
+/** Undefined when the description stays as it is. */
+function changeDescription(
+  stored: string | null,
+  patch: LoreDescriptionPatch | undefined,
+): string | null | undefined {
+  if (patch === undefined) return;
+  const { mode = 'replace', value } =
+    typeof patch === 'object' && patch ? patch : { value: patch as string | null };
+  if (mode === 'replace') return replaceRichText(stored, value);
+  if (!value) return;
+  const present = richTextToPlainText(richTextForAi(stored));
+  return replaceRichText(stored, mode === 'append' ? present + value : value + present);
+}
+
+function changeList(stored: string[], patch: LoreListPatch | undefined): string[] | undefined {
+  if (!patch) return;
+  const { set, add = [], remove = [] } = patch;
+  return set ?? [...new Set([...stored, ...add])].filter((text) => !remove.includes(text));
+}
+
+/** All that the entry says in its details, also in those that the model does not know: they are written together. */
+function changeDetails(call: EditingCall, entryId: string, set: LoreDetailInput[], clear: LoreFieldName[]) {
+  const rows = call.db.select().from(valuesTable).where(eq(valuesTable.loreEntryId, entryId)).all();
+  const stored: Record<string, LoreFieldValueContent> = Object.fromEntries(
+    rows.map(({ loreFieldId, content }) => [loreFieldId, content]),
+  );
+  const fields = listScopeFields(call);
+  for (const name of clear) delete stored[resolveLoreDetailField(fields, name, call.isNsfw).id];
+  return setLoreDetails(call, fields, stored, set);
+}
+
+export const updateLoreEntry = editingTool({
+  name: 'update_lore_entry',
+  description: 'Update a lore entry: its fields, description, aliases, tags and custom details.',
+  input: z
+    .strictObject({ id: z.string(), ...changeFields, confirm: z.boolean().optional() })
+    .refine(
+      ({ id: _, confirm: __, ...fields }) => Object.values(fields).some((value) => value !== undefined),
+      'At least one update field is required.',
+    ),
+  run({ confirm, ...change }, call) {
+    changeLoreEntry(call, change, confirm);
+    tellLoreChange(call, 'lore_entry', 'updated', [change.id]);
+    return { loreEntry: readLoreEntry(call, change.id, goneAfterUpdate) };
+  },
+});
+
+export const deleteLoreEntry = editingTool({
+  name: 'delete_lore_entry',
+  description: 'Delete a lore entry. Requires confirm=true.',
+  input: z.object({ id: z.string(), confirm: z.boolean().optional() }),
+  run({ id, confirm }, call) {
+    if (!confirm) requireConfirmation('Deleting a lore entry requires confirm=true.');
+    const { name, type } = requireLoreEntry(call, id);
+    call.loreEntriesModel.remove(id, call.options);
+    tellLoreChange(call, 'lore_entry', 'deleted', [id]);
+    return { deleted: { id, name, type } };
+  },
+});
+
+export const setLoreEntryDetails = editingTool({
+  name: 'set_lore_entry_details',
+  description: 'Set or clear custom details of a lore entry.',
+  input: z.object({
+    entryId: z.string(),
+    details: z.array(LoreDetailInput).min(1),
+    clear: texts.optional(),
+    confirm: z.boolean().optional(),
+  }),
+  run({ entryId, details, clear = [], confirm }, call) {
+    const named = clear.map((name) => ({ fieldId: name, fieldName: name }));
+    changeLoreEntry(call, { id: entryId, details: { set: details, clear: named } }, confirm);
+    tellLoreChange(call, 'lore_entry', 'updated', [entryId]);
+    return { loreEntry: readLoreEntry(call, entryId, goneAfterUpdate) };
+  },
+});
+
+export const batchUpdateLoreEntries = batchTool({
+  name: 'batch_update_lore_entries',
+  description: 'Update several lore entries. One that fails is left as it was, and the others go on.',
+  input: z.strictObject({
+    updates: z.array(z.strictObject({ id: z.string(), ...changeFields })).min(1),
+    confirm: z.boolean().optional(),
+  }),
+  async run({ updates, confirm }, call) {
+    const isDestructive = updates.some(({ patch, details }) => patch?.type || details?.clear?.length);
+    if (!confirm && isDestructive)
+      requireConfirmation('Batch updates include destructive changes. Set confirm=true to proceed.');
+    const failures: (string | null)[] = [];
+    await inSlices(updates, (change) => {
+      try {
+        call.db.transaction(() => changeLoreEntry(call, change, confirm));
+        failures.push(null);
+      } catch (error) {
+        failures.push((error as Error).message);
+      }
+    });
+    const ids = updates.map(({ id }) => id);
+    tellLoreChange(call, 'lore_entry', 'batch', ids);
+    const codex = readCodex(call);
+    const results = ids.map((id, index) => {
+      const entry = codex.entries.find((entry) => entry.id === id);
+      const error = failures[index] ?? (entry ? null : goneAfterUpdate);
+      if (error !== null) return { id, status: 'error', error };
+      return { id, status: 'updated', loreEntry: tellLoreEntry(entry!, codex) };
+    });
+    return { results };
+  },
+});

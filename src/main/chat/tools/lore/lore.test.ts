@@ -1,0 +1,255 @@
+import { eq } from 'drizzle-orm';
+import { beforeEach, expect, test } from 'vitest';
+import { openChatTools } from '../../../../../test/support/chat-tools';
+import { paragraph } from '../../../../../test/support/small-novel';
+import type { LoreFieldInput } from '../../../../shared/records/lore';
+import { novelsTable, seriesTable } from '../../../storage/schema';
+
+let tools: ReturnType<typeof openChatTools>;
+beforeEach(() => {
+  tools = openChatTools();
+  tools.db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
+  tools.db.update(novelsTable).set({ seriesId: 'series' }).run();
+  const at = '2026-01-01T00:00:00.000Z';
+  const novel = { id: 'other', title: 'B', tense: 'past', language: 'en', createdAt: at, updatedAt: at };
+  tools.db.insert(novelsTable).values(novel).run();
+});
+
+const own = { novelId: 'novel' };
+const addEntry = (name: string, values = {}) =>
+  tools.story.loreEntries.create({ name, ...own, ...values }).id;
+const addField = (name: string, type = 'line', values: Partial<LoreFieldInput> = {}) =>
+  tools.story.loreFields.create({ name, type, ...own, ...values }).id;
+const entry = (id: string) => tools.story.loreEntries.getOne(id);
+const names = (found: { matches: { name: string }[] }) => found.matches.map(({ name }) => name);
+
+const section = (text: string) => ({
+  type: 'collapsible',
+  attrs: { hideFromAi: true },
+  content: paragraph(text).content,
+});
+const description = (...content: object[]) => JSON.stringify({ type: 'doc', content });
+const words = (text: string) => paragraph(text).content![0]!;
+
+test('the codex is found, listed and read as far as the writer shows it', async () => {
+  const ann = addEntry('Ann', { aliases: ['The Ferrywoman'], tags: ['river'], type: 'character' });
+  const secret = addEntry('Secret', { aiVisibility: 'hidden', description: 'Ann did it.' });
+  addEntry('Isle', { novelId: null, seriesId: 'series', description: 'Ann lives here.' });
+  const foreign = addEntry('Stranger', { novelId: 'other' });
+  const allowed = { allowHiddenLoreEntryIds: new Set([secret]) };
+
+  expect(names(await tools.call('search_lore_entries', { query: ' ANN ' }))).toEqual(['Ann', 'Isle']);
+  expect(names(await tools.call('search_lore_entries', { query: 'ann' }, allowed))).toContain('Secret');
+  const aliases = { query: 'ferry', includeAliases: false };
+  expect(names(await tools.call('search_lore_entries', aliases))).toEqual([]);
+  expect((await tools.call('list_lore_entries', { type: 'character' })).matches).toEqual([
+    { id: ann, type: 'character', aliases: ['The Ferrywoman'], tags: ['river'], description: null },
+  ]);
+
+  expect(await tools.call('get_lore_entry', { id: 'gone' })).toEqual({ loreEntry: null });
+  const hidden = /^Lore entry is hidden and cannot be accessed\.$/;
+  await expect(tools.call('get_lore_entry', { id: secret })).rejects.toThrow(hidden);
+  expect(await tools.call('get_lore_entry', { id: secret }, allowed)).toMatchObject({
+    loreEntry: { description: 'Ann did it.', xml: '' },
+  });
+  const elsewhere = /^Lore entry does not belong to the active novel\.$/;
+  await expect(tools.call('get_lore_entry', { id: foreign })).rejects.toThrow(elsewhere);
+});
+
+test('an entry is written with its details, and a new option comes once', async () => {
+  const home = addField('Home', 'dropdown');
+  addField('Age');
+  addField('Past', 'text');
+  addField('Friends', 'lore_reference');
+  const bea = addEntry('Bea');
+  const { loreEntry } = await tools.call('create_lore_entry', {
+    name: 'Ann',
+    type: 'character',
+    description: 'Rows.',
+    details: [
+      { fieldName: ' home ', optionLabel: 'Isle', createOptionIfMissing: true },
+      { fieldId: home, optionLabel: 'isle', createOptionIfMissing: true },
+      { fieldName: 'Age', value: '40' },
+      { fieldName: 'Past', value: 'A fire.' },
+      { fieldName: 'Friends', entryIds: [bea] },
+    ],
+  });
+  const details = loreEntry.customDetails.map(({ name, value }: Record<string, string>) => [name, value]);
+  expect(Object.fromEntries(details)).toEqual({ Home: 'Isle', Age: '40', Past: 'A fire.', Friends: 'Bea' });
+  expect(loreEntry.xml).toMatch(/<character name="Ann".*age="40".*home="Isle"/);
+  const { field } = await tools.call('get_lore_field', { id: home });
+  expect(field.selectOptions).toMatchObject([{ label: 'Isle' }]);
+
+  await tools.undo();
+  expect(entry(loreEntry.id)).toBeNull();
+  expect(tools.story.loreFields.getOne(home)!.selectOptions).toEqual([]);
+});
+
+test('a change leaves what the model does not see', async () => {
+  const old = addField('Old');
+  const secret = addField('Secret', 'line', { aiContext: 'never' });
+  const past = addField('Past', 'text');
+  const fields = Object.fromEntries([old, secret].map((id) => [id, { textarea: { contents: 'Kept' } }]));
+  const text = description(words('Old'), section('The killer'));
+  const id = addEntry('Ann', {
+    description: text,
+    fields: { ...fields, [past]: { textarea: { contents: text } } },
+  });
+  tools.story.loreFields.remove(old);
+
+  const { loreEntry } = await tools.call('update_lore_entry', {
+    id,
+    patch: {
+      description: { mode: 'append', value: ' more' },
+      customDetails: [{ key: 'past', value: 'New' }],
+    },
+    aliases: { add: ['A', 'B', 'A'], remove: ['B'] },
+  });
+  expect(loreEntry).toMatchObject({
+    description: 'Old more',
+    aliases: ['A'],
+    customDetails: [{ name: 'Past', value: 'New' }],
+  });
+  expect(JSON.stringify(loreEntry)).not.toMatch(/killer|Kept/);
+  const stored = entry(id)!;
+  expect(stored.description).toBe(description(words('Old more'), section('The killer')));
+  const contents = Object.fromEntries(
+    stored.loreEntriesToLoreFields!.map(({ loreFieldId, content }) => [loreFieldId, content]),
+  );
+  expect(contents).toEqual({
+    ...fields,
+    [past]: { textarea: { contents: description(words('New'), section('The killer')) } },
+  });
+});
+
+test('what destroys something asks first', async () => {
+  const id = addEntry('Ann', { type: 'character' });
+  const field = addField('Age');
+  const asked = async (tool: string, parameters: object) => {
+    await expect(tools.call(tool, parameters), tool).rejects.toThrow(/^Confirmation required: /);
+    return tools.call(tool, { ...parameters, confirm: true });
+  };
+  await tools.call('update_lore_entry', { id, patch: { type: 'character' } });
+  await asked('update_lore_entry', { id, patch: { type: 'location' } });
+  await asked('batch_update_lore_entries', { updates: [{ id, patch: { type: 'location' } }] });
+  const details = [{ fieldName: 'Age', value: '40' }];
+  await asked('set_lore_entry_details', { entryId: id, details, clear: ['Age'] });
+  await tools.call('update_lore_field', { id: field, patch: { type: 'line', name: 'Years' } });
+  await asked('update_lore_field', { id: field, patch: { type: 'dropdown' } });
+  const { option } = await tools.call('create_lore_field_option', { loreFieldId: field, label: 'Old' });
+  await asked('delete_lore_field_option', { id: option.id });
+  await asked('delete_lore_field', { id: field });
+  expect(await asked('delete_lore_entry', { id })).toEqual({
+    deleted: { id, name: 'Ann', type: 'location' },
+  });
+});
+
+test('a batch goes on after a failure, which leaves its entry as it was', async () => {
+  const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
+  const { results } = await tools.call('batch_update_lore_entries', {
+    updates: [
+      { id: ann, patch: { name: 'Anna' } },
+      { id: 'gone', patch: { name: 'Nobody' } },
+      { id: bea, patch: { name: 'Beate' }, customDetails: [{ key: 'Shoes', value: '8' }] },
+    ],
+  });
+  expect(results).toMatchObject([
+    { id: ann, status: 'updated', loreEntry: { name: 'Anna' } },
+    { id: 'gone', status: 'error', error: 'Lore entry not found.' },
+    { id: bea, status: 'error', error: 'Lore field not found: Shoes' },
+  ]);
+  expect(entry(bea)!.name).toBe('Bea');
+  expect(tools.news).toMatchObject([{ entity: 'lore_entry', action: 'batch', ids: [ann, 'gone', bea] }]);
+  await tools.undo();
+  expect(entry(ann)!.name).toBe('Ann');
+});
+
+test('fields and options are kept, for the novel or its series, and stand in the history of the novel', async () => {
+  addField('Age', 'line', { collects: ['location'] });
+  const { field } = await tools.call('create_lore_field', {
+    name: 'Home',
+    type: 'dropdown',
+    scope: 'series',
+    collects: ['character'],
+    options: ['Isle', { label: 'Shore', color: 'blue' }],
+  });
+  expect(field).toMatchObject({ novelId: null, seriesId: 'series', selectOptions: [{ label: 'Isle' }, {}] });
+  const [isle, shore] = field.selectOptions.map(({ id }: { id: string }) => id);
+  await tools.call('update_lore_field_option', { id: isle, patch: { label: 'Island', color: null } });
+  await tools.call('reorder_lore_field_options', { loreFieldId: field.id, optionIds: [shore, isle] });
+  await tools.call('update_lore_field', { id: field.id, patch: { name: 'House' } });
+  const { fields } = await tools.call('list_lore_fields', { collects: 'character' });
+  expect(fields).toMatchObject([{ name: 'House', selectOptions: [{ label: 'Shore' }, { label: 'Island' }] }]);
+  const event = { novelId: 'novel', seriesId: 'series', entity: 'lore_field_option' };
+  expect(tools.news[2]).toEqual({ ...event, action: 'reordered', ids: [shore, isle] });
+
+  await tools.undo();
+  expect(tools.story.loreFields.getOne(field.id)!.state).toBe('archived');
+});
+
+test('a call that cannot be carried out says why and changes nothing', async () => {
+  const home = addField('Home', 'dropdown');
+  const other = addField('Other', 'dropdown');
+  addField('Twice');
+  addField('twice');
+  const line = addField('Age');
+  addField('Secret', 'line', { aiContext: 'never' });
+  const foreignField = addField('Foreign', 'dropdown', { novelId: 'other' });
+  const option = tools.story.loreFieldSelectOptions.create({ loreFieldId: other, label: 'Isle' }).id;
+  const foreignOption = tools.story.loreFieldSelectOptions.create({ loreFieldId: foreignField }).id;
+  const ann = addEntry('Ann');
+  const hidden = addEntry('Hidden', { aiVisibility: 'hidden' });
+  const foreign = addEntry('Foreign', { novelId: 'other' });
+  addField('Friends', 'lore_reference');
+  const stored = tools.stored();
+
+  const detail = (input: object) => ['set_lore_entry_details', { entryId: ann, details: [input] }] as const;
+  const create = { optionLabel: 'New', createOptionIfMissing: true };
+  const refusals: (readonly [string, object, RegExp])[] = [
+    ['search_lore_entries', { query: '' }, /at query/],
+    ['create_lore_entry', { name: 'Cid', color: 'red' }, /Unrecognized key: "color"/],
+    ['create_lore_entry', { type: 'ship' }, /"character"\|"location".*\n.*at type/],
+    [
+      'create_lore_entry',
+      { details: [{ fieldId: home, ...create }, { fieldName: 'Shoes' }] },
+      /not found: Shoes$/,
+    ],
+    ['update_lore_entry', { id: ann }, /At least one update field is required/],
+    [
+      'update_lore_entry',
+      { id: ann, patch: { description: { mode: 'append', value: '' } } },
+      /^No updates prov/,
+    ],
+    ['update_lore_entry', { id: foreign, patch: { name: 'Mine' } }, /does not belong to the active novel/],
+    ['update_lore_entry', { id: hidden, patch: { name: 'Mine' } }, /hidden and cannot be accessed/],
+    ['delete_lore_entry', { id: foreign, confirm: true }, /does not belong to the active novel/],
+    [...detail({ value: 'x' }), /fieldId or fieldName is required/],
+    [...detail({ fieldName: 'TWICE', value: 'x' }), /^Ambiguous field name "TWICE"\.$/],
+    [...detail({ fieldName: 'Secret', value: 'x' }), /keeps the lore field "Secret"/],
+    [...detail({ fieldId: home, optionId: option }), new RegExp(`^Dropdown option not found: ${option}$`)],
+    [...detail({ fieldId: home, optionLabel: 'Isle' }), /^Dropdown option not found: Isle$/],
+    [...detail({ fieldName: 'Friends', entryIds: ['gone', ann] }), /^Referenced lore entry not found: gone$/],
+    [...detail({ fieldName: 'Friends', entryIds: [hidden] }), new RegExp(`cannot be accessed: ${hidden}$`)],
+    [...detail({ fieldName: 'Friends', entryIds: [foreign] }), /does not belong to the active novel/],
+    ['create_lore_field', { name: 'Eyes', type: 'text', options: [] }, /only valid for dropdown fields/],
+    ['update_lore_field', { id: line, patch: {} }, /At least one field to update is required/],
+    ['update_lore_field', { id: foreignField, patch: { name: 'Mine' } }, /^Lore field does not belong/],
+    ['create_lore_field_option', { loreFieldId: line }, /^Lore field is not a dropdown\.$/],
+    [
+      'update_lore_field_option',
+      { id: foreignOption, patch: { label: 'Mine' } },
+      /^Lore field does not belong/,
+    ],
+    ['delete_lore_field_option', { id: 'gone', confirm: true }, /^Lore field option not found\.$/],
+    ['reorder_lore_field_options', { loreFieldId: foreignField, optionIds: ['a'] }, /does not belong/],
+  ];
+  for (const [tool, parameters, reason] of refusals)
+    await expect(tools.call(tool, parameters), tool).rejects.toThrow(reason);
+  tools.db.update(novelsTable).set({ seriesId: null }).where(eq(novelsTable.id, 'novel')).run();
+  await expect(tools.call('create_lore_entry', { scope: 'series' })).rejects.toThrow(
+    /novel has no series\.$/,
+  );
+  tools.db.update(novelsTable).set({ seriesId: 'series' }).where(eq(novelsTable.id, 'novel')).run();
+  expect(tools.stored()).toEqual(stored);
+  expect(tools.news).toEqual([]);
+});

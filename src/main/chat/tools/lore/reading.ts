@@ -1,0 +1,64 @@
+import { z } from 'zod';
+import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
+import { readingTool } from '../tool';
+import { readCodex, tellLoreEntry } from './codex';
+import { findLoreEntry } from './scope';
+
+const MOST_ENTRIES = 50;
+
+export const searchLoreEntries = readingTool({
+  name: 'search_lore_entries',
+  description: 'Search the lore entries of the active novel and its series by name, text, alias or tag.',
+  input: z.object({
+    query: z.string().min(1),
+    includeAliases: z.boolean().default(true),
+    includeTags: z.boolean().default(true),
+    limit: z.int().min(1).max(MOST_ENTRIES).default(20),
+  }),
+  run({ query, includeAliases, includeTags, limit }, call) {
+    const codex = readCodex(call);
+    const wanted = query.trim().toLowerCase();
+    const found = codex.entries.filter(({ name, description, aliases, tags }) =>
+      [
+        name,
+        richTextToPlainText(description),
+        ...(includeAliases ? aliases : []),
+        ...(includeTags ? tags : []),
+      ].some((text) => text?.toLowerCase().includes(wanted)),
+    );
+    return { matches: found.slice(0, limit).map((entry) => tellLoreEntry(entry, codex)) };
+  },
+});
+
+export const listLoreEntries = readingTool({
+  name: 'list_lore_entries',
+  description: 'List the lore entries of the active novel and its series, all or those of one type.',
+  input: z.object({
+    type: z.string().optional(),
+    limit: z.int().min(1).max(MOST_ENTRIES).default(MOST_ENTRIES),
+  }),
+  run({ type: wanted, limit }, call) {
+    const ofType = readCodex(call).entries.filter(({ type }) => wanted === undefined || type === wanted);
+    return {
+      matches: ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => ({
+        id,
+        type,
+        aliases,
+        tags,
+        description: richTextToMarkdown(description) || null,
+      })),
+    };
+  },
+});
+
+export const getLoreEntry = readingTool({
+  name: 'get_lore_entry',
+  description: 'Get one lore entry with its custom details.',
+  input: z.object({ id: z.string(), includeCustomDetails: z.boolean().default(true) }),
+  run({ id, includeCustomDetails }, call) {
+    if (!findLoreEntry(call, id)) return { loreEntry: null };
+    const codex = readCodex(call);
+    const loreEntry = tellLoreEntry(codex.entries.find((entry) => entry.id === id)!, codex);
+    return { loreEntry: includeCustomDetails ? loreEntry : { ...loreEntry, customDetails: [] } };
+  },
+});
