@@ -143,7 +143,7 @@ test('deleting from a message on takes along what went on from there, and shows 
   expect(slots(main)).toEqual([]);
 });
 
-test('the copy of a chat leads nowhere but into itself', () => {
+test('the copy of a chat leads nowhere but into itself', async () => {
   const snapshotJson = { type: 'note', entityId: 'note', title: 'Note', rendered: '<note />' } as const;
   const [question, answer] = say(main, 'Who did it?', 'The cook.');
   const { branchId } = askAnew(question!, 'Who was it?', 'Nobody.');
@@ -156,7 +156,7 @@ test('the copy of a chat leads nowhere but into itself', () => {
   const call = { messageId: answer!, branchId: main, toolName: 'get_notes', status: 'completed' } as const;
   stores.toolInvocationsModel.create({ ...call, resultJson: { notes: [] } });
 
-  const { conversation, activeBranchId } = chat.cloneConversation({ conversationId });
+  const { conversation, activeBranchId } = await chat.cloneConversation({ conversationId });
   expect(conversation).toMatchObject({ title: 'New chat (Copy)', userRenamed: true });
   const copied = chat.listMessages({ conversationId: conversation.id }).data;
   const ids = new Set(copied.map(({ id }) => id));

@@ -130,16 +130,15 @@ export class ChatService {
     return this.options.conversationsModel.setActiveBranch(conversationId, branchId);
   }
 
-  cloneConversation({ conversationId }: OfConversation): {
-    conversation: ChatConversation;
-    activeBranchId: string | null;
-  } {
+  async cloneConversation({
+    conversationId,
+  }: OfConversation): Promise<{ conversation: ChatConversation; activeBranchId: string | null }> {
     const id = conversationId?.trim();
     if (!id) throw new Error('Missing conversation id.');
     if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
     const copyId = this.db.transaction((tx) => copyConversation(tx, id));
     const conversation = this.findConversation(copyId);
-    this.searchIndex.syncConversationIndex([copyId], 'full_tree');
+    await this.searchIndex.syncWholeConversation(copyId);
     this.options.onConversationUpdated?.(conversation);
     return { conversation, activeBranchId: conversation.activeBranchId ?? null };
   }

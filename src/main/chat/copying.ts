@@ -19,6 +19,9 @@ import { inOrder } from './order';
 
 type Row<Table extends SQLiteTable> = Table['$inferSelect'];
 
+/** So many rows go to the database in one statement. */
+const AT_ONCE = 100;
+
 /** Copies a chat with everything in it and answers the copy's id. */
 export function copyConversation(connection: Connection, conversationId: string): string {
   const source = readWhole(connection, conversationId);
@@ -32,9 +35,12 @@ export function copyConversation(connection: Connection, conversationId: string)
     rows: Row<Table>[],
     place: (row: Row<Table>) => Partial<Row<Table>>,
   ) {
-    for (const row of rows) {
-      const copy = { ...row, id: generateUniqueString(), ...stamp(), ...place(row) };
-      connection.insert(table).values(copy).run();
+    const copied = rows.map((row) => ({ ...row, id: generateUniqueString(), ...stamp(), ...place(row) }));
+    for (let from = 0; from < copied.length; from += AT_ONCE) {
+      connection
+        .insert(table)
+        .values(copied.slice(from, from + AT_ONCE))
+        .run();
     }
   }
 

@@ -1,6 +1,9 @@
+import { eq } from 'drizzle-orm';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
+import { chatMessagesTable } from '../storage/schema';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
+import { writeInSlices } from '../turns';
 
 const log = logger.child('CHAT_SERVICE');
 
@@ -11,12 +14,12 @@ export class ChatSearchIndex {
     private readonly index?: EntitySearchIndexService,
   ) {}
 
-  syncConversationIndex(conversationIds: string[], mode: 'title_only' | 'full_tree' = 'title_only'): void {
+  /** Their titles. */
+  syncConversationIndex(conversationIds: string[]): void {
     try {
-      if (mode === 'full_tree') this.index?.syncChatConversationTree(this.db, conversationIds);
-      else this.index?.syncChatConversations(this.db, conversationIds);
+      this.index?.syncChatConversations(this.db, conversationIds);
     } catch (error) {
-      log.warn('Failed to sync chat conversation search index.', { conversationIds, mode, error });
+      log.warn('Failed to sync chat conversation search index.', { conversationIds, error });
     }
   }
 
@@ -25,6 +28,22 @@ export class ChatSearchIndex {
       this.index?.syncChatMessages(this.db, messageIds);
     } catch (error) {
       log.warn('Failed to sync chat message search index.', { messageIds, error });
+    }
+  }
+
+  /** A chat with all that was said in it. Others have their turns meanwhile. */
+  async syncWholeConversation(conversationId: string): Promise<void> {
+    this.syncConversationIndex([conversationId]);
+    const { id } = chatMessagesTable;
+    const messages = this.db
+      .select({ id })
+      .from(chatMessagesTable)
+      .where(eq(chatMessagesTable.conversationId, conversationId))
+      .all();
+    try {
+      await writeInSlices(this.db, messages, (message) => this.syncMessageIndex([message.id]));
+    } catch (error) {
+      log.warn('Failed to sync chat conversation search index.', { conversationId, error });
     }
   }
 }

@@ -38,7 +38,7 @@ test('two quick questions get one answer, which knows both', async () => {
   expect(first!.heard).toEqual([['error', expect.objectContaining({ name: 'AbortError' })]]);
   expect(talk.runs).toHaveLength(1);
   expect(talk.runs[0]!.messages.map(({ content }) => content)).toEqual(['Who did it?', 'And why?']);
-  expect(() => talk.chat.cloneConversation(place)).toThrow('Cannot clone a chat while it is generating.');
+  await expect(talk.chat.cloneConversation(place)).rejects.toThrow('while it is generating');
 
   // The same question once more is the same question.
   await talk.send({ ...place, text: ' And why? ' }).sent;
