@@ -1,12 +1,14 @@
 import { Secrets } from '#host';
 import { LlmProvidersModel } from '../llm/connections';
+import { LlmProviderHealthScheduler } from '../llm/health';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
+import { LlmProviderConnectionTester } from '../llm/tester';
 import { ModelNews } from './model-news';
 import type { Ground } from './services';
 
 /** The writer's connections, and the one service through which everything reaches a model. */
-export function buildModels({ db, broadcast, dataFolder }: Ground) {
+export function buildModels({ db, broadcast, dataFolder, isScripted, startedAt, onWillQuit }: Ground) {
   const modelNews = new ModelNews(broadcast);
   const llmProviders = new LlmProvidersModel(db, new Secrets(dataFolder));
   const modelOverrides = new ModelOverridesModel(db);
@@ -14,5 +16,13 @@ export function buildModels({ db, broadcast, dataFolder }: Ground) {
   const llm = createLlmService(llmProviders, modelOverrides, modelAvailability, {
     onProviderRuntimeStatusChanged: ({ providerId }) => modelNews.tell('updated', providerId),
   });
-  return { modelNews, llmProviders, modelOverrides, modelAvailability, llm };
+  const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) =>
+    modelNews.tellAndCheck('tested', id),
+  );
+  if (!isScripted) {
+    const health = new LlmProviderHealthScheduler(llmProviders, connectionTester);
+    health.start(startedAt);
+    onWillQuit(() => health.stop());
+  }
+  return { modelNews, connectionTester, llmProviders, modelOverrides, modelAvailability, llm };
 }

@@ -24,7 +24,10 @@ export interface Access {
 }
 
 /** What a service tells of a model. The program finds out the rest. */
-export type ListedModel = Omit<ProviderModel, 'traits' | 'traitsDetectedAt'>;
+export interface ListedModel extends Omit<ProviderModel, 'traits' | 'traitsDetectedAt'> {
+  /** Other names that may tell what kind of model it is. */
+  alsoKnownAs?: string[];
+}
 
 export interface Run {
   messages: LlmMessage[];

@@ -63,7 +63,7 @@ test('a key is used and never seen', async () => {
   expect(created.hasApiKey).toBe(true);
   expect(JSON.stringify([created, connections.list()])).not.toContain('apiKey":');
   expect(JSON.stringify(sqlite.prepare('SELECT * FROM llm_providers').all())).not.toContain(KEY);
-  expect(await connections.secretsOf(id)).toEqual({ apiKey: KEY });
+  expect((await connections.accessTo(id)).secrets).toEqual({ apiKey: KEY });
 
   markTested(id);
   const kept = await connections.update(id, {
@@ -80,7 +80,7 @@ test('a key is used and never seen', async () => {
     lastTestedAt: null,
   });
   expect(await connections.update(id, { settings: { apiKey: '' } })).toMatchObject({ hasApiKey: false });
-  expect(await connections.secretsOf(id)).toEqual({});
+  expect((await connections.accessTo(id)).secrets).toEqual({});
 });
 
 test('a key that cannot be opened now is not set, and there again tomorrow', async () => {
@@ -89,7 +89,7 @@ test('a key that cannot be opened now is not set, and there again tomorrow', asy
   await today.tryKeys();
   expect(today.list()).toMatchObject([{ id, hasApiKey: false }]);
   await today.update(id, { settings: { defaultModel: 'other' } });
-  expect(await connections.secretsOf(id)).toEqual({ apiKey: KEY });
+  expect((await connections.accessTo(id)).secrets).toEqual({ apiKey: KEY });
 });
 
 test('the password of an address is kept like a key, for its own server', async () => {
@@ -103,11 +103,11 @@ test('the password of an address is kept like a key, for its own server', async 
     settings: { endpoint: 'http://models.example:1/' },
   });
   const credentials = 'ann:pw';
-  expect(await connections.secretsOf(id)).toEqual({ credentials });
+  expect((await connections.accessTo(id)).secrets).toEqual({ credentials });
   await connections.update(id, { settings: { endpoint: 'http://models.example:1', model: 'm' } });
-  expect(await connections.secretsOf(id)).toEqual({ credentials });
+  expect((await connections.accessTo(id)).secrets).toEqual({ credentials });
   await connections.update(id, { settings: { endpoint: 'http://elsewhere.example:1' } });
-  expect(await connections.secretsOf(id)).toEqual({});
+  expect((await connections.accessTo(id)).secrets).toEqual({});
 });
 
 test('what a run learns about a model is kept with it', async () => {

@@ -15,17 +15,15 @@ import { llmProvidersTable } from '../storage/schema';
 import { readRow } from '../story/listing';
 import { given } from '../story/patches';
 import { splitAddress } from './addresses';
-import {
-  type ConnectionSecrets,
-  findLocked,
-  keepSecrets,
-  openSecrets,
-  sealSecrets,
-  withoutSecrets,
-} from './connection-secrets';
+import type { Access } from './client';
+import { findLocked, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connection-secrets';
 import { filled, hasProviderSettingsChanged, mergeSettings } from './connection-settings';
 
 type Row = typeof llmProvidersTable.$inferSelect;
+type Settings = Row['settings'];
+type TestResult = Pick<Row, 'lastStatus' | 'lastTestedAt'> & Partial<Pick<Row, 'modelsCache'>>;
+
+const notFound = (id: string) => new Error(`LLM provider connection ${id} not found.`);
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {
@@ -55,9 +53,24 @@ export class LlmProvidersModel {
     return row ? this.#read(row) : null;
   }
 
-  /** What opens the service, for whoever is about to call it. */
-  async secretsOf(id: string): Promise<ConnectionSecrets> {
-    return openSecrets(this.#find(this.#db, id)?.settings ?? {}, this.#secrets);
+  /** What it takes to call the service. */
+  async accessTo(id: string): Promise<Access & { sealed: Settings }> {
+    const row = this.#find(this.#db, id);
+    if (!row) throw notFound(id);
+    const secrets = await openSecrets(row.settings, this.#secrets);
+    const connection = { ...this.#read(row), hasApiKey: secrets.apiKey !== undefined };
+    return { connection, secrets, sealed: row.settings };
+  }
+
+  /** Null when the settings are no longer those that were tested. */
+  keepTest(tested: Access & { sealed: Settings }, result: TestResult): ProviderConnection | null {
+    const { id } = tested.connection;
+    const row = this.#db.transaction((tx) => {
+      const stored = this.#find(tx, id);
+      if (!stored) throw notFound(id);
+      return hasProviderSettingsChanged(tested.sealed, stored.settings) ? null : this.#write(tx, id, result);
+    });
+    return row && this.#read(row);
   }
 
   async create(input: ProviderConnectionInput): Promise<ProviderConnection> {
@@ -91,7 +104,7 @@ export class LlmProvidersModel {
       settings && (await sealSecrets(settings, this.#find(this.#db, id)?.settings ?? {}, this.#secrets));
     const row = this.#db.transaction((tx) => {
       const stored = this.#find(tx, id);
-      if (!stored) throw new Error(`LLM provider connection ${id} not found.`);
+      if (!stored) throw notFound(id);
       const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
       const leadsElsewhere = merged && hasProviderSettingsChanged(stored.settings, merged);
       const edits = given({

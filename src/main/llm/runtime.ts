@@ -50,9 +50,10 @@ export class Runtimes {
     const modelId = selection?.modelId?.trim() || this.#defaultModelOf(connection);
     if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;
+    const { secrets } = await this.#connections.accessTo(connection.id);
     return {
       connection,
-      secrets: await this.#connections.secretsOf(connection.id),
+      secrets,
       modelId,
       modelSummary,
       traits: this.#traitsOf(connection, modelId, modelSummary),

@@ -1,6 +1,6 @@
 import { toError } from '#shared/errors';
 import { chooseReasoningEffort, resolveReasoningOptions } from '#shared/models/reasoning';
-import { settingOf } from '#shared/models/settings';
+import { targetOf } from '#shared/models/settings';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -25,6 +25,7 @@ import { RunTools } from './run-tools';
 import { type RuntimeConfig, Runtimes } from './runtime';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 import { estimateByLength } from './token-estimate';
+import { untilAborted } from './until-aborted';
 
 const log = logger.child('LLM_SERVICE');
 
@@ -150,7 +151,7 @@ class ConnectedLlmService implements LlmService {
 
   #normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {
     const { id, providerKey } = connection;
-    const endpoint = settingOf(connection, 'endpoint') || settingOf(connection, 'baseUrl');
+    const endpoint = targetOf(connection);
     const origin = { providerConnectionId: id, providerKey, modelId, ...(endpoint && { endpoint }) };
     const told = toUserFacingError({ error, secrets, ...origin });
     log.error('Error during LLM generation.', {
@@ -172,10 +173,4 @@ class ConnectedLlmService implements LlmService {
         log.warn('Failed to persist provider runtime status.', { providerId, status, error }),
       );
   }
-}
-
-function untilAborted(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
-  });
 }

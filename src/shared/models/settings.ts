@@ -26,6 +26,12 @@ export function settingOf({ providerKey, settings }: Configured, key: string): s
   return settings[key]?.trim() || providerDefinitions[providerKey].defaultSettings[key]?.trim() || '';
 }
 
+/** The address of the service, if the connection names one. */
+export function targetOf(connection: Configured): string | null {
+  const addresses = ['endpoint', 'baseUrl', 'url'].map((key) => settingOf(connection, key));
+  return addresses.find((address) => address) ?? null;
+}
+
 /** The setting that keeps a connection from being used, if there is one. */
 export function missingSettingOf(connection: Configured): string | null {
   const required = REQUIRED_PROVIDER_SETTINGS[connection.providerKey];

@@ -4,7 +4,7 @@ import type { Services } from '../services';
 import { answerData } from './records';
 
 export function registerModels(router: Router, services: Services): void {
-  const { llmProviders, modelOverrides, modelAvailability, modelNews } = services;
+  const { llmProviders, modelOverrides, modelAvailability, modelNews, connectionTester } = services;
 
   const connections = channels.llmProviders;
   answerData(router, connections.list, async () => {
@@ -31,6 +31,7 @@ export function registerModels(router: Router, services: Services): void {
     await modelNews.tellAndCheck('reordered');
     return ordered;
   });
+  answerData(router, connections.test, (id) => connectionTester.testConnection(id));
 
   const overrides = channels.llmProviderModelOverrides;
   answerData(router, overrides.list, ({ providerId }) => modelOverrides.list(providerId));

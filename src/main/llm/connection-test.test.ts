@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ProviderKey, ProviderModel } from '#shared/records/models';
+import { createTestDatabase } from '../../../test/support/database';
+import { startModels } from '../../../test/support/models';
+import { testConnection } from './connection-test';
+import { LlmProvidersModel } from './connections';
+import { LlmProviderHealthScheduler } from './health';
+import { LlmProviderConnectionTester } from './tester';
+
+let models: Awaited<ReturnType<typeof startModels>>;
+beforeAll(async () => {
+  models = await startModels({ models: ['b-model', 'A-model', 'text-embedding'], contextLength: 9000 });
+});
+afterAll(() => models.stop());
+
+let connections: LlmProvidersModel;
+beforeEach(() => {
+  models.setting.fault = null;
+  const plain = { seal: async (text: string) => text, open: async (text: string) => text };
+  connections = new LlmProvidersModel(createTestDatabase().db, plain);
+});
+
+const onOrOff = { allowedOptions: ['off', 'on'], defaultOption: 'on' };
+
+test.each<[ProviderKey, Partial<ProviderModel>]>([
+  ['ollama', { maxContextLength: 9000, capabilities: { tools: true, reasoning: onOrOff as never } }],
+  ['openai', { name: 'A-model' }],
+])('%s tells of its models', async (providerKey, first) => {
+  const { id } = await connections.create(models.connection(providerKey));
+  const tested = await testConnection(connections, id);
+  expect(tested).toMatchObject({ lastStatus: 'connected', lastTestedAt: tested.modelsCache?.fetchedAt });
+  const { chat = [] } = tested.modelsCache ?? {};
+  expect(chat[0]).toMatchObject({ id: 'A-model', ...first });
+  expect(chat.map((model) => model.id)).toEqual(
+    providerKey === 'ollama' ? ['A-model', 'b-model', 'text-embedding'] : ['A-model', 'b-model'],
+  );
+});
+
+test('a server that does not answer ends the test, and its models stay known', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  await testConnection(connections, id);
+  models.setting.fault = 'silent';
+  await expect(testConnection(connections, id, 50)).rejects.toMatchObject({
+    kind: 'timeout',
+    message: 'Ollama did not respond in time while using the model. Retry the request or check the provider.',
+  });
+  expect(connections.getById(id)).toMatchObject({ lastStatus: 'error', modelsCache: { chat: [{}, {}, {}] } });
+});
+
+test('a test of settings that changed meanwhile starts over with the new ones', async () => {
+  const { id } = await connections.create({
+    providerKey: 'ollama',
+    settings: { endpoint: 'http://127.0.0.1:9' },
+  });
+  const { settings } = models.connection('ollama');
+  const refused = testConnection(connections, id);
+  await connections.update(id, { settings });
+  expect(await refused).toMatchObject({ lastStatus: 'connected', settings });
+
+  models.setting.fault = 'silent';
+  const gone = testConnection(connections, id, 200);
+  connections.remove(id);
+  await expect(gone).rejects.toThrow(`LLM provider connection ${id} not found.`);
+});
+
+test('who asks during a test shares its outcome, which is told to all first', async () => {
+  const { id } = await connections.create({
+    providerKey: 'ollama',
+    settings: { endpoint: 'http://127.0.0.1:9' },
+  });
+  const onTested = vi.fn(async () => {});
+  const tester = new LlmProviderConnectionTester(connections, onTested);
+  const outcomes = await Promise.allSettled([tester.testConnection(id), tester.testConnection(id)]);
+  expect(outcomes).toMatchObject([{ reason: { kind: 'provider_unreachable' } }, { status: 'rejected' }]);
+  expect(onTested.mock.calls).toEqual([[id]]);
+  await expect(tester.testConnection(id)).rejects.toThrow('Ollama is not reachable at http://127.0.0.1:9.');
+  expect(onTested).toHaveBeenCalledTimes(2);
+});
+
+test('connections are checked soon after the start and then every half an hour, one after the other', async () => {
+  vi.useFakeTimers();
+  const tested: string[] = [];
+  let finish = () => {};
+  const testConnection = (id: string) => {
+    tested.push(id);
+    return id === 'slow'
+      ? new Promise<never>((resolve) => (finish = resolve as never))
+      : Promise.reject(new Error('off'));
+  };
+  const list = () => ['broken', 'slow', 'off', 'last'].map((id) => ({ id, enabled: id !== 'off' }) as never);
+  const scheduler = new LlmProviderHealthScheduler({ list }, { testConnection });
+  scheduler.start(Date.now() - 4000);
+  await vi.advanceTimersByTimeAsync(5999);
+  expect(tested).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(tested).toEqual(['broken', 'slow']);
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  expect(tested).toEqual(['broken', 'slow']);
+  finish();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tested).toEqual(['broken', 'slow', 'last']);
+  scheduler.stop();
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(tested).toHaveLength(3);
+  vi.useRealTimers();
+});
