@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import { build } from 'vite';
 import { builtMark, programFolder } from './ground.js';
@@ -26,7 +27,7 @@ const page = {
   ...common,
   root: inProgram('src/ui'),
   publicDir: 'public',
-  plugins: [react()],
+  plugins: [react(), lezer()],
   build: {
     outDir: inProgram('dist/page'),
     emptyOutDir: true,

@@ -1,0 +1,95 @@
+import type { Completion, CompletionContext, CompletionSource } from '@codemirror/autocomplete';
+import { syntaxTree } from '@codemirror/language';
+import type { EditorView } from '@codemirror/view';
+import type { SyntaxNode } from '@lezer/common';
+import { builtInFunctionCompletions } from './functions';
+import {
+  isVariables,
+  type TamberPromptEditorSchema,
+  type Translate,
+  type Variables,
+  variableOf,
+} from './schema';
+
+/** Offers what can stand at the caret: a tag, a name, or a member of what stands before the dot. */
+export function tamberPromptCompletionSource(
+  schema: TamberPromptEditorSchema,
+  translate: Translate,
+): CompletionSource {
+  const variables: Completion[] = schema.listsVariables
+    ? listed(schema.variables).map((label) => ({ label, type: 'variable' }))
+    : [];
+  const names = [...variables, ...builtInFunctionCompletions(translate), ...schema.functions];
+  const keywords = keywordCompletions(translate);
+  return (context) => {
+    const node = syntaxTree(context.state).resolveInner(context.pos, -1);
+    if (isInExpression(node)) {
+      if (isInString(node, context)) return null;
+      if (context.matchBefore(/\.\s*\w*/)) return completeMember(schema.variables, context);
+      return { from: context.matchBefore(/\w+/)?.from ?? context.pos, options: names, validFor: /^\w*$/ };
+    }
+    const tag = context.matchBefore(/\{(?:#[a-z]*|!)?/);
+    if (!tag && !context.explicit) return null;
+    return {
+      from: tag?.from ?? context.pos,
+      options: [...keywords, ...variables],
+      validFor: /^\{(?:#[a-z]*|!)?$/,
+    };
+  };
+}
+
+const listed = (variables: Variables) =>
+  Object.keys(variables).filter((name) => variables[name] !== 'unlisted');
+
+function isInExpression(node: SyntaxNode | null): boolean {
+  for (let at = node; at; at = at.parent) if (at.name === 'ExpressionContent') return true;
+  return false;
+}
+
+function isInString({ name, from, to }: SyntaxNode, { pos, state }: CompletionContext): boolean {
+  if (name !== 'String') return false;
+  const isClosed = to - from > 1 && state.sliceDoc(from, from + 1) === state.sliceDoc(to - 1, to);
+  return pos < to || !isClosed;
+}
+
+/** `scene.previous.ti`: the members of what the names before the last dot lead to. */
+function completeMember(variables: Variables, context: CompletionContext) {
+  const path = context.matchBefore(/[A-Za-z_]\w*(?:\s*\.\s*\w*)+/);
+  if (!path) return null;
+  const names = path.text.split('.').map((name) => name.trim());
+  const begun = names.pop()!;
+  let owner = variables;
+  for (const name of names) {
+    const next = variableOf(owner, name);
+    if (!isVariables(next)) return null;
+    owner = next;
+  }
+  const options = listed(owner).map((label) => ({ label, type: 'property' }));
+  return options.length ? { from: context.pos - begun.length, options, validFor: /^\w*$/ } : null;
+}
+
+function keywordCompletions(translate: Translate): Completion[] {
+  const keyword = (label: string, detail: string): Completion => ({
+    label,
+    type: 'keyword',
+    detail: translate(`promptLanguage.keywords.${detail}`),
+    ...(label.endsWith('}') && { apply: applyWholeTag }),
+  });
+  return [
+    keyword('{#if', 'condition'),
+    keyword('{#elseif', 'condition'),
+    keyword('{#else}', 'condition'),
+    keyword('{#endif}', 'end'),
+    keyword('{!', 'comment'),
+  ];
+}
+
+/** The editor has closed the brace already. */
+function applyWholeTag(view: EditorView, { label }: Completion, from: number, to: number) {
+  const end = view.state.sliceDoc(to, to + 1) === '}' ? to + 1 : to;
+  view.dispatch({
+    changes: { from, to: end, insert: label },
+    selection: { anchor: from + label.length },
+    userEvent: 'input.complete',
+  });
+}

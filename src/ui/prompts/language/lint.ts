@@ -1,0 +1,88 @@
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
+import type { Diagnostic } from '@codemirror/lint';
+import type { EditorState } from '@codemirror/state';
+import { IterMode, type SyntaxNode } from '@lezer/common';
+import { ExpressionParser } from '#shared/prompts/language/expression-parser';
+import { knownTamberPromptFunctions } from './functions';
+import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
+
+/** Longer than any prompt takes; the rest of a longer one is checked once the editor has read it. In milliseconds. */
+const TIME_TO_READ = 100;
+
+/** What in the template does not fit the language, or names what nobody knows. */
+export function findProblems(
+  state: EditorState,
+  schema: TamberPromptEditorSchema,
+  translate: Translate,
+): Diagnostic[] {
+  const problems: Diagnostic[] = [];
+  const textOf = ({ from, to }: { from: number; to: number }) => state.sliceDoc(from, to);
+  const report = (
+    { from, to }: { from: number; to: number },
+    problem: string,
+    values?: Record<string, string>,
+    severity: Diagnostic['severity'] = 'error',
+  ) => {
+    const message = translate(`promptLanguage.problems.${problem}`, values);
+    problems.push({ from, to, severity, message });
+  };
+
+  const isFunction = (name: string) =>
+    knownTamberPromptFunctions.has(name) ||
+    schema.functions.some(({ label, type }) => label === name && type === 'function');
+  const isKnown = (name: string) =>
+    isFunction(name) ||
+    variableOf(schema.variables, name) !== undefined ||
+    schema.functions.some(({ label }) => label === name);
+
+  /** Follows `scene.previous.title(…)` as far as its members are known. */
+  const checkPath = (start: SyntaxNode) => {
+    const name = textOf(start);
+    if (!isKnown(name)) return report(start, 'unknown', { name });
+    let value = variableOf(schema.variables, name);
+    let next = after(start);
+    if (next?.name === 'LParen' && value && value !== 'function' && !isFunction(name)) {
+      return report(start, 'notCallable', { name });
+    }
+    for (let owner = start; next?.name === 'Dot' && isVariables(value); ) {
+      const member = after(next);
+      if (member?.name !== 'Identifier') return;
+      const values = { property: textOf(member), owner: textOf(owner) };
+      value = variableOf(value, values.property);
+      next = after(member);
+      if (!value) return owner === start ? report(member, 'noProperty', values, 'warning') : undefined;
+      if (next?.name === 'LParen' && value !== 'function')
+        return report(member, 'propertyNotCallable', values);
+      owner = member;
+    }
+  };
+
+  const checkExpression = (node: SyntaxNode) => {
+    try {
+      new ExpressionParser(textOf(node)).parse();
+    } catch (error) {
+      problems.push({ from: node.from, to: node.to, severity: 'error', message: (error as Error).message });
+    }
+  };
+
+  const tree = ensureSyntaxTree(state, state.doc.length, TIME_TO_READ) ?? syntaxTree(state);
+  tree.iterate({
+    mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
+    enter: ({ type, name, node }) => {
+      if (type.isError) {
+        report(node, 'syntax');
+        return false;
+      }
+      if (name === 'Identifier' && before(node)?.name !== 'Dot') checkPath(node);
+      if (name === 'ExpressionContent' && !node.nextSibling?.type.isError) checkExpression(node);
+    },
+  });
+  return problems;
+}
+
+const after = (node: SyntaxNode) => skipSpace(node.nextSibling, 'nextSibling');
+const before = (node: SyntaxNode) => skipSpace(node.prevSibling, 'prevSibling');
+
+function skipSpace(node: SyntaxNode | null, way: 'nextSibling' | 'prevSibling') {
+  return node?.name === 'Space' ? node[way] : node;
+}

@@ -1,0 +1,81 @@
+import type { Variable, Variables } from './schema';
+
+const all = (kind: Variable, ...names: string[]): Variables =>
+  Object.fromEntries(names.map((name) => [name, kind]));
+
+const heading = all('value', 'title', 'name', 'number');
+
+/** A scene that another leads to, and those it leads to itself. */
+function buildSceneDocs(depth: number): Variables {
+  const neighbors = depth > 0 ? buildSceneDocs(depth - 1) : undefined;
+  return {
+    number: 'function',
+    subtitle: 'function',
+    summary: 'value',
+    ...all('function', 'fullText', 'title', 'fullTitle'),
+    chapter: heading,
+    act: heading,
+    ...(neighbors && all(neighbors, 'previous', 'next', 'previousSamePOV', 'nextSamePOV')),
+    ...all('unlisted', 'id', 'plainText'),
+  };
+}
+
+/** What a prompt sees of the story. */
+export const promptContextDocs = {
+  documented: {
+    novel: {
+      ...all('value', 'id', 'title', 'author', 'tense', 'language', 'outline', 'outlineStats', 'fullText'),
+      ...all('unlisted', 'hasSeries', 'acts'),
+    },
+    act: {
+      ...all('function', 'number', 'title', 'name'),
+      previous: {},
+      next: {},
+      ...all('function', 'fullText', 'summary'),
+      id: 'unlisted',
+    },
+    chapter: {
+      ...all('function', 'name', 'title', 'number'),
+      ...all('value', 'previous', 'next'),
+      ...all('function', 'fullText', 'summary'),
+      act: heading,
+      id: 'unlisted',
+    },
+    pov: {
+      type: 'value',
+      character: 'function',
+      ...all('value', 'isFirstPerson', 'isSecondPerson', 'isThirdPerson', 'isOmniscient', 'isLimited'),
+      xml: 'unlisted',
+    },
+    scene: {
+      ...all('function', 'number', 'subtitle'),
+      summary: 'value',
+      ...all(buildSceneDocs(2), 'previous', 'next', 'previousSamePOV', 'nextSamePOV'),
+      chapter: heading,
+      act: heading,
+      ...all('function', 'references', 'title', 'fullTitle', 'labels', 'hasLabel', 'hasMention'),
+      ...all('function', 'hasReference', 'hasSubtitle', 'fullText'),
+      ...all('value', 'hasSummary', 'hasText'),
+      ...all('unlisted', 'id', 'plainText'),
+    },
+    message: {},
+    textBefore: {},
+    isStartOfText: {},
+    storySoFar: {},
+    storyToCome: {},
+    lore: { context: 'value', all: 'function' },
+  },
+  /** What only a summary, a rewrite or a line of dialogue is told. */
+  ofSomeRequests: {
+    summaryUpdate: all('value', 'mode', 'existingSummary', 'appliedProse', 'sceneProseContext'),
+    ...all('value', 'existingSummary', 'appliedProse', 'sceneProseContext'),
+    textEnhancement: {
+      ...all('value', 'sourceText', 'sourceMarkdown', 'instruction', 'scope', 'segmentIndex', 'segmentCount'),
+      ...all('value', 'targetType', 'targetLabel', 'fieldLabel', 'fieldKind'),
+    },
+    dialogueLine: {
+      ...all('value', 'characterId', 'characterName', 'characterDescription'),
+      ...all('value', 'textBeforeCursor', 'textAfterCursor'),
+    },
+  },
+} satisfies Record<string, Variables>;

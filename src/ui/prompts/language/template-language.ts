@@ -1,0 +1,36 @@
+import { foldInside, foldNodeProp, LRLanguage } from '@codemirror/language';
+import { parseMixed } from '@lezer/common';
+import { styleTags, tags } from '@lezer/highlight';
+import { parser as markupParser } from '@lezer/html';
+import { parser } from './template.grammar';
+
+const colored = styleTags({
+  'IfStart Elseif Else Endif': tags.keyword,
+  'CommentStart CommentEnd': tags.blockComment,
+  CommentContent: tags.comment,
+  'ExpressionStart ExpressionEnd': tags.brace,
+  'LParen RParen': tags.paren,
+  'Comma Colon': tags.separator,
+  Dot: tags.derefOperator,
+  Identifier: tags.variableName,
+  Number: tags.number,
+  String: tags.string,
+  'Operator IsOperator': tags.operator,
+});
+
+/** The text between the tags is read as one, so that an element may stand around them. */
+const withMarkup = parseMixed((node) =>
+  node.type.isTop ? { parser: markupParser, overlay: ({ name }) => name === 'Markup' } : null,
+);
+
+export const tamberPromptLanguage = LRLanguage.define({
+  name: 'tamberprompt',
+  parser: parser.configure({
+    props: [colored, foldNodeProp.add({ 'IfStatement Comment': foldInside })],
+    wrap: withMarkup,
+  }),
+  languageData: {
+    closeBrackets: { brackets: ['(', '"', "'", '{'] },
+    commentTokens: { block: { open: '{!', close: '!}' } },
+  },
+});
