@@ -1,3 +1,4 @@
+/// <reference path="./grammar.d.ts" />
 import { foldInside, foldNodeProp, LRLanguage } from '@codemirror/language';
 import { parseMixed } from '@lezer/common';
 import { styleTags, tags } from '@lezer/highlight';
