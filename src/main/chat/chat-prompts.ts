@@ -1,4 +1,5 @@
 import { and, asc, eq } from 'drizzle-orm';
+import type { TemplateContext } from '#shared/prompts/language/index';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -15,6 +16,7 @@ import {
   resolveCharacterChatPromptId,
   resolvePromptIdByLibraryId,
 } from './library-prompts';
+import { renderPromptTexts } from './prompt-rendering';
 
 /** What a model is told in a talk, besides the talk itself. */
 export class ChatPrompts {
@@ -52,11 +54,19 @@ export class ChatPrompts {
   }
 
   /** The prompt, then the talk. One without a system message gets the standard one. */
-  async buildMessages(promptId: string | null, talk: LlmMessage[]): Promise<LlmMessage[]> {
-    const messages = [...this.listPromptMessages(promptId), ...talk];
-    if (messages.some(({ role }) => role === 'system')) return messages;
-    const content = this.findDefaultSystemMessage();
-    return content ? [{ role: 'system', content }, ...messages] : messages;
+  async buildMessages(
+    promptId: string | null,
+    novelId: string | null,
+    talk: LlmMessage[],
+  ): Promise<LlmMessage[]> {
+    const prompt = this.listPromptMessages(promptId);
+    const hasSystem = [...prompt, ...talk].some(({ role }) => role === 'system');
+    const standard = hasSystem ? null : this.findDefaultSystemMessage();
+    const asked: LlmMessage[] = standard ? [{ role: 'system', content: standard }, ...prompt] : prompt;
+    const texts = asked.map(({ content }) => content);
+    const rendered = await renderPromptTexts(this.db, texts, buildChatPromptContext(this.db, novelId));
+    const told = asked.map(({ role }, index) => ({ role, content: rendered[index]! }));
+    return [...told.filter(({ content }) => content.trim()), ...talk];
   }
 
   private find(promptId: string | null) {
@@ -110,4 +120,8 @@ export function insertContextPackBeforeLatestUser(messages: LlmMessage[], contex
   if (!contextPack) return messages;
   const latest = messages.findLastIndex(({ role }) => role === 'user');
   return messages.toSpliced(latest < 0 ? messages.length : latest, 0, { role: 'user', content: contextPack });
+}
+
+function buildChatPromptContext(_db: Database, _novelId: string | null): TemplateContext {
+  return {};
 }

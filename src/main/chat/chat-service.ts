@@ -11,6 +11,7 @@ import type {
   ChatMessage,
   ChatRegenerationPlan,
   ChatTokenEstimateRequest,
+  ChatToolInvocation,
   TokenEstimate,
 } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
@@ -30,6 +31,7 @@ import {
 } from './character-chats';
 import { ChatPrompts } from './chat-prompts';
 import { copyConversation } from './copying';
+import { listToolInvocations } from './done-by-tools';
 import { TokenEstimates } from './estimates';
 import { ChatForks } from './forks';
 import { resolveCharacterChatPromptId } from './library-prompts';
@@ -194,6 +196,11 @@ export class ChatService {
 
   listBranchSlots({ conversationId, branchId }: OfBranch): ListResult<ChatBranchSlot> {
     const data = buildBranchSlots(readBranchTree(this.options, conversationId), branchId);
+    return { data, total: data.length };
+  }
+
+  listToolInvocations(filter: { branchId?: string; messageId?: string }): ListResult<ChatToolInvocation> {
+    const data = listToolInvocations(this.options, filter, (id) => this.turns.isBeingWritten(id));
     return { data, total: data.length };
   }
 

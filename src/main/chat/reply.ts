@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import { logger } from '../storage/logging';
+import { ABORTED, isOpen } from './done-by-tools';
 import { buildGenerationUsageSnapshot } from './generation-info';
 import type { ChatStores } from './stores';
 
@@ -8,8 +9,6 @@ const log = logger.child('CHAT_SERVICE');
 
 /** So many milliseconds of an answer may be lost when the machine stops. */
 const KEEP_AFTER = 2000;
-
-const ABORTED = 'Tool execution aborted.';
 
 type ToolCall = Omit<ChatToolInvocationInput, 'messageId' | 'branchId'>;
 
@@ -116,7 +115,7 @@ export class ChatReply {
     const known = this.calls.get(id);
     const invocationId = known?.invocationId ?? this.record(record);
     if (known) this.stores.toolInvocationsModel.update(invocationId, record);
-    this.calls.set(id, { invocationId, isOpen: state === 'preparing' || state === 'running' });
+    this.calls.set(id, { invocationId, isOpen: isOpen(record) });
     this.logCall(record);
   }
 

@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { ChatToolInvocation, ChatToolInvocationInput, ChatToolInvocationPatch } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
 import type { Connection } from '../storage/database';
@@ -16,6 +16,17 @@ export class ChatToolInvocationsModel {
     );
     const data = this.db.select().from(invocationsTable).where(where).all().map(readInvocation);
     return { data, total: data.length };
+  }
+
+  /** What was done for all of these messages. */
+  listFor(messageIds: string[]): ChatToolInvocation[] {
+    const { messageId } = invocationsTable;
+    return this.db
+      .select()
+      .from(invocationsTable)
+      .where(inArray(messageId, messageIds))
+      .all()
+      .map(readInvocation);
   }
 
   create(data: ChatToolInvocationInput): ChatToolInvocation {

@@ -55,6 +55,11 @@ export class ChatTurn {
     private readonly onOver: (answer?: Answer) => void,
   ) {}
 
+  /** None before a model has begun. */
+  get messageId(): string | undefined {
+    return this.reply?.messageId;
+  }
+
   /** Resolves when a model has begun to answer. */
   async start(): Promise<void> {
     try {
@@ -181,7 +186,7 @@ export class ChatTurn {
     if (this.isOver) return;
     this.isOver = true;
     const { conversationId, branchId } = this.asked.request;
-    const place = { conversationId, branchId, messageId: this.reply?.messageId };
+    const place = { conversationId, branchId, messageId: this.messageId };
     if (isTurnAborted(error, this.stopping.signal)) {
       log.info('Chat generation aborted.', place);
       this.keep('Failed to finalize aborted assistant message.', () => this.keepWhatIsThere(false));
@@ -205,7 +210,7 @@ export class ChatTurn {
   private takeBackRegeneration(): boolean {
     const { request, question } = this.asked;
     if (!request.sourceAssistantMessageId) return false;
-    const said = [question.id, this.reply?.messageId];
+    const said = [question.id, this.messageId];
     return this.desk.forks.takeBackIfUnanswered(request.branchId, said);
   }
 
@@ -216,7 +221,7 @@ export class ChatTurn {
     if (!conversationsModel.getOne(conversation.id)) return;
     try {
       store();
-      if (this.reply) searchIndex.syncMessageIndex([this.reply.messageId]);
+      if (this.messageId) searchIndex.syncMessageIndex([this.messageId]);
       onConversationUpdated?.(conversationsModel.update(conversation.id, {}));
     } catch (error) {
       log.error(failure, error);

@@ -89,8 +89,10 @@ test('an answer during which a tool ran stays, whatever ends it, and says what w
   expect(execute).toHaveBeenCalledWith({}, expect.objectContaining({ novelId: 'novel' }));
   expect(kinds(heard)).toEqual(['tool', 'tool', 'tool', 'error']);
   expect(talk.shown(place)).toEqual(['user: Note that.', 'assistant: ']);
-  const done = talk.stores.toolInvocationsModel.list({ branchId: place.branchId }).data;
-  expect(done).toMatchObject([
+  const { branch } = talk.chat.editMessage({ messageId: talk.stores.messagesModel.list().data[0]!.id });
+  const fork = talk.chat.forkFromMessage(talk.stores.messagesModel.list().data[1]!.id);
+  expect(talk.chat.listToolInvocations({ branchId: branch.id }).data).toEqual([]);
+  expect(talk.chat.listToolInvocations({ branchId: fork.id }).data).toMatchObject([
     { toolName: 'create_note', status: 'completed', resultJson: { note: 'n' }, error: null },
     { toolName: 'create_note', status: 'canceled', error: 'Tool execution aborted.' },
   ]);

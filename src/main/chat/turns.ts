@@ -25,6 +25,10 @@ export class ChatTurns {
     return this.running.has(conversationId);
   }
 
+  isBeingWritten(messageId: string): boolean {
+    return [...this.running.values()].some(({ messageId: written }) => written === messageId);
+  }
+
   /**
    * Resolves when a model has begun to answer. The question is stored before anything is waited for, and whoever
    * asks on before there is an answer gets one answer to all of it.

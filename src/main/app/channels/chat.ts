@@ -7,7 +7,7 @@ import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
   const { chat, chatStores, chatSelection, detachedChats } = services;
-  const { conversationsModel, branchesModel, toolInvocationsModel } = chatStores;
+  const { conversationsModel, branchesModel } = chatStores;
   const members = channels.chat;
 
   answerData(router, members.getSessionSelection, () => chatSelection.getSelection());
@@ -37,7 +37,7 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.forkFromMessage, ({ messageId }) => chat.forkFromMessage(messageId));
 
   router.answer(members.listMessages, (branch) => chat.listMessages(branch));
-  router.answer(members.listToolInvocations, (filter) => toolInvocationsModel.list(filter));
+  router.answer(members.listToolInvocations, (filter) => chat.listToolInvocations(filter));
   answerData(router, members.updateMessage, (change) => chat.updateMessage(change));
   answerData(router, members.editMessage, (request) => chat.editMessage(request));
   answerData(router, members.prepareAssistantRegeneration, (request) =>

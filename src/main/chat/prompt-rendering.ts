@@ -1,0 +1,33 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { extractIncludeReferences } from '#shared/prompts/includes';
+import { Template, type TemplateContext } from '#shared/prompts/language/index';
+import { componentTemplate, findComponent } from '../prompts/components';
+import type { Connection } from '../storage/database';
+import { logger } from '../storage/logging';
+
+const log = logger.child('CHAT_SERVICE');
+
+/**
+ * Writes out the texts that include components. All others go to the model as they are, braces included: most chat
+ * prompts are plain words.
+ */
+export async function renderPromptTexts(
+  connection: Connection,
+  texts: string[],
+  scope: TemplateContext,
+): Promise<string[]> {
+  const missing = new Set<string>();
+  const promptResolver = (name: string) => {
+    const component = findComponent(connection, name);
+    if (!component) missing.add(name);
+    return componentTemplate(component);
+  };
+  const options = { strict: false, nullSafeMemberAccess: true, promptResolver, nextTurn };
+  const rendered: string[] = [];
+  for (const text of texts) {
+    const isTemplate = extractIncludeReferences(text).length > 0;
+    rendered.push(isTemplate ? (await new Template(text).renderAsync(scope, options)).trim() : text);
+  }
+  if (missing.size > 0) log.warn('Missing prompt components while rendering chat prompts.', [...missing]);
+  return rendered;
+}
