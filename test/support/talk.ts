@@ -11,7 +11,9 @@ import type {
   LlmService,
   TokenEstimateRequest,
 } from '../../src/main/llm/generation';
-import { ModelAvailabilityModel } from '../../src/main/llm/stored-models';
+import { createLlmService } from '../../src/main/llm/service';
+import { ModelAvailabilityModel, ModelOverridesModel } from '../../src/main/llm/stored-models';
+import type { DatabaseHandles } from '../../src/main/storage/database';
 import type { ChatSendRequest } from '../../src/shared/channels/chat';
 import type { ChatConversationInput } from '../../src/shared/records/chat';
 import type { LlmMessage } from '../../src/shared/records/generation';
@@ -22,15 +24,21 @@ export interface PlayedRun extends GenerationCallbacks, CompletionOpts, Generate
   messages: LlmMessage[];
 }
 
-/** A chat service over an empty database, and a model that says what the test says. */
-export async function startTalk() {
-  const handles = createTestDatabase();
+interface TalkOptions {
+  /** Where the talk goes on; an empty database otherwise. */
+  handles?: DatabaseHandles;
+  /** Reaches the services of the connections; otherwise the test plays the model. */
+  isConnected?: boolean;
+}
+
+/** A chat service, and a model that says what the test says. */
+export async function startTalk({ handles = createTestDatabase(), isConnected }: TalkOptions = {}) {
   const { db, sqlite } = handles;
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
   const titled: string[] = [];
   const measured: TokenEstimateRequest[] = [];
-  const llmService: LlmService = {
+  const played: LlmService = {
     generate: async (messages, callbacks, _model, options, more) => {
       runs.push({ messages, ...callbacks, ...options, ...more });
     },
@@ -43,6 +51,10 @@ export async function startTalk() {
     seal: async (secret) => secret,
     open: async (sealed) => sealed,
   });
+  const modelAvailabilityModel = new ModelAvailabilityModel(db);
+  const llmService = isConnected
+    ? createLlmService(llmProvidersModel, new ModelOverridesModel(db), modelAvailabilityModel)
+    : played;
   const toolRegistry = new ChatToolRegistry();
   const chat = new ChatService(db, {
     ...stores,
@@ -52,7 +64,7 @@ export async function startTalk() {
     onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),
     sessionSelectionStore: new ChatSessionSelectionStore(db, {
       llmProvidersModel,
-      modelAvailabilityModel: new ModelAvailabilityModel(db),
+      modelAvailabilityModel,
     }),
   });
 

@@ -3,6 +3,7 @@ import type { ChatGenerationInfo } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 import type { ModelConfig, ProviderConnection } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
+import { resolveContextLength } from '../llm/context-length';
 import type { ChatPrompts } from './chat-prompts';
 
 interface Sources {
@@ -16,7 +17,7 @@ export async function resolveGenerationInfo(
   { promptId, model }: { promptId: string | null; model: ModelConfig | null },
 ): Promise<ChatGenerationInfo | undefined> {
   if (!promptId && !model) return undefined;
-  const connection = model && (await llmProvidersModel.getById(model.connectionId));
+  const connection = model && llmProvidersModel.getById(model.connectionId);
   return {
     prompt: promptId ? { promptId, promptName: prompts.nameOf(promptId) } : undefined,
     model: model ? describeModel(connection, model) : undefined,
@@ -35,13 +36,18 @@ function describeModel(connection: ProviderConnection | null, { connectionId, mo
   };
 }
 
-/** How much the model can keep in mind, as far as its connection knows. */
+/** How much the model can keep in mind. */
 export async function resolveContextLengthForModel(
   llmProvidersModel: LlmProvidersModel,
   { connectionId, modelId }: ModelConfig,
 ): Promise<number | undefined> {
-  const model = findModel(await llmProvidersModel.getById(connectionId), modelId);
-  return [model?.runtimeContextLength, model?.maxContextLength].find(Number.isFinite);
+  const access = await llmProvidersModel.accessTo(connectionId);
+  const modelSummary = findModel(access.connection, modelId) ?? null;
+  const { contextLength } = await resolveContextLength(
+    { ...access, modelId, modelSummary },
+    llmProvidersModel,
+  );
+  return contextLength ?? undefined;
 }
 
 function findModel(connection: ProviderConnection | null, modelId: string) {

@@ -7,7 +7,7 @@ type ContextLength = Pick<TokenEstimate, 'contextLength' | 'contextLengthSource'
 
 /** How much the model can read at once. What Ollama has to be asked for is kept with the connection. */
 export async function resolveContextLength(
-  runtime: RuntimeConfig,
+  runtime: Omit<RuntimeConfig, 'traits'>,
   connections: LlmProvidersModel,
 ): Promise<ContextLength> {
   const { connection, modelId, modelSummary } = runtime;
