@@ -1,5 +1,4 @@
 import { and, asc, eq } from 'drizzle-orm';
-import type { TemplateContext } from '#shared/prompts/language/index';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -54,17 +53,13 @@ export class ChatPrompts {
   }
 
   /** The prompt, then the talk. One without a system message gets the standard one. */
-  async buildMessages(
-    promptId: string | null,
-    novelId: string | null,
-    talk: LlmMessage[],
-  ): Promise<LlmMessage[]> {
+  async buildMessages(promptId: string | null, talk: LlmMessage[]): Promise<LlmMessage[]> {
     const prompt = this.listPromptMessages(promptId);
     const hasSystem = [...prompt, ...talk].some(({ role }) => role === 'system');
     const standard = hasSystem ? null : this.findDefaultSystemMessage();
     const asked: LlmMessage[] = standard ? [{ role: 'system', content: standard }, ...prompt] : prompt;
     const texts = asked.map(({ content }) => content);
-    const rendered = await renderPromptTexts(this.db, texts, buildChatPromptContext(this.db, novelId));
+    const rendered = await renderPromptTexts(this.db, texts, {});
     const told = asked.map(({ role }, index) => ({ role, content: rendered[index]! }));
     return [...told.filter(({ content }) => content.trim()), ...talk];
   }
@@ -120,8 +115,4 @@ export function insertContextPackBeforeLatestUser(messages: LlmMessage[], contex
   if (!contextPack) return messages;
   const latest = messages.findLastIndex(({ role }) => role === 'user');
   return messages.toSpliced(latest < 0 ? messages.length : latest, 0, { role: 'user', content: contextPack });
-}
-
-function buildChatPromptContext(_db: Database, _novelId: string | null): TemplateContext {
-  return {};
 }

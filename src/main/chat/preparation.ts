@@ -54,7 +54,7 @@ export async function prepareRun(
   });
   desk.attachmentsModel.replace(question.id, snapshots);
   const talk = talkOf(history.slice(0, end));
-  const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
+  const messages = await desk.prompts.buildMessages(promptId, talk);
   const model =
     request.modelConfig ?? modelOf(conversation) ?? desk.prompts.resolvePromptModelSelection(promptId);
   return {
