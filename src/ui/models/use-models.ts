@@ -12,34 +12,34 @@ import {
   toAvailabilityMap,
 } from './model-options';
 
-/** Begins the key of every question about connections and their models; `ModelChangeRefresher` asks them anew. */
+/** All that a page knows of connections is one answer under this name; `ModelChangeRefresher` asks for it anew. */
 export const modelQueries = 'llmProviders';
 
-const readConnections = async () => (await bridge.llmProviders.list()).data;
+export interface KnownModels {
+  connections: ProviderConnection[];
+  availabilityMap: OfModels<boolean>;
+  overrideMap: OfModels<ModelTraits>;
+}
 
-async function readModels() {
+async function readModels(): Promise<KnownModels> {
   const [connections, availability, overrides] = await Promise.all([
-    readConnections(),
+    bridge.llmProviders.list(),
     bridge.llmProviderModelAvailability.list(),
     bridge.llmProviderModelOverrides.list(),
   ]);
   return {
-    connections,
+    connections: connections.data,
     availabilityMap: toAvailabilityMap(availability.data),
     overrideMap: Object.fromEntries(
       overrides.data.map(({ providerId, modelId, overrides }) => [
         modelOptionKey({ connectionId: providerId, modelId }),
         overrides,
       ]),
-    ) as OfModels<ModelTraits>,
+    ),
   };
 }
 
-const none: Awaited<ReturnType<typeof readModels>> = {
-  connections: [],
-  availabilityMap: {},
-  overrideMap: {},
-};
+const none: KnownModels = { connections: [], availabilityMap: {}, overrideMap: {} };
 
 /** The writer's connections and every model that can be chosen, always as they are now. */
 export function useModels() {
@@ -48,7 +48,7 @@ export function useModels() {
     isLoading,
     error,
     refetch,
-  } = useQuery({ queryKey: [modelQueries, 'choices'], queryFn: readModels });
+  } = useQuery({ queryKey: [modelQueries], queryFn: readModels });
   const { enabledConnections, options } = useMemo(() => buildModelOptions(data), [data]);
   const modelError = error ? messageOf(error) : undefined;
   return useMemo(
@@ -65,11 +65,6 @@ export function useModels() {
     }),
     [data, enabledConnections, options, isLoading, modelError, refetch],
   );
-}
-
-/** The connections alone, with their last known status. */
-export function useConnections() {
-  return useQuery<ProviderConnection[]>({ queryKey: [modelQueries, 'list'], queryFn: readConnections });
 }
 
 /** `resolveModelOption`, worked out anew only when something about the choice has changed. */

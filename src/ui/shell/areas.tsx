@@ -101,4 +101,6 @@ export const barParts: {
   providersDialog?: Dialog;
   promptCollectionDialog?: Dialog;
   stateIndicator?: ComponentType<{ onOpenProviders: () => void }>;
-} = {};
+} = {
+  providersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
+};

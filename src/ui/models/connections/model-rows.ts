@@ -63,3 +63,5 @@ export function tokenizeModelSearch(text: string): string[] {
   const runs = text.toLocaleLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   return [...new Set(runs.flatMap((run) => [run, ...(run.match(/\p{L}+|\p{N}+/gu) ?? [])]))];
 }
+
+export const noFilter: ModelFilter = { searchText: '', reasoningOnly: false, toolsOnly: false };

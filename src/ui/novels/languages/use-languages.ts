@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useNotify, useRefresh } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { usePendingWork } from '../../shell/pending-work';
 import { useWholeList } from '../../shell/whole-list';
 import { languageOrder } from '../language-choices';
 import { useLanguageTexts } from './texts';
@@ -68,27 +68,4 @@ export function useLanguages() {
 
   const forgetNew = () => setNewId(null);
   return { languages: shown, isPending, error, newId, forgetNew, add, rename, remove, reorder };
-}
-
-/**
- * Whoever leaves the page or closes the window waits for what is under way here. What failed has been told and left
- * nothing unsaved, so that it keeps nobody on the page.
- */
-function usePendingWork(statusKey: string) {
-  const { reportStatus, registerSaveHandler } = useSavingRegister();
-  const [pending] = useState(() => new Set<Promise<unknown>>());
-  useEffect(
-    () => registerSaveHandler(statusKey, () => Promise.all(pending)),
-    [registerSaveHandler, statusKey, pending],
-  );
-  return <Result>(work: Promise<Result>): Promise<Result> => {
-    pending.add(work);
-    reportStatus(statusKey, 'saving');
-    const settle = () => {
-      pending.delete(work);
-      if (pending.size === 0) reportStatus(statusKey, 'saved');
-    };
-    work.then(settle, settle);
-    return work;
-  };
 }

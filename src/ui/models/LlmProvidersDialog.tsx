@@ -1,0 +1,114 @@
+import Close from '@mui/icons-material/Close';
+import { Alert, Box, CircularProgress, Dialog, DialogTitle, IconButton } from '@mui/material';
+import { useEffect, useRef, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { AddProvider } from './connections/AddProvider';
+import { ConnectionEditor } from './connections/ConnectionEditor';
+import { ConnectionList } from './connections/ConnectionList';
+import { EmptyState } from './connections/EmptyState';
+import { noFilter } from './connections/model-rows';
+import { useConnections } from './connections/use-connections';
+
+interface LlmProvidersDialogProps {
+  open: boolean;
+  onClose: () => void;
+}
+
+/** Where the writer connects the program to models and says which of them may be chosen. */
+export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const save = useRef<() => Promise<unknown>>(undefined);
+  const [isClosing, setClosing] = useState(false);
+  const title = translate('ai.providers.dialog.title', { context: 'settings_title' });
+
+  const close = async () => {
+    if (isClosing) return;
+    setClosing(true);
+    try {
+      await save.current?.();
+      onClose();
+    } catch (error) {
+      console.error('Failed to save AI connection changes before closing', error);
+      notify('ai.providers.dialog.notifications.saveError', { type: 'error' });
+    }
+    setClosing(false);
+  };
+  return (
+    <Dialog
+      open={open}
+      onClose={close}
+      maxWidth="lg"
+      fullWidth
+      aria-label={title}
+      slotProps={{ paper: { sx: { height: '85vh' } } }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', pr: 2, borderBottom: 1, borderColor: 'divider' }}>
+        <DialogTitle sx={{ flexGrow: 1 }}>{title}</DialogTitle>
+        <IconButton
+          aria-label={translate('ai.providers.dialog.closeAria', { context: 'action_command' })}
+          disabled={isClosing}
+          onClick={close}
+        >
+          <Close />
+        </IconButton>
+      </Box>
+      <Connections save={save} />
+    </Dialog>
+  );
+}
+
+/** `save` stores what is being edited. */
+function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
+  const translate = useTranslate();
+  const all = useConnections();
+  const { connections, isModelLoading, modelError, refreshModels } = all;
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [isAdding, setAdding] = useState(false);
+  const [filter, setFilter] = useState(noFilter);
+  useEffect(() => void refreshModels(), [refreshModels]);
+
+  const selected = connections.find(({ id }) => id === selectedId) ?? connections[0];
+  const select = (id: string) => {
+    setSelectedId(id);
+    setAdding(false);
+  };
+  if (isModelLoading) {
+    return (
+      <Box sx={{ m: 'auto' }}>
+        <CircularProgress />
+      </Box>
+    );
+  }
+  return (
+    <Box sx={{ display: 'flex', flexDirection: { xs: 'column', md: 'row' }, minHeight: 0, flexGrow: 1 }}>
+      <ConnectionList
+        all={all}
+        selectedId={isAdding ? undefined : selected?.id}
+        onSelect={select}
+        onAdd={() => setAdding(true)}
+      />
+      <Box sx={{ flex: 1, minWidth: 0, overflow: 'auto', p: 3 }}>
+        {modelError && (
+          <Alert severity="error" sx={{ mb: 2 }}>
+            {translate('ai.providers.dialog.errors.loadConnections')}
+          </Alert>
+        )}
+        {isAdding ? (
+          <AddProvider all={all} onAdded={select} onBack={() => setAdding(false)} />
+        ) : selected ? (
+          <ConnectionEditor
+            key={selected.id}
+            connection={selected}
+            all={all}
+            save={save}
+            filter={filter}
+            onFilter={setFilter}
+          />
+        ) : (
+          <EmptyState onAdd={() => setAdding(true)} />
+        )}
+      </Box>
+    </Box>
+  );
+}

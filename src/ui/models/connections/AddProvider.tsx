@@ -1,0 +1,124 @@
+import { Box, Button, Card, Chip, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { providerDefinitions } from '#shared/models/providers';
+import type { FeatureBadge, ProviderKey } from '#shared/records/models';
+import { useWebLink } from '../../shell/link';
+import { readableChip } from './ConnectionList';
+import { providerSummary } from './connection-labels';
+import { ProviderBadge } from './ProviderBadge';
+import type { Connections } from './use-connections';
+
+const offered: ProviderKey[] = ['lmstudio', 'ollama', 'openai'];
+
+interface AddProviderProps {
+  all: Connections;
+  onAdded: (id: string) => void;
+  onBack: () => void;
+}
+
+export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
+  const translate = useTranslate();
+  const [isBusy, setBusy] = useState(false);
+  const text = (name: string, context: string) =>
+    translate(`ai.providers.dialog.addProvider.${name}`, { context });
+  const add = async (providerKey: ProviderKey) => {
+    setBusy(true);
+    const id = await all.add(providerKey);
+    setBusy(false);
+    if (id) onAdded(id);
+  };
+  return (
+    <>
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
+        <Typography variant="h6" component="h2">
+          {text('heading', 'action_behavior')}
+        </Typography>
+        <Button onClick={onBack}>{text('backButton', 'action_command')}</Button>
+      </Box>
+      <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
+        {translate('ai.providers.dialog.emptyState.whatToInstall')}
+      </Typography>
+      <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: 'repeat(auto-fill, minmax(260px, 1fr))' }}>
+        {offered.map((providerKey) => (
+          <ProviderAddCard
+            key={providerKey}
+            providerKey={providerKey}
+            count={all.connections.filter((connection) => connection.providerKey === providerKey).length}
+            isBusy={isBusy}
+            onAdd={() => add(providerKey)}
+          />
+        ))}
+      </Box>
+    </>
+  );
+}
+
+interface ProviderAddCardProps {
+  providerKey: ProviderKey;
+  /** The connections of this kind that there are already. */
+  count: number;
+  isBusy: boolean;
+  onAdd: () => void;
+}
+
+function ProviderAddCard({ providerKey, count, isBusy, onAdd }: ProviderAddCardProps) {
+  const translate = useTranslate();
+  const { displayName, featureBadges, helpUrl, websiteUrl } = providerDefinitions[providerKey];
+  const text = (name: string, options?: object) => translate(`ai.providers.dialog.${name}`, options);
+  return (
+    <Card
+      component="section"
+      aria-label={displayName}
+      variant="outlined"
+      sx={{ display: 'flex', flexDirection: 'column', gap: 1.5, p: 2 }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+        <ProviderBadge providerKey={providerKey} />
+        <Typography variant="subtitle1" component="h3">
+          {displayName}
+        </Typography>
+      </Box>
+      <Typography variant="body2" color="text.secondary">
+        {providerSummary(translate, providerKey)}
+      </Typography>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5 }}>
+        {featureBadges.map((badge) => (
+          <FeatureChip key={badge.label} {...badge} />
+        ))}
+      </Box>
+      {count > 0 && (
+        <Typography variant="body2" color="success.main">
+          {text('addProvider.alreadyUsing', { smart_count: count })}
+        </Typography>
+      )}
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mt: 'auto' }}>
+        {helpUrl && <WebLink address={helpUrl} text={text('addProvider.docsLink')} />}
+        {websiteUrl && <WebLink address={websiteUrl} text={text('addProvider.websiteLink')} />}
+        <Button
+          variant="contained"
+          size="small"
+          disabled={isBusy}
+          onClick={onAdd}
+          aria-label={`${text('actions.add', { context: 'settings_action_command' })}: ${displayName}`}
+          sx={{ ml: 'auto' }}
+        >
+          {text('actions.add', { context: 'settings_action_command' })}
+        </Button>
+      </Box>
+    </Card>
+  );
+}
+
+const WebLink = ({ address, text }: { address: string; text: string }) => (
+  <Button size="small" {...useWebLink(address)}>
+    {text}
+  </Button>
+);
+
+/** The names of the badges are keys without their spaces. */
+function FeatureChip({ label, color }: FeatureBadge) {
+  const translate = useTranslate();
+  const text = translate(`ai.providers.badges.${label.replace(/\W/g, '')}`, { _: label });
+  return <Chip size="small" variant="outlined" color={color} label={text} sx={readableChip} />;
+}

@@ -1,0 +1,203 @@
+import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
+import { useEffect, useMemo } from 'react';
+import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderConnection } from '#shared/records/models';
+import { useAutosave } from '../../shell/autosave';
+import { bridge } from '../../shell/bridge';
+import { useWebLink } from '../../shell/link';
+import { ConnectionFields } from './ConnectionFields';
+import { StatusChip } from './ConnectionList';
+import { ConnectionModels } from './ConnectionModels';
+import {
+  type ConnectionForm,
+  connectionToForm,
+  formToPatch,
+  hasReadableAddress,
+  isSameForm,
+  leadsElsewhere,
+  missingFields,
+} from './connection-form';
+import { providerSummary, shownTime } from './connection-labels';
+import type { ModelFilter } from './model-rows';
+import type { Connections } from './use-connections';
+
+interface ConnectionEditorProps {
+  connection: ProviderConnection;
+  all: Connections;
+  /** Learns how to store what is being edited. */
+  save: { current?: () => Promise<unknown> };
+  filter: ModelFilter;
+  onFilter: (filter: ModelFilter) => void;
+}
+
+export function ConnectionEditor({ connection, all, save, filter, onFilter }: ConnectionEditorProps) {
+  const { id } = connection;
+  const translate = useTranslate();
+  const notify = useNotify();
+  const stored = useMemo(() => connectionToForm(connection), [connection]);
+  const form = useAutosave({
+    statusKey: `llm-provider-${id}`,
+    stored,
+    isSame: isSameForm,
+    delay: 400,
+    save: (edited) => bridge.llmProviders.update(id, formToPatch(connection, edited)),
+    onFailure: () => notify('ai.providers.dialog.notifications.saveError', { type: 'error' }),
+  });
+  const { flush } = form;
+  useEffect(() => {
+    save.current = flush;
+    return () => {
+      save.current = undefined;
+    };
+  }, [save, flush]);
+
+  const test = async (edited: ConnectionForm) => {
+    const missing = missingFields(connection, edited).map(({ label }) => translate(label));
+    const text = (name: string) => translate(`ai.providers.dialog.${name}`);
+    if (missing.length > 0) {
+      const failure = `${text('errors.missingFields')} ${missing.join(', ')}`;
+      return all.refuse(
+        id,
+        failure,
+        translate('ai.providers.dialog.notifications.testMissingFields', instruction),
+      );
+    }
+    if (!hasReadableAddress(connection, edited)) return all.refuse(id, text('errors.address'));
+    try {
+      await flush();
+    } catch {
+      notify(translate('ai.providers.dialog.notifications.testRequiresSave', instruction), { type: 'error' });
+      return;
+    }
+    await all.test(id);
+  };
+  const remove = () => {
+    form.discard();
+    all.remove(id);
+  };
+  const failure = all.failureOf(id);
+  return (
+    <Stack sx={{ gap: 3 }}>
+      <Header connection={connection} all={all} onTest={() => test(form.value)} onDelete={remove} />
+      {failure && (
+        <Alert severity="error" onClose={() => all.dismissFailure(id)}>
+          {failure}
+        </Alert>
+      )}
+      <ConnectionFields connection={connection} form={form.value} onChange={form.change} />
+      <Switches form={form.value} onChange={form.change} onEnabled={test} />
+      <ConnectionModels
+        connection={connection}
+        all={all}
+        isOutdated={
+          !connection.modelsCache ||
+          leadsElsewhere(connection, form.value) ||
+          all.statusOf(connection) === 'error'
+        }
+        filter={filter}
+        onFilter={onFilter}
+      />
+    </Stack>
+  );
+}
+
+const instruction = { context: 'action_instruction' };
+
+interface HeaderProps {
+  connection: ProviderConnection;
+  all: Connections;
+  onTest: () => void;
+  onDelete: () => void;
+}
+
+function Header({ connection, all, onTest, onDelete }: HeaderProps) {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  const { providerKey, name, lastTestedAt } = connection;
+  const { displayName, helpUrl } = providerDefinitions[providerKey];
+  const status = all.statusOf(connection);
+  const text = (key: string, context?: string, values?: object) =>
+    translate(`ai.providers.dialog.${key}`, { context, ...values });
+  const command = 'settings_action_command';
+  const timestamp = shownTime(locale, lastTestedAt);
+  return (
+    <Box>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 2 }}>
+        <StatusChip status={status} />
+        <Typography variant="caption" color="text.secondary">
+          {timestamp ? text('connection.lastChecked', undefined, { timestamp }) : text('models.emptyState')}
+        </Typography>
+        <Box sx={{ display: 'flex', gap: 1, ml: 'auto' }}>
+          <Tooltip title={text('connection.testTooltip', command)}>
+            <span>
+              <Button variant="contained" disabled={status === 'testing'} onClick={onTest}>
+                {status === 'testing' ? text('actions.testing', 'settings') : text('actions.test', command)}
+              </Button>
+            </span>
+          </Tooltip>
+          <Tooltip title={text('connection.deleteTooltip', command)}>
+            <Button variant="outlined" onClick={onDelete}>
+              {text('actions.delete', command)}
+            </Button>
+          </Tooltip>
+          {helpUrl && <GuideButton address={helpUrl} />}
+        </Box>
+      </Box>
+      <Typography variant="h6" component="h2">
+        {name || displayName}
+      </Typography>
+      <Typography variant="body2" color="text.secondary">
+        {providerSummary(translate, providerKey)}
+      </Typography>
+    </Box>
+  );
+}
+
+function GuideButton({ address }: { address: string }) {
+  const translate = useTranslate();
+  const { title: _, ...link } = useWebLink(address);
+  return (
+    <Tooltip
+      title={translate('ai.providers.dialog.connection.guideTooltip', { context: 'settings_action_command' })}
+    >
+      <Button {...link}>
+        {translate('ai.providers.dialog.connection.guideButton', { context: 'settings_title' })}
+      </Button>
+    </Tooltip>
+  );
+}
+
+interface SwitchesProps {
+  form: ConnectionForm;
+  onChange: (form: ConnectionForm) => void;
+  /** A connection that is switched on shows at once whether it works. */
+  onEnabled: (form: ConnectionForm) => void;
+}
+
+const switches = [
+  { field: 'enabled', text: 'enableConnection' },
+  { field: 'enableStreaming', text: 'enableStreaming' },
+  { field: 'moderated', text: 'moderated' },
+] as const;
+
+function Switches({ form, onChange, onEnabled }: SwitchesProps) {
+  const translate = useTranslate();
+  const toggle = (field: (typeof switches)[number]['field']) => {
+    const edited = { ...form, [field]: !form[field] };
+    onChange(edited);
+    if (field === 'enabled' && edited.enabled) onEnabled(edited);
+  };
+  return (
+    <Box>
+      {switches.map(({ field, text }) => (
+        <FormControlLabel
+          key={field}
+          control={<Switch checked={form[field]} onChange={() => toggle(field)} />}
+          label={translate(`ai.providers.dialog.fields.${text}`, instruction)}
+          sx={{ display: 'flex' }}
+        />
+      ))}
+    </Box>
+  );
+}

@@ -1,0 +1,158 @@
+import Clear from '@mui/icons-material/Clear';
+import { Box, IconButton, InputAdornment, TextField, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { ProviderConnection } from '#shared/records/models';
+import { LabeledField } from '../../shell/LabeledField';
+import { useTypedText } from '../../shell/typed-text';
+import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
+import { type ConnectionForm, splitHost } from './connection-form';
+import { formatModelOptionLabel } from './connection-labels';
+
+interface ConnectionFieldsProps {
+  connection: ProviderConnection;
+  form: ConnectionForm;
+  onChange: (change: (form: ConnectionForm) => ConnectionForm) => void;
+}
+
+export function ConnectionFields({ connection, form, onChange }: ConnectionFieldsProps) {
+  const translate = useTranslate();
+  const setValues = (values: ConnectionForm['values']) =>
+    onChange((current) => ({ ...current, values: { ...current.values, ...values } }));
+  const name = useTypedText(form.name, (name) => onChange((current) => ({ ...current, name })));
+  return (
+    <Box sx={fields}>
+      <LabeledField
+        source="connection-name"
+        staticLabel={translate('ai.providers.dialog.fields.connectionName')}
+        sx={wide}
+      >
+        <TextField {...name} id="connection-name" size="small" />
+      </LabeledField>
+      {providerConnectionFields[connection.providerKey]
+        .filter(({ hidden }) => !hidden)
+        .map((row) => (
+          <LabeledField
+            key={row.key}
+            source={`connection-${row.key}`}
+            staticLabel={translate(row.label) + (row.required ? ' *' : '')}
+            helperDescription={row.helperText && translate(row.helperText)}
+            sx={row.key === 'host' || row.key === 'port' ? undefined : wide}
+          >
+            <Field
+              row={row}
+              connection={connection}
+              value={form.values[row.key]}
+              onChange={(value) => setValues({ [row.key]: value })}
+              onLeave={() => {
+                // An address copied from elsewhere brings its port along.
+                const { host, port } = splitHost(form.values.host ?? '');
+                if (row.key === 'host' && port) setValues({ host, port });
+              }}
+            />
+          </LabeledField>
+        ))}
+    </Box>
+  );
+}
+
+const fields = {
+  display: 'grid',
+  gap: 2,
+  alignItems: 'end',
+  gridTemplateColumns: { xs: '1fr', sm: '2fr 1fr' },
+} as const;
+const wide = { gridColumn: '1 / -1' };
+
+interface FieldProps {
+  row: ProviderConnectionField;
+  connection: ProviderConnection;
+  value: string | undefined;
+  onChange: (value: string) => void;
+  onLeave: () => void;
+}
+
+function Field(props: FieldProps) {
+  if (props.row.type === 'select') return <Choice {...props} />;
+  return <Text {...props} />;
+}
+
+function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
+  const text = useTypedText(value ?? '', onChange);
+  const isStored = row.type === 'password' && connection.hasApiKey && value === undefined;
+  return (
+    <TextField
+      {...text}
+      onBlur={() => {
+        text.onBlur();
+        onLeave();
+      }}
+      id={`connection-${row.key}`}
+      size="small"
+      type={row.type}
+      autoComplete={row.type === 'password' ? 'new-password' : 'off'}
+      placeholder={isStored ? '••••••••••••' : row.placeholder}
+      slotProps={{
+        htmlInput: { 'aria-required': row.required },
+        input: { endAdornment: isStored && <RemoveKey onClick={() => onChange('')} /> },
+      }}
+    />
+  );
+}
+
+function RemoveKey({ onClick }: { onClick: () => void }) {
+  const text = useTranslate()('ai.providers.form.removeKey');
+  return (
+    <InputAdornment position="end">
+      <Tooltip title={text}>
+        <IconButton size="small" onClick={onClick}>
+          <Clear fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    </InputAdornment>
+  );
+}
+
+function Choice({ row, connection, value = '', onChange }: FieldProps) {
+  const translate = useTranslate();
+  const options = choosesModel(row)
+    ? modelSelectOptions(translate, row, connection, value)
+    : (row.options ?? []).map((option) => ({ ...option, label: translate(option.label) }));
+  return (
+    <TextField
+      select
+      id={`connection-${row.key}`}
+      size="small"
+      value={value}
+      disabled={options.length === 0}
+      onChange={({ target }) => onChange(target.value)}
+      slotProps={{ select: { native: true }, htmlInput: { 'aria-label': translate(row.label) } }}
+    >
+      {options.map((option) => (
+        <option key={option.value} value={option.value}>
+          {option.label}
+        </option>
+      ))}
+    </TextField>
+  );
+}
+
+/** What the server has, and before it what is chosen although the server has it no more. */
+function modelSelectOptions(
+  translate: (key: string, values?: object) => string,
+  { required }: ProviderConnectionField,
+  { modelsCache }: ProviderConnection,
+  value: string,
+) {
+  const models = (modelsCache?.chat ?? []).map((model) => ({
+    value: model.id,
+    label: formatModelOptionLabel(model),
+  }));
+  const chosen = value.trim();
+  const isMissing = chosen && !models.some((model) => model.value === chosen);
+  const missing = translate('ai.providers.dialog.models.missingOptionLabel', { modelId: chosen });
+  return [
+    ...(required ? [] : [{ value: '', label: translate('ai.providers.dialog.models.noDefault') }]),
+    ...(isMissing ? [{ value: chosen, label: missing }] : []),
+    ...models,
+  ];
+}

@@ -1,0 +1,119 @@
+import Add from '@mui/icons-material/Add';
+import { Box, Button, Chip, ListItemButton, Tooltip, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderConnection } from '#shared/records/models';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { providerStatusChips, providerStatusLabel, type ShownStatus } from './connection-labels';
+import { ProviderBadge } from './ProviderBadge';
+import type { Connections } from './use-connections';
+
+interface ConnectionListProps {
+  all: Connections;
+  selectedId?: string;
+  onSelect: (id: string) => void;
+  onAdd: () => void;
+}
+
+const handle = 'connection-drag-handle';
+
+/** The first connection is the one that runs what nobody has chosen a model for. */
+export function ConnectionList({ all, selectedId, onSelect, onAdd }: ConnectionListProps) {
+  const translate = useTranslate();
+  const text = (name: string, context: string) => translate(`ai.providers.dialog.${name}`, { context });
+  return (
+    <Box sx={column}>
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', mb: 1 }}>
+        <Typography variant="subtitle1" component="h2">
+          {text('sidebar.title', 'settings_title')}
+        </Typography>
+        <Tooltip title={text('sidebar.createTooltip', 'settings_action_command')}>
+          <Button size="small" variant="outlined" startIcon={<Add />} onClick={onAdd}>
+            {text('actions.add', 'settings_action_command')}
+          </Button>
+        </Tooltip>
+      </Box>
+      <SortableList list={all.connections} setList={all.reorder} group="connections" handle={handle}>
+        {all.connections.map((connection) => (
+          <ConnectionRow
+            key={connection.id}
+            connection={connection}
+            status={all.statusOf(connection)}
+            isSelected={connection.id === selectedId}
+            onSelect={() => onSelect(connection.id)}
+          />
+        ))}
+      </SortableList>
+    </Box>
+  );
+}
+
+const column = {
+  flexShrink: 0,
+  width: { md: 320 },
+  maxHeight: { xs: '35%', md: 'none' },
+  overflow: 'auto',
+  p: 2,
+  borderRight: { md: 1 },
+  borderBottom: { xs: 1, md: 0 },
+  // The lines above would bring a colour of their own.
+  borderColor: { xs: 'divider', md: 'divider' },
+} as const;
+
+interface ConnectionRowProps {
+  connection: ProviderConnection;
+  status: ShownStatus;
+  isSelected: boolean;
+  onSelect: () => void;
+}
+
+function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionRowProps) {
+  const translate = useTranslate();
+  const { providerKey, enabled } = connection;
+  const name = connection.name || providerDefinitions[providerKey].displayName;
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', backgroundColor: 'background.paper' }}>
+      <DragHandle className={handle} label={name} />
+      <ListItemButton
+        selected={isSelected}
+        aria-current={isSelected || undefined}
+        onClick={onSelect}
+        sx={{ gap: 1.5, px: 1, borderRadius: 1, minWidth: 0 }}
+      >
+        <ProviderBadge providerKey={providerKey} />
+        <Box sx={{ minWidth: 0 }}>
+          <Typography variant="body2" noWrap sx={{ fontWeight: 500 }}>
+            {name}
+          </Typography>
+          <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.5 }}>
+            <StatusChip status={status} />
+            {enabled && (
+              <Chip
+                size="small"
+                variant="outlined"
+                label={translate('ai.providers.dialog.connection.enabledBadge')}
+              />
+            )}
+          </Box>
+        </Box>
+      </ListItemButton>
+    </Box>
+  );
+}
+
+/** The colour is in the outline: letters in it would be pale. */
+export const readableChip = { '& .MuiChip-label': { color: 'text.primary' } } as const;
+
+export function StatusChip({ status }: { status: ShownStatus }) {
+  const translate = useTranslate();
+  return (
+    <Chip
+      size="small"
+      variant="outlined"
+      color={providerStatusChips(status)}
+      label={providerStatusLabel(translate, status)}
+      sx={readableChip}
+    />
+  );
+}

@@ -1,0 +1,236 @@
+import Delete from '@mui/icons-material/DeleteOutline';
+import Tune from '@mui/icons-material/Tune';
+import {
+  Alert,
+  Box,
+  Checkbox,
+  Chip,
+  IconButton,
+  List,
+  ListItem,
+  TextField,
+  ToggleButton,
+  Tooltip,
+  Typography,
+} from '@mui/material';
+import { useState } from 'react';
+import { useLocaleState, useTranslate } from 'react-admin';
+import type { ProviderConnection } from '#shared/records/models';
+import { reasoningCapabilityChipLabel, shownTime } from './connection-labels';
+import { ModelTraitsEditor } from './ModelTraitsEditor';
+import {
+  buildProviderModelRows,
+  filterProviderModels,
+  type ModelFilter,
+  type ProviderModelRow,
+} from './model-rows';
+import type { Connections } from './use-connections';
+
+interface ConnectionModelsProps {
+  connection: ProviderConnection;
+  all: Connections;
+  /** Another server may answer now than the one that was asked. */
+  isOutdated: boolean;
+  filter: ModelFilter;
+  onFilter: (filter: ModelFilter) => void;
+}
+
+/** The models of a connection, and which of them the writer wants to choose from. */
+export function ConnectionModels({ connection, all, isOutdated, filter, onFilter }: ConnectionModelsProps) {
+  const text = useModelTexts();
+  const [locale] = useLocaleState();
+  const [editedId, setEditedId] = useState<string | null>(null);
+  const rows = buildProviderModelRows(connection, all);
+  const shown = filterProviderModels(rows, filter);
+  const timestamp = shownTime(locale, connection.modelsCache?.fetchedAt);
+  return (
+    <Box component="section" aria-label={text('heading')}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
+        <Typography variant="subtitle1" component="h3">
+          {text('heading')}
+        </Typography>
+        <Typography variant="caption" color="text.secondary">
+          {timestamp ? text('fetchedAt', { timestamp }) : text('notFetched')}
+        </Typography>
+        {isOutdated && rows.length > 0 && (
+          <Chip size="small" variant="outlined" color="warning" label={text('outdated')} />
+        )}
+      </Box>
+      {isOutdated && rows.length > 0 && <Alert severity="info">{text('refreshNotice')}</Alert>}
+      {timestamp && <MissingNotice rows={rows} />}
+      {rows.length > 0 && <Filter {...{ filter, onFilter }} shown={shown.length} total={rows.length} />}
+      {shown.length === 0 ? (
+        <Typography variant="body2" color="text.secondary" sx={{ py: 2 }}>
+          {text(rows.length > 0 ? 'filteredEmptyState' : 'emptyState')}
+        </Typography>
+      ) : (
+        <List dense disablePadding sx={{ maxHeight: 420, overflow: 'auto' }}>
+          {shown.map((row) => (
+            <ModelRow
+              key={row.modelId}
+              row={row}
+              onSwitch={(enabled) => all.switchModel(connection.id, row.modelId, enabled)}
+              onForget={() => all.forgetModel(connection.id, row.modelId)}
+              onConfigure={() => setEditedId(row.modelId)}
+            />
+          ))}
+        </List>
+      )}
+      {editedId && (
+        <ModelTraitsEditor
+          connectionId={connection.id}
+          row={rows.find(({ modelId }) => modelId === editedId)}
+          all={all}
+          onClose={() => setEditedId(null)}
+        />
+      )}
+    </Box>
+  );
+}
+
+function useModelTexts() {
+  const translate = useTranslate();
+  return (name: string, values?: object) => translate(`ai.providers.dialog.models.${name}`, values);
+}
+
+function MissingNotice({ rows }: { rows: ProviderModelRow[] }) {
+  const text = useModelTexts();
+  const missing = rows.filter(({ isMissing }) => isMissing);
+  const enabled = missing.filter(({ isEnabled }) => isEnabled).length;
+  if (missing.length === 0) return null;
+  return enabled > 0 ? (
+    <Alert severity="warning">{text('missingEnabledNotice', { smart_count: enabled })}</Alert>
+  ) : (
+    <Alert severity="info">{text('missingNotice', { smart_count: missing.length })}</Alert>
+  );
+}
+
+interface FilterProps extends Pick<ConnectionModelsProps, 'filter' | 'onFilter'> {
+  shown: number;
+  total: number;
+}
+
+function Filter({ filter, onFilter, shown, total }: FilterProps) {
+  const text = useModelTexts();
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, my: 1.5 }}>
+      <TextField
+        size="small"
+        value={filter.searchText}
+        onChange={({ target }) => onFilter({ ...filter, searchText: target.value })}
+        placeholder={text('searchPlaceholder', { context: 'action_behavior' })}
+        slotProps={{ htmlInput: { 'aria-label': text('searchLabel', { context: 'action_command' }) } }}
+        sx={{ flex: '1 1 200px' }}
+      />
+      {(['reasoning', 'tools'] as const).map((name) => (
+        <ToggleButton
+          key={name}
+          size="small"
+          value={name}
+          selected={filter[`${name}Only`]}
+          onChange={() => onFilter({ ...filter, [`${name}Only`]: !filter[`${name}Only`] })}
+          sx={{ textTransform: 'none' }}
+        >
+          {text(`${name}Filter`)}
+        </ToggleButton>
+      ))}
+      <Typography variant="caption" color="text.secondary" role="status">
+        {text('showingCount', { shown, total })}
+      </Typography>
+    </Box>
+  );
+}
+
+interface ModelRowProps {
+  row: ProviderModelRow;
+  onSwitch: (enabled: boolean) => Promise<void>;
+  onForget: () => Promise<void>;
+  onConfigure: () => void;
+}
+
+function ModelRow({ row, onSwitch, onForget, onConfigure }: ModelRowProps) {
+  const text = useModelTexts();
+  const translate = useTranslate();
+  const { modelId, displayName, isMissing, isEnabled } = row;
+  const [isPending, setPending] = useState(false);
+  /** The control keeps the focus, and does nothing more until the answer is here. */
+  const once = (act: () => Promise<void>) => async () => {
+    if (isPending) return;
+    setPending(true);
+    await act();
+    setPending(false);
+  };
+  const configure = translate('ai.providers.dialog.modelTraits.actions.configure');
+  const forget = text('removeMissingAction', { context: 'action_command' });
+  return (
+    <ListItem disableGutters sx={{ gap: 1, borderBottom: 1, borderColor: 'divider' }}>
+      <Checkbox
+        checked={isEnabled}
+        onChange={once(() => onSwitch(!isEnabled))}
+        slotProps={{
+          input: { 'aria-label': text('selectionLabel', { model: displayName }), 'aria-busy': isPending },
+        }}
+      />
+      <Box sx={{ flex: 1, minWidth: 0 }}>
+        <Typography variant="body2">{displayName}</Typography>
+        {isMissing && (
+          <Typography variant="caption" component="div" color="warning.main">
+            {text('missingBadge')}
+          </Typography>
+        )}
+        {modelId !== displayName && <Detail text={modelId} />}
+        <ContextLengths {...row} />
+      </Box>
+      <ModelChips row={row} />
+      {isMissing ? (
+        <Tooltip title={forget}>
+          <IconButton size="small" onClick={once(onForget)}>
+            <Delete fontSize="small" />
+          </IconButton>
+        </Tooltip>
+      ) : (
+        <Tooltip title={configure}>
+          <IconButton size="small" onClick={onConfigure}>
+            <Tune fontSize="small" />
+          </IconButton>
+        </Tooltip>
+      )}
+    </ListItem>
+  );
+}
+
+const Detail = ({ text }: { text: string }) => (
+  <Typography variant="caption" component="div" color="text.secondary" sx={{ overflowWrap: 'anywhere' }}>
+    {text}
+  </Typography>
+);
+
+function ContextLengths({ runtimeContextLength, maxContextLength }: ProviderModelRow) {
+  const text = useModelTexts();
+  const [locale] = useLocaleState();
+  const lengths = { contextLengthRuntime: runtimeContextLength, contextLengthMax: maxContextLength };
+  const known = Object.entries(lengths).flatMap(([name, count]) =>
+    count === undefined
+      ? []
+      : text(name, { smart_count: count, formattedCount: new Intl.NumberFormat(locale).format(count) }),
+  );
+  return known.length > 0 && <Detail text={known.join(' • ')} />;
+}
+
+function ModelChips({ row: { capabilities, hasOverride } }: { row: ProviderModelRow }) {
+  const text = useModelTexts();
+  const translate = useTranslate();
+  const labels = [
+    capabilities?.tools && text('capabilities.tools'),
+    capabilities?.vision && text('capabilities.vision'),
+    reasoningCapabilityChipLabel(translate, capabilities?.reasoning),
+    hasOverride && text('overrideBadge'),
+  ].filter((label) => typeof label === 'string');
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 0.5, maxWidth: '45%' }}>
+      {labels.map((label) => (
+        <Chip key={label} size="small" variant="outlined" label={label} />
+      ))}
+    </Box>
+  );
+}

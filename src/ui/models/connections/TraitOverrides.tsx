@@ -1,0 +1,101 @@
+import { Box, MenuItem, Stack, TextField } from '@mui/material';
+import type { ModelTraits, ReasoningWrapper } from '#shared/records/models';
+import { useTraitTexts } from './trait-texts';
+
+interface TraitOverridesProps {
+  /** Only what the writer has decided. */
+  traits: ModelTraits;
+  onChange: (traits: ModelTraits) => void;
+}
+
+const supports = [
+  { trait: 'supportsReasoningEffort', name: 'reasoningEffort' },
+  { trait: 'supportsTools', name: 'tools' },
+  { trait: 'supportsVision', name: 'vision' },
+] as const;
+
+const wrappers: ReasoningWrapper[] = ['harmony', 'think-tag', 'none'];
+
+export function TraitOverrides({ traits, onChange }: TraitOverridesProps) {
+  const text = useTraitTexts();
+  const { reasoningWrapper, reasoningTag, ...others } = traits;
+  const chooseWrapper = (chosen: string) => {
+    const wrapper = wrappers.find((name) => name === chosen);
+    onChange({
+      ...others,
+      ...(wrapper && { reasoningWrapper: wrapper }),
+      ...(wrapper === 'think-tag' && reasoningTag && { reasoningTag }),
+    });
+  };
+  const tag = { start: '', end: '', ...reasoningTag };
+  return (
+    <Stack sx={{ gap: 2, mt: 1 }}>
+      <Choice
+        label={text('fields.reasoningWrapper')}
+        value={reasoningWrapper ?? ''}
+        onChange={chooseWrapper}
+        options={wrappers.map((value) => ({ value, label: text(`values.wrapper.${value}`) }))}
+      />
+      {reasoningWrapper === 'think-tag' && (
+        <Box sx={{ display: 'flex', gap: 2 }}>
+          {(['start', 'end'] as const).map((part) => (
+            <TextField
+              key={part}
+              size="small"
+              fullWidth
+              label={text(part === 'start' ? 'fields.reasoningTagStart' : 'fields.reasoningTagEnd')}
+              value={tag[part]}
+              onChange={({ target }) =>
+                onChange({ ...traits, reasoningTag: { ...tag, [part]: target.value } })
+              }
+            />
+          ))}
+        </Box>
+      )}
+      {supports.map(({ trait, name }) => (
+        <Choice
+          key={trait}
+          label={text(`fields.${name}`)}
+          value={traits[trait] === undefined ? '' : String(traits[trait])}
+          onChange={(chosen) => {
+            const { [trait]: _, ...rest } = traits;
+            onChange(chosen ? { ...rest, [trait]: chosen === 'true' } : rest);
+          }}
+          options={[
+            { value: 'true', label: text('values.enabled') },
+            { value: 'false', label: text('values.disabled') },
+          ]}
+        />
+      ))}
+    </Stack>
+  );
+}
+
+interface ChoiceProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  options: { value: string; label: string }[];
+}
+
+function Choice({ label, value, onChange, options }: ChoiceProps) {
+  const text = useTraitTexts();
+  const inherit = text('values.inherit', { context: 'action_behavior' });
+  return (
+    <TextField
+      select
+      size="small"
+      fullWidth
+      label={label}
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      slotProps={{ inputLabel: { shrink: true }, select: { displayEmpty: true } }}
+    >
+      {[{ value: '', label: inherit }, ...options].map((option) => (
+        <MenuItem key={option.value} value={option.value}>
+          {option.label}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}

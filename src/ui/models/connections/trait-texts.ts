@@ -1,0 +1,6 @@
+import { useTranslate } from 'react-admin';
+
+export function useTraitTexts() {
+  const translate = useTranslate();
+  return (name: string, values?: object) => translate(`ai.providers.dialog.modelTraits.${name}`, values);
+}
