@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { programFolder } from '#host';
 import { PromptsModel } from '../prompts/prompts';
+import { UndoHistoryModel } from '../records/undo-log';
 import type { DatabaseHandles } from '../storage/database';
 import { ActsModel } from '../story/acts';
 import { ChaptersModel } from '../story/chapters';
@@ -28,7 +29,6 @@ import { EntitySearchService } from '../story/search/entity-search';
 import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
 import { UndoHistoryService } from '../story/undo';
-import { UndoHistoryModel } from '../story/undo-log';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
 /** Every service over the story, built once over the one connection. */

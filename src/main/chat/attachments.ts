@@ -6,9 +6,9 @@ import {
   ChatMessageAttachmentPatch,
 } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatMessageAttachmentsTable as attachmentsTable } from '../storage/schema';
-import { readRow } from '../story/listing';
 
 /** What went along with a message, as it was then. */
 export class ChatAttachmentsModel {

@@ -1,9 +1,9 @@
 import { eq, inArray } from 'drizzle-orm';
 import { ChatBranch, ChatBranchInput, ChatBranchPatch } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatBranchesTable as branchesTable } from '../storage/schema';
-import { readRow } from '../story/listing';
 import { inOrder, nextDate } from './order';
 
 const { id, conversationId } = branchesTable;

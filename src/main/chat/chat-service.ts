@@ -17,8 +17,8 @@ import type {
 import type { ListResult } from '#shared/records/common';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { LlmService } from '../llm/generation';
+import { given } from '../records/patches';
 import type { Database } from '../storage/database';
-import { given } from '../story/patches';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
 import { ChatAttachmentRenderer } from './attachment-renderer';
 import { AutoTitles } from './auto-titles';

@@ -6,6 +6,7 @@ import {
   ChatConversationSummary,
 } from '#shared/records/chat';
 import type { ListParams, ListResult } from '#shared/records/common';
+import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import {
   chatMessagesTable,
@@ -13,7 +14,6 @@ import {
   loreEntriesTable,
   novelsTable,
 } from '../storage/schema';
-import { type ListRules, listPage, readRow } from '../story/listing';
 
 export const DEFAULT_CHAT_TITLE = 'New chat';
 

@@ -1,9 +1,9 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { ChatMessage, ChatMessageInput, ChatMessagePatch } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatMessagesTable as messagesTable } from '../storage/schema';
-import { readRow } from '../story/listing';
 import { inOrder, nextDate } from './order';
 
 const { id, conversationId, branchId } = messagesTable;

@@ -1,7 +1,7 @@
 import { asc, eq, max, sql } from 'drizzle-orm';
+import { dateAfter } from '../records/dates';
 import type { Connection } from '../storage/database';
 import type { chatBranchesTable, chatMessagesTable } from '../storage/schema';
-import { dateAfter } from '../story/dates';
 
 type Table = typeof chatBranchesTable | typeof chatMessagesTable;
 

@@ -1,9 +1,9 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { ChatToolInvocation, ChatToolInvocationInput, ChatToolInvocationPatch } from '#shared/records/chat';
 import type { ListResult } from '#shared/records/common';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { chatToolInvocationsTable as invocationsTable } from '../storage/schema';
-import { readRow } from '../story/listing';
 
 /** What a model did during its replies. */
 export class ChatToolInvocationsModel {

@@ -1,6 +1,6 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
-import { given } from '../story/patches';
+import { given } from '../records/patches';
 import { storeQuestion } from './questions';
 import { readBranchTree } from './stores';
 import { type Answer, type ChatStreamCallbacks, ChatTurn, type TurnCollaborators } from './turn';

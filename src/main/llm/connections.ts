@@ -10,10 +10,10 @@ import {
   type ProviderModel,
   ProviderReorderRequest,
 } from '#shared/records/models';
+import { readRow } from '../records/listing';
+import { given } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { llmProvidersTable } from '../storage/schema';
-import { readRow } from '../story/listing';
-import { given } from '../story/patches';
 import { splitAddress } from './addresses';
 import type { Access } from './client';
 import { findLocked, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connection-secrets';

@@ -2,6 +2,7 @@ import { asc, eq, inArray, or, type SQL } from 'drizzle-orm';
 import { parseJson } from '#shared/documents/document';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
+import { contains, type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import {
   promptLibraryDependenciesTable,
@@ -10,7 +11,6 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
-import { contains, type ListRules, listPage, readRow } from '../story/listing';
 import { asNew, readPrompts, storePrompt, withKey } from './stored-prompts';
 
 const { id, name, description, createdAt, updatedAt, version } = promptLibraryTable;

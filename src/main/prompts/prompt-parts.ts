@@ -15,10 +15,10 @@ import {
   PromptModelInput,
   PromptModelPatch,
 } from '#shared/records/prompts';
+import { listPage, readRow } from '../records/listing';
+import { type Grouped, given } from '../records/patches';
 import type { Database } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable } from '../storage/schema';
-import { listPage, readRow } from '../story/listing';
-import { type Grouped, given } from '../story/patches';
 import type { PromptsModel, PromptWriteOptions } from './prompts';
 import { withKey } from './stored-prompts';
 

@@ -3,6 +3,7 @@ import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
+import { UndoHistoryModel } from '../records/undo-log';
 import {
   llmProvidersTable,
   promptInputsTable,
@@ -10,7 +11,6 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
-import { UndoHistoryModel } from '../story/undo-log';
 import { PromptLibraryModel } from './prompt-library';
 import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from './prompt-parts';
 import { PromptsModel } from './prompts';

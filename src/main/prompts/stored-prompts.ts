@@ -1,9 +1,9 @@
 import { asc, type SQL } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
+import { readRow } from '../records/listing';
 import type { Connection } from '../storage/database';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
-import { readRow } from '../story/listing';
 
 type Part<Table extends { $inferInsert: { promptId: string } }> = Omit<Table['$inferInsert'], 'promptId'>;
 

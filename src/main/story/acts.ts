@@ -1,10 +1,12 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { actsTable, chaptersTable, novelsTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import type { LoreMentionService } from './lore-mentions';
 import {
   actLevel,
@@ -18,7 +20,6 @@ import {
   siblingOrder,
   visibleUnder,
 } from './positions';
-import { mergingWithin, recordChange } from './recording';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import {
@@ -29,7 +30,6 @@ import {
   scenesOfChapters,
   visibleSceneIds,
 } from './structure';
-import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('ACTS_MODEL');
 

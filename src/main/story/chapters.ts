@@ -2,10 +2,12 @@ import { and, eq } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import type { LoreMentionService } from './lore-mentions';
 import {
   arrange,
@@ -16,7 +18,6 @@ import {
   reinsertHidden,
   sceneLevel,
 } from './positions';
-import { mergingWithin, recordChange } from './recording';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import {
@@ -26,7 +27,6 @@ import {
   scenesOfChapters,
   visibleSceneIds,
 } from './structure';
-import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('CHAPTERS_MODEL');
 

@@ -1,14 +1,14 @@
 import { asc, eq } from 'drizzle-orm';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
+import { existing } from '../records/existing';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { placesOf, readOrder } from '../records/orders';
+import { changes, type Grouped, groupOf } from '../records/patches';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { labelsTable, novelsTable, novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
-import { existing } from './existing';
-import { type ListRules, listPage, readRow } from './listing';
-import { placesOf, readOrder } from './orders';
-import { changes, type Grouped, groupOf } from './patches';
-import { mergingWithin, recordChange } from './recording';
-import type { UndoHistoryModel } from './undo-log';
 
 /** A label with everything that its deletion takes away. */
 export interface LabelSnapshot {

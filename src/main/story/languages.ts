@@ -1,9 +1,9 @@
 import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
+import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { languagesTable, novelsTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 
 const listRules: ListRules = {
   sortable: { id: languagesTable.id, name: languagesTable.name, position: languagesTable.position },

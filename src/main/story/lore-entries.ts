@@ -7,6 +7,10 @@ import {
   LoreEntryPatch,
   type LoreFieldValueContent,
 } from '#shared/records/lore';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { same } from '../records/patches';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import {
   loreEntriesRelations,
@@ -15,14 +19,10 @@ import {
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import { type LoreEntryLinks, readLinks, restoreLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
-import { same } from './patches';
-import { mergingWithin, recordChange } from './recording';
 import type { EntitySearchIndexService } from './search/entity-index';
-import type { UndoHistoryModel } from './undo-log';
 
 export interface LoreEntrySnapshot {
   id: string;

@@ -1,5 +1,6 @@
 import { and, eq, inArray, isNull, or } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
+import { existing } from '../records/existing';
 import type { Connection } from '../storage/database';
 import {
   chatConversationsTable,
@@ -8,7 +9,6 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { existing } from './existing';
 
 /** Everything outside an entry that points at it and does not survive its deletion. */
 export interface LoreEntryLinks {

@@ -6,12 +6,12 @@ import {
   LoreFieldSelectOptionPatch,
 } from '#shared/records/lore';
 import type { UndoActionType } from '#shared/records/undo';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { changes } from '../records/patches';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
-import { changes } from './patches';
-import { mergingWithin, recordChange } from './recording';
-import type { UndoHistoryModel } from './undo-log';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
 

@@ -1,9 +1,13 @@
 import { and, eq, notInArray } from 'drizzle-orm';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { type LoreAiContextMode, LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { placesOf, readOrder } from '../records/orders';
+import { changes } from '../records/patches';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import {
   type LoreFieldSelectOptionSnapshot,
   type OptionRow,
@@ -11,11 +15,7 @@ import {
   writeOption,
 } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
-import { placesOf, readOrder } from './orders';
-import { changes } from './patches';
-import { mergingWithin, recordChange } from './recording';
 import type { EntitySearchIndexService } from './search/entity-index';
-import type { UndoHistoryModel } from './undo-log';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 

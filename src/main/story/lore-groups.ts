@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LoreGroup, LoreGroupInput, LoreGroupPatch } from '#shared/records/lore';
+import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { loreGroupsTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 
 const listRules: ListRules = {

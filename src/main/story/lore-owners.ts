@@ -1,6 +1,6 @@
 import { and, eq, or, type SQL } from 'drizzle-orm';
+import { contains } from '../records/listing';
 import type { loreEntriesTable, loreFieldsTable, loreGroupsTable } from '../storage/schema';
-import { contains } from './listing';
 
 type OwnedTable = typeof loreEntriesTable | typeof loreFieldsTable | typeof loreGroupsTable;
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
+import { UndoHistoryModel } from '../records/undo-log';
 import { loreEntriesRelations, scenesToLoreEntries, seriesTable } from '../storage/schema';
 import { LoreEntriesModel, type LoreEntrySnapshot } from './lore-entries';
 import { LoreFieldSelectOptionsModel } from './lore-field-options';
 import { type LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
 import { LoreGroupsModel } from './lore-groups';
-import { UndoHistoryModel } from './undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { UndoHistoryModel } from '../records/undo-log';
 import { loreMatchesTable } from '../storage/schema';
 import { LoreEntriesModel } from './lore-entries';
 import { LoreMentionService } from './lore-mentions';
 import { NotesModel } from './notes';
-import { UndoHistoryModel } from './undo-log';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;

@@ -3,14 +3,14 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { type Grouped, groupOf, same } from '../records/patches';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import type { LoreMentionService } from './lore-mentions';
-import { type Grouped, groupOf, same } from './patches';
-import { mergingWithin, recordChange } from './recording';
 import type { EntitySearchIndexService } from './search/entity-index';
-import type { UndoHistoryModel } from './undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
 

@@ -6,6 +6,8 @@ import {
   type NovelRevisionSource,
   type NovelStructureSnapshot,
 } from '#shared/records/revisions';
+import { dateAfter } from '../records/dates';
+import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
 import { revisionContent, storedContentHash } from '../storage/scene-text';
 import {
@@ -16,8 +18,6 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
-import { dateAfter } from './dates';
-import { type ListRules, listPage, readRow } from './listing';
 import { newestSceneRevision } from './scene-revision-rows';
 
 const { id, createdAt, updatedAt } = novelRevisionsTable;

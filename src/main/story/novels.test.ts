@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { UndoHistoryModel } from '../records/undo-log';
 import {
   actsTable,
   chaptersTable,
@@ -20,7 +21,6 @@ import { NovelRevisionsModel } from './novel-revisions';
 import { NovelsModel } from './novels';
 import { ScenesModel } from './scenes';
 import { SeriesModel } from './series';
-import { UndoHistoryModel } from './undo-log';
 
 function setUp() {
   const { db, sqlite } = createTestDatabase();

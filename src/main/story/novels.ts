@@ -4,6 +4,9 @@ import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } f
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import type { NovelRevision } from '#shared/records/revisions';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
+import { contains, type ListRules, listPage, readRow } from '../records/listing';
+import { recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import {
   actsTable,
@@ -29,9 +32,7 @@ import {
   sceneTextChecksTable,
   undoHistoryTable,
 } from '../storage/schema';
-import { contains, type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
-import { recordChange } from './recording';
 import {
   countStructure,
   flattenToChaptersOnly,
@@ -40,7 +41,6 @@ import {
   insertFirstChapter,
   restoreStructure,
 } from './structure-mode';
-import type { UndoHistoryModel } from './undo-log';
 
 const { id, title, createdAt, updatedAt } = novelsTable;
 const listRules: ListRules = {

@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { UndoHistoryModel } from '../records/undo-log';
 import { novelRevisionsTable, sceneRevisionsTable } from '../storage/schema';
 import { ActsModel } from './acts';
 import { NovelRevisionsModel } from './novel-revisions';
 import { NovelsModel } from './novels';
 import { SceneRevisionsModel } from './scene-revisions';
 import { ScenesModel } from './scenes';
-import { UndoHistoryModel } from './undo-log';
 
 const text = (words: string, marks?: object[]) => ({
   type: 'doc',

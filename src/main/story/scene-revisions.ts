@@ -2,16 +2,16 @@ import { and, eq, inArray } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput } from '#shared/records/revisions';
+import { dateAfter } from '../records/dates';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { recordChange } from '../records/recording';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { revisionContent } from '../storage/scene-text';
 import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
-import { dateAfter } from './dates';
-import { type ListRules, listPage, readRow } from './listing';
 import type { NovelRevisionsModel } from './novel-revisions';
-import { recordChange } from './recording';
 import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
-import type { UndoHistoryModel } from './undo-log';
 
 const { id, createdAt, updatedAt } = sceneRevisionsTable;
 const listRules: ListRules = {

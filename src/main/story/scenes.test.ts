@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { UndoHistoryModel } from '../records/undo-log';
 import { scenesTable } from '../storage/schema';
 import { ActsModel } from './acts';
 import { ChaptersModel } from './chapters';
 import { LoreMentionService } from './lore-mentions';
 import { NovelsModel } from './novels';
 import { ScenesModel } from './scenes';
-import { UndoHistoryModel } from './undo-log';
 
 /** Two acts of one chapter each: `a`, `b` and `c`, `d`. */
 function createStory() {

@@ -3,6 +3,9 @@ import type { SceneMove, SceneText } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
+import { type ListRules, listPage, readRow } from '../records/listing';
+import { mergingWithin, recordChange } from '../records/recording';
+import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -14,14 +17,11 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { type ListRules, listPage, readRow } from './listing';
 import type { LoreMentionService } from './lore-mentions';
 import { arrange, closeGap, nextPosition, reinsert, sceneLevel } from './positions';
-import { mergingWithin, recordChange } from './recording';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
-import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
 const log = logger.child('SCENES_MODEL');
 

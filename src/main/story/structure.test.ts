@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { UndoHistoryModel } from '../records/undo-log';
 import {
   actsTable,
   type chaptersTable,
@@ -19,7 +20,6 @@ import { LoreMentionService } from './lore-mentions';
 import { NovelsModel } from './novels';
 import { ScenesModel } from './scenes';
 import { NovelSearchIndexService } from './search/novel-index';
-import { UndoHistoryModel } from './undo-log';
 
 function setUp() {
   const { db, sqlite } = createTestDatabase();

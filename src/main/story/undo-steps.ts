@@ -1,6 +1,8 @@
 import type { ChapterMove, SceneMove } from '#shared/channels/structure';
 import type { MutationOptions } from '#shared/records/common';
 import type { UndoActionType, UndoHistoryEntry, UndoState } from '#shared/records/undo';
+import type { StoredOrder } from '../records/orders';
+import type { UndoHistoryModel } from '../records/undo-log';
 import { logger } from '../storage/logging';
 import type { ActsModel } from './acts';
 import type { ChaptersModel } from './chapters';
@@ -11,11 +13,9 @@ import type { LoreFieldsModel } from './lore-fields';
 import type { NotesModel } from './notes';
 import type { NovelRevisionsModel } from './novel-revisions';
 import type { NovelsModel } from './novels';
-import type { StoredOrder } from './orders';
 import type { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { ScenesModel } from './scenes';
-import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
 

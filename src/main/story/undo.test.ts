@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { UndoHistoryModel } from '../records/undo-log';
 import { type DatabaseHandles, openDatabase } from '../storage/database';
 import { applyMigrations } from '../storage/migrations';
 import { ActsModel } from './acts';
@@ -19,7 +20,6 @@ import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
 import { SceneRevisionsModel } from './scene-revisions';
 import { ScenesModel } from './scenes';
 import { UndoHistoryService } from './undo';
-import { UndoHistoryModel } from './undo-log';
 
 function buildServices({ db }: DatabaseHandles) {
   const log = new UndoHistoryModel(db);

@@ -6,10 +6,10 @@ import type {
   UndoHistoryListParams,
   UndoRedoRequest,
 } from '#shared/records/undo';
+import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { contentHash } from '../storage/scene-text';
-import type { UndoHistoryModel } from './undo-log';
 import { buildUndoSteps, type UndoableServices, type UndoStep } from './undo-steps';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');

@@ -1,9 +1,9 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { positionToNumber } from '#shared/scene-labels';
+import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
+import type { StructureAct, StructureChapter } from '../novel/novel-structure';
+import { usePartName } from '../novel/part-names';
 import { enterText } from './enter';
-import { offerNewTitle, useHeadingTitle } from './heading-title';
-import type { StructureAct, StructureChapter } from './novel-structure';
-import { usePartName } from './part-names';
 
 interface HeadingTitleProps {
   kind: 'act' | 'chapter';

@@ -2,6 +2,11 @@ import { Alert, Box, CircularProgress } from '@mui/material';
 import { useLayoutEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { NearestFirst, NearestFirstContext } from '../novel/nearest-first';
+import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
+import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
 import { Nested } from '../shell/Nested';
@@ -10,15 +15,10 @@ import { NovelSearchProvider } from './find/NovelSearchProvider';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
-import { useNovelEditor } from './NovelEditorProvider';
-import { NearestFirst, NearestFirstContext } from './nearest-first';
-import { type NovelStructure, scenesOf } from './novel-structure';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
 import { useRememberedPlace } from './remembered-place';
-import { SceneSurroundingsProvider } from './SceneSurroundings';
 import { useStayingCaret } from './staying-caret';
-import { useSceneTexts, useStoredText } from './use-scene-texts';
 
 /** The writing screen: a whole novel in one scroll. */
 export function ManuscriptScreen() {

@@ -1,12 +1,6 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
-import { useUIState } from '../shell/UIStateProvider';
-import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
-import { enterWhenThere } from './enter';
-import { HeadingTitle } from './HeadingTitle';
-import { useManuscriptView } from './ManuscriptViewSwitcher';
-import { manuscriptSx } from './manuscript-layout';
-import { useNovelEditor } from './NovelEditorProvider';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
 import {
   chaptersOf,
   type NovelStructure,
@@ -14,13 +8,19 @@ import {
   type StructureChapter,
   type StructureScene,
   scenesOf,
-} from './novel-structure';
+} from '../novel/novel-structure';
+import { useStructureActions } from '../novel/structure-actions';
+import { useUIState } from '../shell/UIStateProvider';
+import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
+import { enterWhenThere } from './enter';
+import { HeadingTitle } from './HeadingTitle';
+import { useManuscriptView } from './ManuscriptViewSwitcher';
+import { manuscriptSx } from './manuscript-layout';
 import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
 import { SceneBlock } from './SceneBlock';
 import { SceneDivider } from './SceneDivider';
 import { SceneStretch, stretchesOf } from './SceneStretch';
 import { crossScenes } from './scene-crossing';
-import { useStructureActions } from './structure-actions';
 
 interface PlacedScene {
   scene: StructureScene;

@@ -6,6 +6,8 @@ import { Box, Paper, ToggleButton, ToggleButtonGroup, Tooltip, Typography } from
 import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useWordCount } from '../novel/use-scene-texts';
 import { hasScreen } from '../shell/areas';
 import { keepFocus } from '../shell/bars/keep-focus';
 import { RoundButton } from '../shell/bars/RoundButton';
@@ -14,9 +16,7 @@ import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
-import { useNovelEditor } from './NovelEditorProvider';
 import { toolbarButtons } from './places';
-import { useWordCount } from './use-scene-texts';
 
 export type StoryboardLayout = 'list' | 'masonry';
 

@@ -14,8 +14,8 @@ import {
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch, useNavigate } from 'react-router';
-import { useNovelEditor } from './NovelEditorProvider';
-import type { NovelStructure } from './novel-structure';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import type { NovelStructure } from '../novel/novel-structure';
 
 /** Where the page's location leads within the manuscript. */
 export function useManuscriptView() {

@@ -1,8 +1,8 @@
 import { useTranslate } from 'react-admin';
-import { useCopyStructureText } from './copy-structure-text';
-import type { StructureAct, StructureChapter } from './novel-structure';
-import { StructureActionsMenu } from './StructureActionsMenu';
-import { useWordsOf } from './use-scene-texts';
+import { useCopyStructureText } from '../novel/copy-structure-text';
+import type { StructureAct, StructureChapter } from '../novel/novel-structure';
+import { StructureActionsMenu } from '../novel/StructureActionsMenu';
+import { useWordsOf } from '../novel/use-scene-texts';
 
 interface ActOutlineCardProps {
   act: StructureAct;

@@ -1,12 +1,12 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
+import { distanceFromScreen, useAwake } from '../novel/nearest-first';
+import type { StructureChapter, StructureScene } from '../novel/novel-structure';
+import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
-import { distanceFromScreen, useAwake } from './nearest-first';
-import type { StructureChapter, StructureScene } from './novel-structure';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
 import { useExpectedHeight } from './scene-height';
-import { useStoredText } from './use-scene-texts';
 
 interface SceneBlockProps {
   scene: StructureScene;

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import type { StructureScene } from '../novel/novel-structure';
+import { SceneLabelChips } from '../novel/SceneLabels';
+import { SceneLoreChips } from '../novel/SceneLore';
 import { bridge } from '../shell/bridge';
-import type { StructureScene } from './novel-structure';
-import { SceneLabelChips } from './SceneLabels';
-import { SceneLoreChips } from './SceneLore';
 import { SceneSummary } from './SceneSummary';
 
 interface SceneCardSummaryProps {

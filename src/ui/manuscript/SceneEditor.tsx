@@ -2,18 +2,18 @@ import type { Editor } from '@tiptap/core';
 import { memo, type RefObject, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FancyEditor } from '../editor/FancyEditor';
+import { useInTurn } from '../novel/nearest-first';
+import type { StructureScene } from '../novel/novel-structure';
+import { useSceneSurroundings } from '../novel/SceneSurroundings';
+import type { SceneContent } from '../novel/scene-texts';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { clearTrackedCaret } from './caret-registry';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
-import { useInTurn } from './nearest-first';
-import type { StructureScene } from './novel-structure';
 import { sceneParts, useSceneEditorProps } from './places';
 import { quietEditor } from './quiet-editor';
 import { SceneSubtitle } from './SceneSubtitle';
-import { useSceneSurroundings } from './SceneSurroundings';
 import { useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
-import type { SceneContent } from './scene-texts';
 
 interface SceneEditorProps {
   scene: StructureScene;

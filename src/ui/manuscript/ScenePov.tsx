@@ -16,11 +16,11 @@ import { useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
+import type { StructureScene } from '../novel/novel-structure';
+import { useHistoryRefresh } from '../novel/structure-actions';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { useWholeList } from '../shell/whole-list';
-import type { StructureScene } from './novel-structure';
-import { useHistoryRefresh } from './structure-actions';
 
 /** The labels are shown as they stand in every language. */
 export const povTypeOptions: { value: PovType; label: string }[] = [

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { StructureScene } from './novel-structure';
+import type { StructureScene } from '../novel/novel-structure';
 import { useExpectedHeight } from './scene-height';
 
 interface Stretch<Item> {

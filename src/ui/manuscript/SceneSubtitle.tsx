@@ -1,12 +1,12 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { type StructureScene, useSceneChange } from '../novel/novel-structure';
+import { useHistoryRefresh } from '../novel/structure-actions';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { enterText } from './enter';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
-import { type StructureScene, useSceneChange } from './novel-structure';
-import { useHistoryRefresh } from './structure-actions';
 
 interface SceneSubtitleProps {
   scene: StructureScene;

@@ -2,6 +2,9 @@ import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { type StructureScene, useSceneChange } from '../novel/novel-structure';
+import { useHistoryRefresh } from '../novel/structure-actions';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useNovelPreferences } from '../shell/novel-preferences';
@@ -13,10 +16,7 @@ import {
   useSearchHighlights,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
-import { useNovelEditor } from './NovelEditorProvider';
-import { type StructureScene, useSceneChange } from './novel-structure';
 import { PlainTextField } from './PlainTextField';
-import { useHistoryRefresh } from './structure-actions';
 
 interface SceneSummaryProps {
   scene: StructureScene;

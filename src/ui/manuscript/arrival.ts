@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
-import { chaptersOf, type NovelStructure } from './novel-structure';
+import { chaptersOf, type NovelStructure } from '../novel/novel-structure';
 import { savedOffset } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';
 

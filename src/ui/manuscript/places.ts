@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType, ReactNode } from 'react';
 import type { FancyEditorProps } from '../editor/FancyEditor';
-import type { StructureScene } from './novel-structure';
+import type { StructureScene } from '../novel/novel-structure';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 

@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import type { NovelStructure } from '../novel/novel-structure';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
 import { enterText } from './enter';
-import type { NovelStructure } from './novel-structure';
 import { enterScene } from './scene-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 

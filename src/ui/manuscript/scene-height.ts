@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { StructureScene } from './novel-structure';
+import type { StructureScene } from '../novel/novel-structure';
 
 const frame = 130;
 const perCharacter = 0.28;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneRevisionCreateInput } from '#shared/records/revisions';
-import { deletingScenes } from './deleted-scenes';
+import { deletingScenes } from '../novel/deleted-scenes';
 import { SceneRevisionKeeper } from './scene-revisions';
 
 let kept: SceneRevisionCreateInput[];

@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SceneRevisionSource } from '#shared/records/revisions';
+import { isSceneBeingDeleted } from '../novel/deleted-scenes';
 import { bridge } from '../shell/bridge';
-import { isSceneBeingDeleted } from './deleted-scenes';
 
 const afterLastChange = 30_000;
 const afterLeaving = 1500;

@@ -3,16 +3,16 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
 import { replaceDocument } from '../editor/hosted-document';
+import { endOfDeletion } from '../novel/deleted-scenes';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { isSameText, type SceneContent } from '../novel/scene-texts';
+import { useHistoryRefresh } from '../novel/structure-actions';
 import { type Autosave, useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { usePageEvent } from '../shell/window-events';
-import { endOfDeletion } from './deleted-scenes';
-import { useNovelEditor } from './NovelEditorProvider';
 import { afterSceneSaved } from './places';
 import { SceneRevisionKeeper } from './scene-revisions';
-import { isSameText, type SceneContent } from './scene-texts';
-import { useHistoryRefresh } from './structure-actions';
 
 const saveAfter = 2000;
 

@@ -69,7 +69,7 @@ export const pageFixtures: ComponentType[] = [
 
 /** Around the screens of an open novel, outermost first. */
 export const novelProviders: ComponentType<{ children: ReactNode }>[] = [
-  part(() => import('../manuscript/NovelEditorProvider'), 'NovelEditorProvider'),
+  part(() => import('../novel/NovelEditorProvider'), 'NovelEditorProvider'),
 ];
 
 /** Nearer to the screens, inside the undo history. */

@@ -1,5 +1,5 @@
 import * as channels from '#shared/channels/index';
-import { same } from '../../story/patches';
+import { same } from '../../records/patches';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { answerData, answerRecords } from './records';

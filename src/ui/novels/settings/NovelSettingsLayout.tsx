@@ -3,7 +3,7 @@ import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { useLayoutEffect } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
-import { useNovelStructure } from '../../manuscript/NovelEditorProvider';
+import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { CenteredNotice, NovelNotFound } from '../Notices';
 
 const views = [{ path: 'meta', label: 'novels.settings.metaTab', icon: InfoOutlined }];

@@ -1,5 +1,5 @@
-import { offerNewTitle, useHeadingTitle } from '../../manuscript/heading-title';
-import type { StructureAct, StructureChapter } from '../../manuscript/novel-structure';
+import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
+import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 
 interface CardTitleProps {
   kind: 'act' | 'chapter';

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
-import type { StructureAct } from '../../manuscript/novel-structure';
-import { usePartName } from '../../manuscript/part-names';
-import { StructureActionsMenu } from '../../manuscript/StructureActionsMenu';
+import type { StructureAct } from '../../novel/novel-structure';
+import { usePartName } from '../../novel/part-names';
+import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { AddCardButton } from './AddCardButton';

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import type { StructureAct } from '../../manuscript/novel-structure';
+import type { StructureAct } from '../../novel/novel-structure';
 import { useIsCarrying } from '../../shell/sorting/carrying';
 
 /**

@@ -1,5 +1,5 @@
 import { useContext, useLayoutEffect } from 'react';
-import { NearestFirstContext } from '../../manuscript/nearest-first';
+import { NearestFirstContext } from '../../novel/nearest-first';
 
 /** A card of each novel's storyboard, and how far down the window it stood when the writer left. */
 const places = new Map<string, { sceneId: string; top: number }>();

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { StructureAct, StructureChapter, StructureScene } from '../../manuscript/novel-structure';
+import type { StructureAct, StructureChapter, StructureScene } from '../../novel/novel-structure';
 import type { Drop } from '../../shell/sorting/SortableList';
 
 /** What the cards can do. It stays the same while the novel does: a table holds hundreds of cards. */

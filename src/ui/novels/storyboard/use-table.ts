@@ -1,8 +1,8 @@
 import { useMemo, useRef } from 'react';
-import { useCopyStructureText } from '../../manuscript/copy-structure-text';
-import { useNovelStructure } from '../../manuscript/NovelEditorProvider';
-import type { NovelStructure, StructureAct, StructureChapter } from '../../manuscript/novel-structure';
-import { useHistoryRefresh, useStructureActions } from '../../manuscript/structure-actions';
+import { useCopyStructureText } from '../../novel/copy-structure-text';
+import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
+import { useHistoryRefresh, useStructureActions } from '../../novel/structure-actions';
 import { useLaidOutActs } from './laid-out-acts';
 import type { StoryboardActions } from './storyboard-context';
 

@@ -3,9 +3,9 @@ import { useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
-import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
-import { chaptersOf, type StructureAct } from '../../manuscript/novel-structure';
-import { usePartName } from '../../manuscript/part-names';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { chaptersOf, type StructureAct } from '../../novel/novel-structure';
+import { usePartName } from '../../novel/part-names';
 import { useWholeList } from '../../shell/whole-list';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 

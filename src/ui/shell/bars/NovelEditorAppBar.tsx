@@ -6,7 +6,7 @@ import { Box, Button, Fade, type Theme, Tooltip } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
-import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { hasScreen } from '../areas';
 import { useLink } from '../link';
 import { useNovelEditorLayout } from '../NovelEditorLayout';

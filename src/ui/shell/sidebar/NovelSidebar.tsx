@@ -2,7 +2,7 @@ import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
-import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
 import { useNovelEditorLayout } from '../NovelEditorLayout';

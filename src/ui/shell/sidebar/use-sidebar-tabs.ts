@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
-import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { useUIState } from '../UIStateProvider';

@@ -4,7 +4,7 @@ import Undo from '@mui/icons-material/Undo';
 import { Box, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { useNovelEditor } from '../../manuscript/NovelEditorProvider';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { noDrag } from '../bars/WindowTitleBar';
 import { historyActionLabel } from './history-labels';
 import { useUndoRedo } from './UndoRedoProvider';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { createTexts } from '../../i18n';
-import type { NovelStructure } from '../../manuscript/novel-structure';
+import type { NovelStructure } from '../../novel/novel-structure';
 import { historyActionLabel } from './history-labels';
 
 const { translate } = createTexts('en');

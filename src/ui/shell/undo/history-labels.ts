@@ -1,6 +1,6 @@
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
-import type { NovelStructure } from '../../manuscript/novel-structure';
+import type { NovelStructure } from '../../novel/novel-structure';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
 

@@ -1,8 +1,8 @@
 import { and, eq, type SQL } from 'drizzle-orm';
 import type { NovelStructureChangedEvent } from '#shared/records/events';
 import { StructureMode } from '#shared/records/novels';
+import { same } from '../../../records/patches';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../../storage/schema';
-import { same } from '../../../story/patches';
 import {
   actLevel,
   chapterLevel,

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ListParams } from '#shared/records/common';
 import { createTestDatabase } from '../../../test/support/database';
 import { novelsTable } from '../storage/schema';
-import { NovelsModel } from './novels';
+import { NovelsModel } from '../story/novels';
 
 const { db } = createTestDatabase();
 const novels = new NovelsModel(db);
