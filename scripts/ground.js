@@ -18,7 +18,8 @@ export function hasPackages(folder = programFolder) {
   const packages = readPackages(installed);
   return Object.entries(readPackages(wanted)).every(([path, { version, optional }]) => {
     if (path === '') return true;
-    return packages[path] ? packages[path].version === version : Boolean(optional);
+    if (!packages[path]) return Boolean(optional);
+    return packages[path].version === version && existsSync(join(folder, path));
   });
 }
 
