@@ -26,7 +26,7 @@ import {
   scenesTable,
 } from '../storage/schema';
 import { storyOrder, visibleScene } from '../story/structure';
-import { mergeAttachments } from './questions';
+import { mergeAttachments } from './attachments';
 
 interface AttachmentsOfChat {
   novelId: string | null;

@@ -1,5 +1,6 @@
-import { eq } from 'drizzle-orm';
+import { eq, inArray } from 'drizzle-orm';
 import {
+  type ChatAttachmentRef,
   type ChatAttachmentSnapshot,
   ChatMessageAttachment,
   ChatMessageAttachmentInput,
@@ -13,6 +14,17 @@ import { chatMessageAttachmentsTable as attachmentsTable } from '../storage/sche
 /** What went along with a message, as it was then. */
 export class ChatAttachmentsModel {
   constructor(private readonly db: Connection) {}
+
+  /** What went along with any of these messages. */
+  listFor(messageIds: string[]): ChatMessageAttachment[] {
+    const { messageId } = attachmentsTable;
+    return this.db
+      .select()
+      .from(attachmentsTable)
+      .where(inArray(messageId, messageIds))
+      .all()
+      .map(readAttachment);
+  }
 
   list(filter: { messageId?: string } = {}): ListResult<ChatMessageAttachment> {
     const data = this.db
@@ -53,3 +65,9 @@ export class ChatAttachmentsModel {
 }
 
 const readAttachment = (row: unknown) => readRow(ChatMessageAttachment, 'chat attachment', row);
+
+/** Each entity once, at its first place. */
+export function mergeAttachments(...lists: (ChatAttachmentRef[] | undefined)[]): ChatAttachmentRef[] {
+  const refs = lists.flatMap((list) => list ?? []).map(({ type, entityId }) => ({ type, entityId }));
+  return [...new Map(refs.map((ref) => [`${ref.type}:${ref.entityId}`, ref])).values()];
+}

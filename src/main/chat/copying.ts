@@ -1,4 +1,4 @@
-import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { ChatMessageMetadata } from '#shared/records/chat';
 import type { Connection } from '../storage/database';
@@ -15,9 +15,7 @@ import {
   isCharacterConversation,
   validateCharacterConversationTarget,
 } from './character-chats';
-import { inOrder } from './order';
-
-type Row<Table extends SQLiteTable> = Table['$inferSelect'];
+import { buildChatStores } from './stores';
 
 /** So many rows go to the database in one statement. */
 const AT_ONCE = 100;
@@ -30,10 +28,10 @@ export function copyConversation(connection: Connection, conversationId: string)
   for (const { id } of [conversation, ...branches, ...messages]) copies.add(id);
   const stamp = clock();
 
-  function copyRows<Table extends SQLiteTable>(
+  function copyRows<Table extends SQLiteTable, Row extends object>(
     table: Table,
-    rows: Row<Table>[],
-    place: (row: Row<Table>) => Partial<Row<Table>>,
+    rows: Row[],
+    place: (row: Row) => Partial<Table['$inferSelect']>,
   ) {
     const copied = rows.map((row) => ({ ...row, id: generateUniqueString(), ...stamp(), ...place(row) }));
     for (let from = 0; from < copied.length; from += AT_ONCE) {
@@ -71,45 +69,25 @@ export function copyConversation(connection: Connection, conversationId: string)
 }
 
 function readWhole(connection: Connection, conversationId: string) {
-  const isOfChat = eq(messagesTable.conversationId, conversationId);
   const conversation = connection
     .select()
     .from(conversationsTable)
     .where(eq(conversationsTable.id, conversationId))
     .get();
   if (!conversation) throw new Error('Chat conversation not found.');
+  const stores = buildChatStores(connection);
+  const messages = stores.messagesModel.list({ conversationId }).data;
+  const messageIds = messages.map(({ id }) => id);
   return {
     conversation,
-    branches: connection
-      .select()
-      .from(branchesTable)
-      .where(eq(branchesTable.conversationId, conversationId))
-      .orderBy(...inOrder(branchesTable))
-      .all(),
-    messages: connection
-      .select()
-      .from(messagesTable)
-      .where(isOfChat)
-      .orderBy(...inOrder(messagesTable))
-      .all(),
-    attachments: connection
-      .select(getTableColumns(attachmentsTable))
-      .from(attachmentsTable)
-      .innerJoin(messagesTable, eq(messagesTable.id, attachmentsTable.messageId))
-      .where(isOfChat)
-      .orderBy(asc(sql`${attachmentsTable}.rowid`))
-      .all(),
-    invocations: connection
-      .select(getTableColumns(invocationsTable))
-      .from(invocationsTable)
-      .innerJoin(messagesTable, eq(messagesTable.id, invocationsTable.messageId))
-      .where(isOfChat)
-      .orderBy(asc(invocationsTable.createdAt), asc(sql`${invocationsTable}.rowid`))
-      .all(),
+    branches: stores.branchesModel.list({ conversationId }).data,
+    messages,
+    attachments: stores.attachmentsModel.listFor(messageIds),
+    invocations: stores.toolInvocationsModel.listFor(messageIds),
   };
 }
 
-function titleOfCopy(connection: Connection, source: Row<typeof conversationsTable>) {
+function titleOfCopy(connection: Connection, source: typeof conversationsTable.$inferSelect) {
   if (!isCharacterConversation(source)) return { title: `${source.title} (Copy)`, userRenamed: true };
   const { name } = validateCharacterConversationTarget(connection, source);
   return { title: buildCharacterConversationTitle(name), userRenamed: false };
@@ -136,7 +114,7 @@ class Copies {
     return this.ids.get(id ?? '') ?? null;
   }
 
-  ofLinks(metadata: ChatMessageMetadata | null): ChatMessageMetadata | null {
+  ofLinks(metadata: ChatMessageMetadata | null = null): ChatMessageMetadata | null {
     const { edited, regeneration } = metadata ?? {};
     return (
       metadata && {

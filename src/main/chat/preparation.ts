@@ -9,12 +9,15 @@ import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import type { ChatAttachmentRenderer } from './attachment-renderer';
+import { mergeAttachments } from './attachments';
 import { buildAutomaticCharacterAttachments } from './character-chats';
 import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
-import { mergeAttachments } from './questions';
 import { type ChatStores, readBranchTree } from './stores';
+
+const log = logger.child('CHAT_SERVICE');
 
 /** A question as it was asked, and stored. */
 export interface AskedQuestion {
@@ -55,6 +58,9 @@ export async function prepareRun(
   desk.attachmentsModel.replace(question.id, snapshots);
   const talk = talkOf(history.slice(0, end));
   const messages = await desk.prompts.buildMessages(promptId, talk);
+  if (!messages.some(({ role }) => role === 'system')) {
+    log.warn('Chat system prompt missing; sending without system message.');
+  }
   const model =
     request.modelConfig ?? modelOf(conversation) ?? desk.prompts.resolvePromptModelSelection(promptId);
   return {

@@ -1,5 +1,5 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
-import type { ChatAttachmentRef, ChatMessage } from '#shared/records/chat';
+import type { ChatMessage } from '#shared/records/chat';
 import { isSpoken } from './branch-tree';
 import { buildEditedMetadata } from './changes';
 import type { ChatStores } from './stores';
@@ -17,10 +17,4 @@ export function storeQuestion({ messagesModel }: ChatStores, request: ChatSendRe
     ? buildEditedMetadata(null, { kind: 'regenerated', sourceMessageId: source })
     : undefined;
   return messagesModel.create({ conversationId, branchId, role: 'user', content, metadataJson });
-}
-
-/** Each entity once, at its first place. */
-export function mergeAttachments(...lists: (ChatAttachmentRef[] | undefined)[]): ChatAttachmentRef[] {
-  const refs = lists.flatMap((list) => list ?? []).map(({ type, entityId }) => ({ type, entityId }));
-  return [...new Map(refs.map((ref) => [`${ref.type}:${ref.entityId}`, ref])).values()];
 }

@@ -3,6 +3,7 @@ import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { GenerationCallbacks, LlmService, ToolProvider } from '../llm/generation';
 import { logger } from '../storage/logging';
+import { given } from '../story/patches';
 import type { ChatForks } from './forks';
 import { resolveContextLengthForModel } from './generation-info';
 import {
@@ -97,19 +98,16 @@ export class ChatTurn {
 
   private beginReply({ generationInfo }: PreparedRun): ChatReply {
     const { conversationId, branchId, sourceAssistantMessageId, sourceUserMessageId } = this.asked.request;
-    const regeneration = (sourceAssistantMessageId || sourceUserMessageId) && {
-      sourceAssistantMessageId: sourceAssistantMessageId ?? null,
-      sourceUserMessageId: sourceUserMessageId ?? null,
-    };
+    const isAnew = sourceAssistantMessageId || sourceUserMessageId;
     const message = this.desk.messagesModel.create({
       conversationId,
       branchId,
       role: 'assistant',
       content: '',
-      metadataJson:
-        generationInfo || regeneration
-          ? { ...(generationInfo && { generationInfo }), ...(regeneration && { regeneration }) }
-          : undefined,
+      metadataJson: given({
+        generationInfo,
+        regeneration: isAnew ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
+      }),
     });
     this.desk.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
     this.reply = new ChatReply(this.desk, message);
