@@ -2,8 +2,8 @@ import type { ChatConversation } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { GenerationCallbacks, LlmService, ToolProvider } from '../llm/generation';
+import { given } from '../records/patches';
 import { logger } from '../storage/logging';
-import { given } from '../story/patches';
 import type { ChatForks } from './forks';
 import { resolveContextLengthForModel } from './generation-info';
 import {
