@@ -1,14 +1,17 @@
 import { join } from 'node:path';
 import { programFolder } from '#host';
+import type { LlmService } from '../llm/generation';
 import { findPromptLibrary, loadPromptLibraryFiles } from '../prompts/library/files';
 import { seedPromptLibrary } from '../prompts/library/seed';
+import { AiOrchestrator } from '../prompts/orchestrator';
 import { PromptLibraryModel } from '../prompts/prompt-library';
 import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from '../prompts/prompt-parts';
 import type { PromptsModel } from '../prompts/prompts';
 import type { Database } from '../storage/database';
 
-export function buildPrompts(db: Database, prompts: PromptsModel) {
+export function buildPrompts(db: Database, prompts: PromptsModel, llm: LlmService) {
   return {
+    orchestrator: new AiOrchestrator(db, prompts, llm),
     promptLibrary: new PromptLibraryModel(db),
     promptInputs: new PromptInputsModel(db, prompts),
     promptMessages: new PromptMessagesModel(db, prompts),

@@ -73,7 +73,7 @@ function buildServices(ground: Ground) {
   const tools = buildChatTools(ground, { ...story, ...textChecks });
   return {
     ...story,
-    ...buildPrompts(ground.db, story.prompts),
+    ...buildPrompts(ground.db, story.prompts, models.llm),
     ...models,
     ...buildChat(ground, { ...story, ...models, ...tools }),
     ...textChecks,

@@ -40,16 +40,21 @@ export function componentTemplate(component: Prompt | null): string | null {
     .join('\n\n');
 }
 
-export function findMissingComponents(connection: Connection, prompt: Prompt | null): string[] {
-  const missing: string[] = [];
+/** The components that a prompt includes, directly or through others, by the names it gives them; null for a missing one. */
+export function findComponents(connection: Connection, prompt: Prompt | null): Map<string, Prompt | null> {
+  const components = new Map<string, Prompt | null>();
   const names = new Set(includedBy(prompt));
   // The set grows while it is walked: what is new comes after what is there.
   for (const name of names) {
     const component = findComponent(connection, name);
-    if (!component) missing.push(name);
+    components.set(name, component);
     for (const included of includedBy(component)) names.add(included);
   }
-  return missing;
+  return components;
+}
+
+export function missingOf(components: ReadonlyMap<string, Prompt | null>): string[] {
+  return [...components].filter(([, component]) => !component).map(([name]) => name);
 }
 
 function includedBy(prompt: Prompt | null): string[] {

@@ -9,7 +9,7 @@ import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../records/
 import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { llmProvidersTable, promptLibraryTable, promptsTable } from '../storage/schema';
-import { componentTemplate, findComponent, findMissingComponents } from './components';
+import { componentTemplate, findComponent, findComponents, missingOf } from './components';
 import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
 import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
 
@@ -154,7 +154,7 @@ export class PromptsModel {
 
   /** The names of the components that the prompt includes, directly or through others, and that are nowhere. */
   findMissingComponents(promptId: string): string[] {
-    return findMissingComponents(this.db, this.getOne(promptId));
+    return missingOf(findComponents(this.db, this.getOne(promptId)));
   }
 
   exportToEncoded(promptId: string): { encoded: string } {

@@ -54,6 +54,7 @@ test('a model knows of the codex what the writer does not keep back', () => {
   expect(codex.entries.map(({ id }) => id)).toEqual(['ann', 'river']);
   expect(codex.fields.map(({ id }) => id).sort()).toEqual(['always', 'friends']);
   expect(codex.entries[0]!.fields).toMatchObject({ friends: { reference: { entryIds: ['river'] } } });
+  expect(codex.entries[0]!.detailIds).toHaveLength(5);
   const everything = JSON.stringify(codex);
   expect(everything).toContain('She rows.');
   expect(everything).not.toMatch(/killer|Private/);

@@ -12,12 +12,15 @@ import {
 import { optionOrder } from './lore-field-options';
 import { matchesLoreFilter } from './lore-owners';
 
-type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'notes'>;
+type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
 /** A lore entry without what the writer keeps back. */
 export interface CodexEntry extends EntryRow {
+  name: string;
   /** What it says in the custom details, by their ids. */
   fields: Record<string, LoreFieldValueContent>;
+  /** All details in which it says something, also those that stay private. */
+  detailIds: string[];
 }
 
 export interface CodexForAi {
@@ -57,13 +60,15 @@ export function readCodexForAi(
   const entries = new Map<string, CodexEntry>();
   for (const entry of rows) {
     if (isEntryKeptFromAi(entry, allowedEntryIds)) continue;
-    entries.set(entry.id, { ...entry, description: richTextForAi(entry.description), fields: {} });
+    const description = richTextForAi(entry.description);
+    entries.set(entry.id, { ...entry, name: entry.name ?? '', description, fields: {}, detailIds: [] });
   }
   const known = new Set(fields.map(({ id }) => id));
   for (const { loreEntryId, loreFieldId, content } of readDetails(connection, owners)) {
     const entry = entries.get(loreEntryId);
-    if (!entry || !known.has(loreFieldId)) continue;
-    entry.fields[loreFieldId] = detailForAi(content, (id) => entries.has(id));
+    if (!entry || !content) continue;
+    entry.detailIds.push(loreFieldId);
+    if (known.has(loreFieldId)) entry.fields[loreFieldId] = detailForAi(content, (id) => entries.has(id));
   }
   return { entries: [...entries.values()], fields };
 }

@@ -12,10 +12,13 @@ test.each([
   [{ key: null, name: null }, ''],
 ])('%j goes by %j', (input, key) => expect(inputKeyOf(input)).toBe(key));
 
-test('a template names the components that it includes', () => {
-  const template = `{include("Style")} { include("spaced")} {include( 'Tone/Dry' )}{include("Style")}
-    {include("mixed')} {include(style)} {#if a}{include("Last")}{#endif}`;
-  expect(extractIncludeReferences(template)).toEqual(['Style', 'Tone/Dry', 'Last']);
+test('a template names the components that it includes, wherever the language accepts an include', () => {
+  const template = `{include("Style")} { include ( "spaced" ) } {include( 'Tone/Dry' )}{include("Style")}
+    {#if include("It’s (almost) one")}{removeWhitespace("include('no')", include("Inner"))}{#endif}
+    {include("mixed')} {include(style)} {novel.include("no")} {! include("no") !} include("no")
+    {#if a}{include("Last")}`;
+  const names = ['Style', 'spaced', 'Tone/Dry', 'It’s (almost) one', 'Inner', 'Last'];
+  expect(extractIncludeReferences(template)).toEqual(names);
   expect(extractIncludeReferences(null)).toEqual([]);
 });
 

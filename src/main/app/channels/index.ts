@@ -1,5 +1,6 @@
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { registerAi } from './ai';
 import { registerChat } from './chat';
 import { registerExport } from './export';
 import { registerLabels, registerLanguages } from './labels';
@@ -24,6 +25,7 @@ export function registerChannels(router: Router, services: Services): void {
   registerLanguages(router, services);
   registerPrompts(router, services);
   registerModels(router, services);
+  registerAi(router, services);
   registerChat(router, services);
   registerUndo(router, services);
   registerSearch(router, services);

@@ -1,0 +1,182 @@
+import { and, eq } from 'drizzle-orm';
+import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
+import { isEntryKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
+import type { TemplateRecord } from '#shared/prompts/language/index';
+import type {
+  DialogueLineRequest,
+  ProseGenerationRequest,
+  SceneSummaryRequest,
+  TextEnhancementRequest,
+} from '#shared/records/ai-requests';
+import type { Database } from '../storage/database';
+import { actsTable, chaptersTable, loreEntriesTable, notesTable, scenesTable } from '../storage/schema';
+import { visibleScene } from '../story/structure';
+import { splitSceneAtBeat } from './beat-context';
+import type { LoosePage } from './views/story';
+
+/** What one request is about. The story around it is read when the prompt is rendered. */
+export interface PromptContext {
+  novelId: string;
+  /** A scene of the novel, or a page of the notes or the codex that stands for one. */
+  scene: { id: string } | LoosePage;
+  /** What the writer asks for, or the text to be rewritten. */
+  message: string;
+  textBefore: string;
+  isStartOfText: boolean;
+  summaryUpdate?: TemplateRecord;
+  textEnhancement?: TemplateRecord;
+  dialogueLine?: TemplateRecord;
+}
+
+type Place = Pick<PromptContext, 'novelId' | 'scene'>;
+type FieldRewrite = Extract<TextEnhancementRequest, { targetType: 'loreEntry' }>;
+
+const nothingYet = { message: '', textBefore: '', isStartOfText: true };
+
+/** Finds what a request is about. */
+export class ContextDataLoader {
+  constructor(private readonly db: Database) {}
+
+  fetchContext({ sceneId, beatNodeId }: ProseGenerationRequest): PromptContext {
+    const { novelId, content } = this.findScene(sceneId);
+    const { message, textBefore } = splitSceneAtBeat(content, beatNodeId);
+    return { novelId, scene: { id: sceneId }, message, textBefore, isStartOfText: textBefore === '' };
+  }
+
+  fetchSceneSummaryContext(request: SceneSummaryRequest): PromptContext {
+    const {
+      sceneId,
+      mode = 'regenerate',
+      existingSummary,
+      appliedProse = '',
+      sceneProseContext = '',
+    } = request;
+    const { novelId } = this.findScene(sceneId);
+    const { jobId = null, undoGroupId = null } = request;
+    const texts = { existingSummary: existingSummary ?? '', appliedProse, sceneProseContext };
+    return {
+      ...nothingYet,
+      novelId,
+      scene: { id: sceneId },
+      summaryUpdate: { mode, ...texts, jobId, undoGroupId },
+    };
+  }
+
+  fetchTextEnhancementContext(request: TextEnhancementRequest): PromptContext {
+    const { sourceText, sourceMarkdown = '', instruction, scope = 'selection' } = request;
+    const { segmentIndex = null, segmentCount = null } = request;
+    const asked = {
+      sourceText,
+      sourceMarkdown,
+      instruction: instruction ?? '',
+      scope,
+      segmentIndex,
+      segmentCount,
+    };
+    const { about, ...place } = this.findText(request);
+    return { ...nothingYet, ...place, message: sourceText, textEnhancement: { ...asked, ...about } };
+  }
+
+  fetchDialogueLineContext(request: DialogueLineRequest): PromptContext {
+    const { sceneId, loreEntryId, textBeforeCursor, textAfterCursor } = request;
+    const { novelId } = this.findScene(sceneId);
+    const character = this.findEntry(loreEntryId);
+    if (character.type !== 'character') {
+      throw new Error('Dialogue lines can only be generated for character lore entries.');
+    }
+    const name = character.name?.trim() ?? '';
+    // The writer lets a hidden character speak, but still says nothing about it.
+    const description = isEntryKeptFromAi(character)
+      ? ''
+      : richTextToPlainText(richTextForAi(character.description)).trim();
+    return {
+      novelId,
+      scene: { id: sceneId },
+      message: '',
+      textBefore: textBeforeCursor,
+      isStartOfText: !textBeforeCursor.trim(),
+      dialogueLine: {
+        characterId: character.id,
+        characterName: name || 'Unnamed character',
+        characterDescription: description || name,
+        textBeforeCursor,
+        textAfterCursor,
+      },
+    };
+  }
+
+  private findText(request: TextEnhancementRequest): Place & { about?: TemplateRecord } {
+    switch (request.targetType) {
+      case 'scene':
+        return { novelId: this.findScene(request.sceneId).novelId, scene: { id: request.sceneId } };
+      case 'note':
+        return this.findNote(request.noteId);
+      case 'loreEntry':
+        return this.findField(request);
+    }
+  }
+
+  private findScene(id: string): { novelId: string; content: EditorDocument | null } {
+    const scene = this.db
+      .select({ novelId: actsTable.novelId, content: scenesTable.content })
+      .from(scenesTable)
+      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+      .where(and(eq(scenesTable.id, id), visibleScene))
+      .get();
+    if (!scene) throw new Error(`Scene with ID ${id} not found.`);
+    return scene;
+  }
+
+  private findNote(id: string): Place {
+    const note = this.db
+      .select()
+      .from(notesTable)
+      .where(and(eq(notesTable.id, id), eq(notesTable.state, 'active')))
+      .get();
+    if (!note?.novelId) throw new Error(`Note with ID ${id} not found.`);
+    const prose = docToPlainText(note.content, { excludeAiHiddenSections: true });
+    return { novelId: note.novelId, scene: { id, subtitle: note.name, prose } };
+  }
+
+  private findField(request: FieldRewrite): Place & { about: TemplateRecord } {
+    const { loreEntryId, fieldId, fieldKind } = request;
+    const entry = this.findEntry(loreEntryId);
+    if (!entry.novelId) throw entryNotFound(loreEntryId);
+    const detail = entry.loreEntriesToLoreFields.find((value) => value.loreFieldId === fieldId);
+    const content = detail?.content;
+    const [ownLabel, text] =
+      fieldKind === 'description'
+        ? ['Description', entry.description]
+        : [detail?.loreField.name, content && 'textarea' in content ? content.textarea.contents : null];
+    const name = entry.name?.trim();
+    const label = request.fieldLabel?.trim() || ownLabel;
+    return {
+      novelId: entry.novelId,
+      scene: {
+        id: entry.id,
+        subtitle: [name, label].filter(Boolean).join(' > ') || null,
+        prose: richTextToPlainText(richTextForAi(text)),
+      },
+      about: {
+        targetType: 'loreEntry',
+        targetLabel: name || label || 'Lore entry',
+        fieldLabel: label || null,
+        fieldKind,
+      },
+    };
+  }
+
+  private findEntry(id: string) {
+    const entry = this.db.query.loreEntriesTable
+      .findFirst({
+        where: and(eq(loreEntriesTable.id, id), eq(loreEntriesTable.state, 'active')),
+        with: { loreEntriesToLoreFields: { with: { loreField: true } } },
+      })
+      .sync();
+    if (!entry) throw entryNotFound(id);
+    return entry;
+  }
+}
+
+const entryNotFound = (id: string) => new Error(`Lore entry with ID ${id} not found.`);

@@ -1,0 +1,32 @@
+import type { PromptInput } from '#shared/records/prompts';
+
+interface InputSettings {
+  defaultValue?: unknown;
+  allowDropdown?: boolean;
+  options?: { id?: unknown; label?: unknown }[];
+}
+
+/**
+ * What the writer has put into the inputs, by their ids, or else what stands there by default. A chosen option reads
+ * as its label.
+ */
+export function resolveInputValues(
+  inputs: readonly PromptInput[],
+  given: Readonly<Record<string, unknown>>,
+): Map<string, unknown> {
+  const values = new Map(Object.entries(given));
+  for (const { id, type, settings } of inputs) {
+    const { defaultValue, allowDropdown, options } = (settings ?? {}) as InputSettings;
+    if (isEmpty(values.get(id)) && !isEmpty(defaultValue)) values.set(id, defaultValue);
+    if (type !== 'custom_content' || allowDropdown !== true || !Array.isArray(options)) continue;
+    const labelOf = (chosen: unknown) => options.find((option) => option?.id === chosen)?.label ?? chosen;
+    const value = values.get(id);
+    if (!isEmpty(value)) values.set(id, Array.isArray(value) ? value.map(labelOf) : labelOf(value));
+  }
+  return values;
+}
+
+function isEmpty(value: unknown): boolean {
+  if (typeof value === 'string') return !value.trim();
+  return value === undefined || value === null || (Array.isArray(value) && value.length === 0);
+}

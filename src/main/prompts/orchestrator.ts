@@ -1,0 +1,223 @@
+import type { z } from 'zod';
+import { toError } from '#shared/errors';
+import {
+  DialogueLineRequest,
+  type PromptRenderResult,
+  ProseGenerationRequest,
+  SceneSummaryRequest,
+  type SceneSummaryResult,
+  TextEnhancementRequest,
+} from '#shared/records/ai-requests';
+import type { TokenEstimate } from '#shared/records/chat';
+import type { LlmMessage } from '#shared/records/generation';
+import type { ModelConfig, ReasoningEffort } from '#shared/records/models';
+import type { Prompt } from '#shared/records/prompts';
+import type { GenerationCallbacks, LlmService } from '../llm/generation';
+import { isMissingProviderConfigError } from '../llm/missing-settings';
+import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { ContextDataLoader, type PromptContext } from './context';
+import type { PromptsModel } from './prompts';
+import { TamberPromptService } from './render';
+
+const log = logger.child('AI_ORCHESTRATOR');
+
+/** A prompt includes components that are nowhere. */
+export class PromptComponentNotFoundError extends Error {
+  override name = 'PromptComponentNotFoundError';
+
+  constructor(readonly componentNames: string[]) {
+    const names = componentNames.map((name) => `"${name}"`).join(', ');
+    super(`Prompt component${componentNames.length === 1 ? ` ${names} was` : `s ${names} were`} not found.`);
+  }
+}
+
+/** What every request says, whatever it is about. */
+interface AnyRequest {
+  promptId: string;
+  inputValues?: Record<string, unknown>;
+  model?: ModelConfig | null;
+  reasoningEffort?: ReasoningEffort;
+}
+
+/** A kind of text that a model writes piece by piece. */
+interface Writing<Request extends AnyRequest> {
+  subject: string;
+  /** What the writer wants to go on with, once there is a model for it. */
+  wish: string;
+  request: z.ZodType<Request>;
+  find: (request: Request) => PromptContext;
+  check?: (prompt: Prompt) => void;
+}
+
+interface RunOptions {
+  abortSignal?: AbortSignal;
+}
+
+/** Everything that the manuscript asks of a model, from the page's request over the prompt to the answer. */
+export class AiOrchestrator {
+  private readonly contexts: ContextDataLoader;
+  private readonly renderer: TamberPromptService;
+
+  constructor(
+    db: Database,
+    private readonly prompts: Pick<PromptsModel, 'getOne'>,
+    private readonly llm: LlmService,
+  ) {
+    this.contexts = new ContextDataLoader(db);
+    this.renderer = new TamberPromptService(db);
+  }
+
+  generateProse(payload: unknown, callbacks: GenerationCallbacks, options?: RunOptions): Promise<void> {
+    const prose: Writing<ProseGenerationRequest> = {
+      subject: 'prose generation',
+      wish: 'generating',
+      request: ProseGenerationRequest,
+      find: (request) => this.contexts.fetchContext(request),
+    };
+    return this.write(prose, payload, callbacks, options);
+  }
+
+  generateTextEnhancement(
+    payload: unknown,
+    callbacks: GenerationCallbacks,
+    options?: RunOptions,
+  ): Promise<void> {
+    const rewrite: Writing<TextEnhancementRequest> = {
+      subject: 'text enhancement',
+      wish: 'rewriting',
+      request: TextEnhancementRequest,
+      find: (request) => this.contexts.fetchTextEnhancementContext(request),
+    };
+    return this.write(rewrite, payload, callbacks, options);
+  }
+
+  generateDialogueLine(
+    payload: unknown,
+    callbacks: GenerationCallbacks,
+    options?: RunOptions,
+  ): Promise<void> {
+    const line: Writing<DialogueLineRequest> = {
+      subject: 'dialogue line',
+      wish: 'adding dialogue',
+      request: DialogueLineRequest,
+      find: (request) => this.contexts.fetchDialogueLineContext(request),
+      check: ({ type }) => {
+        if (type !== 'dialogue_line') throw new Error('Selected prompt is not a dialogue-line prompt.');
+      },
+    };
+    return this.write(line, payload, callbacks, options);
+  }
+
+  /** Answers once the model has written all of it. The page stores it. */
+  async generateSceneSummary(payload: unknown): Promise<SceneSummaryResult> {
+    const request = SceneSummaryRequest.parse(normalizeModelField(payload));
+    const context = this.contexts.fetchSceneSummaryContext(request);
+    const prompt = this.findPrompt(request);
+    const messages = await this.renderWhole(prompt, context, request);
+    const pieces: string[] = [];
+    await new Promise<void>((onComplete, onError) => {
+      const callbacks = { onData: ({ text }: { text: string }) => pieces.push(text), onComplete, onError };
+      this.run(messages, prompt, request, callbacks);
+    });
+    return { summary: pieces.join('').trim() };
+  }
+
+  /** The messages as a model would get them, and what is wrong with them. */
+  async previewPrompt(payload: unknown): Promise<PromptRenderResult> {
+    const { context, prompt, request } = this.findProse(payload);
+    const options = { validate: true };
+    const rendered = await this.renderer.render(prompt, context, request.inputValues, options);
+    const { messages, missingComponents, warnings } = rendered;
+    return { messages, missingComponents, warnings };
+  }
+
+  /** Null while there is nothing to send, or no model to send it to. */
+  async estimateProseTokens(payload: unknown): Promise<TokenEstimate | null> {
+    const { context, prompt, request } = this.findProse(payload);
+    const { messages } = await this.renderer.render(prompt, context, request.inputValues);
+    if (!messages.length) return null;
+    try {
+      const modelSelection = resolveModelSelection(request.model, prompt);
+      return await this.llm.estimateTokens({ messages, modelSelection });
+    } catch (error) {
+      if (isMissingProviderConfigError(error)) return null;
+      throw error;
+    }
+  }
+
+  /** Whatever fails is told to the page like a failure of the model. */
+  private async write<Request extends AnyRequest>(
+    { subject, wish, request: schema, find, check }: Writing<Request>,
+    payload: unknown,
+    callbacks: GenerationCallbacks,
+    options?: RunOptions,
+  ): Promise<void> {
+    try {
+      const request = readRequest(schema, payload, wish);
+      const context = find(request);
+      const prompt = this.findPrompt(request);
+      check?.(prompt);
+      const messages = await this.renderWhole(prompt, context, request);
+      log.trace('Final messages rendered for LLM.', { messages });
+      this.run(messages, prompt, request, callbacks, options);
+    } catch (error) {
+      log.error(`Error during ${subject}:`, error);
+      callbacks.onError(toError(error));
+    }
+  }
+
+  private findProse(payload: unknown) {
+    const request = ProseGenerationRequest.parse(normalizeModelField(payload));
+    return { request, context: this.contexts.fetchContext(request), prompt: this.findPrompt(request) };
+  }
+
+  private findPrompt({ promptId }: AnyRequest): Prompt {
+    const prompt = this.prompts.getOne(promptId);
+    if (!prompt) throw new Error(`Prompt with ID ${promptId} not found.`);
+    return prompt;
+  }
+
+  /** No model gets half a prompt. */
+  private async renderWhole(prompt: Prompt, context: PromptContext, { inputValues }: AnyRequest) {
+    const { messages, missingComponents, failure } = await this.renderer.render(prompt, context, inputValues);
+    if (missingComponents.length) throw new PromptComponentNotFoundError(missingComponents);
+    if (failure) throw failure;
+    return messages;
+  }
+
+  private run(
+    messages: LlmMessage[],
+    prompt: Prompt,
+    { model, reasoningEffort }: AnyRequest,
+    callbacks: GenerationCallbacks,
+    options?: RunOptions,
+  ): void {
+    const selection = resolveModelSelection(model, prompt);
+    this.llm
+      .generate(messages, callbacks, selection, { ...options, ...(reasoningEffort && { reasoningEffort }) })
+      .catch((error) => callbacks.onError(toError(error)));
+  }
+}
+
+function readRequest<Request>(schema: z.ZodType<Request>, payload: unknown, wish: string): Request {
+  const { data, error } = schema.safeParse(normalizeModelField(payload));
+  if (!error) return data;
+  if (!error.issues.some(({ path }) => path[0] === 'model')) throw error;
+  throw new Error(`No AI provider is connected. Configure a provider and try again before ${wish}.`);
+}
+
+/** A page that knows no model may send anything in its place. */
+function normalizeModelField(payload: unknown): unknown {
+  if (typeof payload !== 'object' || payload === null) return payload;
+  const { model, ...request } = payload as { model?: unknown };
+  const isRecord = typeof model === 'object' && model !== null && !Array.isArray(model);
+  return isRecord ? payload : request;
+}
+
+/** The page's choice, or the prompt's first complete one. Without either the service decides. */
+function resolveModelSelection(model: ModelConfig | null | undefined, { models = [] }: Prompt) {
+  if (model) return model;
+  const configured = models.find(({ connectionId, modelId }) => connectionId.trim() && modelId?.trim());
+  return configured && { connectionId: configured.connectionId, modelId: configured.modelId!.trim() };
+}

@@ -1,0 +1,85 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { toError } from '#shared/errors';
+import { type RenderOptions, Template, type TemplateObject } from '#shared/prompts/language/index';
+import type { PromptRenderResult } from '#shared/records/ai-requests';
+import type { LlmMessage } from '#shared/records/generation';
+import type { Prompt } from '#shared/records/prompts';
+import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
+import { componentTemplate, findComponents, missingOf } from './components';
+import type { PromptContext } from './context';
+import { buildScope } from './scope';
+
+const log = logger.child('TAMBERPROMPT_SERVICE');
+
+export interface RenderedPrompt extends PromptRenderResult {
+  /** Why a message could not be rendered. In its place stands the error, for the writer to read in a preview. */
+  failure?: Error;
+}
+
+/** Turns a stored prompt into the messages that a model gets. */
+export class TamberPromptService {
+  constructor(private readonly db: Database) {}
+
+  /** With `validate` it also tells what a stricter reading of the messages finds wrong. */
+  async render(
+    prompt: Prompt,
+    context: PromptContext,
+    inputValues: Readonly<Record<string, unknown>> = {},
+    { validate = false } = {},
+  ): Promise<RenderedPrompt> {
+    const { name, nsfw, messages: templates = [] } = prompt;
+    if (!templates.length) log.warn(`Prompt "${name}" has no messages to render.`);
+    const components = findComponents(this.db, prompt);
+    const missingComponents = missingOf(components);
+    for (const missing of missingComponents) log.warn(`Included prompt "${missing}" not found.`);
+    const inputs = [prompt, ...components.values()].flatMap((part) => part?.inputs ?? []);
+    const scope = buildScope(this.db, context, inputs, inputValues, { isNsfw: nsfw });
+    const options = {
+      promptResolver: (reference: string) => componentTemplate(components.get(reference) ?? null) ?? '',
+      nullSafeMemberAccess: true,
+      nextTurn,
+    };
+
+    const messages: LlmMessage[] = [];
+    const warnings: string[] = [];
+    let failure: Error | undefined;
+    for (const [index, { role, content }] of templates.entries()) {
+      try {
+        const template = new Template(content);
+        const problem = validate && (await findProblem(template, scope, options));
+        if (problem)
+          warnings.push(`${role[0]!.toUpperCase()}${role.slice(1)} message ${index + 1}: ${problem}`);
+        const text = await template.renderAsync(scope, { ...options, strict: false });
+        messages.push({ role, content: text.trim() });
+      } catch (thrown) {
+        failure ??= toError(thrown);
+        log.error(`Error rendering message for prompt "${name}":`, thrown);
+        const banner = `--- TAMBERPROMPT RENDER ERROR: ${toError(thrown).message} ---`;
+        messages.push({ role, content: `${banner}\n\n${content}` });
+      }
+    }
+    return { messages: joinNeighbours(messages), missingComponents, warnings, failure };
+  }
+}
+
+async function findProblem(template: Template, scope: TemplateObject, options: RenderOptions) {
+  try {
+    await template.renderAsync(scope, { ...options, strict: true });
+    return undefined;
+  } catch (error) {
+    return toError(error).message;
+  }
+}
+
+/** Without blank messages, and with those of one role that follow each other as one. */
+function joinNeighbours(messages: readonly LlmMessage[]): LlmMessage[] {
+  const joined: LlmMessage[] = [];
+  for (const { role, content } of messages) {
+    if (!content.trim()) continue;
+    const last = joined.at(-1);
+    if (last?.role === role) last.content += `\n${content}`;
+    else joined.push({ role, content });
+  }
+  return joined;
+}

@@ -1,0 +1,78 @@
+import { buildInputAliases } from '#shared/prompts/input-aliases';
+import { inputKeyOf } from '#shared/prompts/input-keys';
+import { type ReadyValue, TemplateObject, type TemplateValue } from '#shared/prompts/language/index';
+import type { PromptInput } from '#shared/records/prompts';
+import type { Connection } from '../storage/database';
+import type { Audience } from '../story/codex-for-ai';
+import type { PromptContext } from './context';
+import { resolveInputValues } from './input-values';
+import { PovContext } from './views/pov-view';
+import { readSelection } from './views/selection';
+import { Story } from './views/story';
+import { keeping } from './views/story-object';
+import { StoryViews } from './views/story-views';
+
+/** What the prompt of a chat can name: the novel, and how it is told. */
+export function buildChatScope(connection: Connection, novelId: string, audience?: Audience): TemplateObject {
+  const story = new Story(connection, novelId, audience);
+  const { novel } = new StoryViews(connection, story);
+  return new TemplateObject({
+    members: { novel: () => novel, pov: () => new PovContext(story, story.novel.pov ?? undefined) },
+  });
+}
+
+/** All that the prompt of a request can name. */
+export function buildScope(
+  connection: Connection,
+  context: PromptContext,
+  inputs: readonly PromptInput[],
+  inputValues: Readonly<Record<string, unknown>>,
+  audience: Audience,
+): TemplateObject {
+  const { message, textBefore, isStartOfText } = context;
+  const { summaryUpdate = null, textEnhancement = null, dialogueLine = null } = context;
+  const story = new Story(connection, context.novelId, audience);
+  const views = new StoryViews(connection, story, story.placeOf(context.scene));
+  const values = readInputs(inputs, inputValues, views);
+  const offered: Record<string, TemplateValue> = {
+    message,
+    textBefore,
+    isStartOfText,
+    summaryUpdate,
+    existingSummary: summaryUpdate?.existingSummary ?? '',
+    appliedProse: summaryUpdate?.appliedProse ?? '',
+    sceneProseContext: summaryUpdate?.sceneProseContext ?? '',
+    textEnhancement,
+    dialogueLine,
+    // An input may take the name of anything above, and of nothing below.
+    ...Object.fromEntries(buildInputAliases(inputs, values).aliasValues),
+    input: new TemplateObject({ call: (name) => inputValue(name, inputs, values) }),
+  };
+  const members = Object.entries(offered).map(([name, value]) => [name, () => value]);
+  return new TemplateObject({
+    members: { ...Object.fromEntries(members), ...keeping(views.members(message)) },
+  });
+}
+
+/** The values come from a page: whatever they are, a template reads them as data. */
+function readInputs(
+  inputs: readonly PromptInput[],
+  given: Readonly<Record<string, unknown>>,
+  views: StoryViews,
+): ReadonlyMap<string, TemplateValue> {
+  const values = resolveInputValues(inputs, given) as Map<string, TemplateValue>;
+  for (const { id, type } of inputs) {
+    if (type === 'content_selection') values.set(id, readSelection(given[id], views));
+  }
+  return values;
+}
+
+function inputValue(
+  name: ReadyValue,
+  inputs: readonly PromptInput[],
+  values: ReadonlyMap<string, TemplateValue>,
+): TemplateValue {
+  const input =
+    inputs.find((input) => inputKeyOf(input) === name) ?? inputs.find((input) => input.name === name);
+  return input && values.get(input.id);
+}

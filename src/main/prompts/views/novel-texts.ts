@@ -1,0 +1,121 @@
+import { docToPlainText } from '#shared/documents/index';
+import { countWhitespaceWords } from '#shared/documents/words';
+import { resolvePointOfViewName } from '#shared/point-of-view';
+import { positionToNumber } from '#shared/scene-labels';
+import {
+  buildActAttributeList,
+  buildChapterAttributeList,
+  buildSceneAttributes,
+  renderOutline,
+  xmlAttribute,
+} from '../xml/index';
+import type { Story, StoryAct, StoryChapter, StoryScene } from './story';
+import { scenesOf } from './story-object';
+import type { StoryViews } from './story-views';
+
+export function writeOutline(story: Story): string {
+  const options = { ...story.outlineOptions, includeEmptyActs: true, includeEmptyChapters: true };
+  return renderOutline(story.acts, options) || '<outline>\n</outline>';
+}
+
+/**
+ * The scenes before the present one that have a summary, or all that come after it. What the writer has taken out of
+ * the context is in neither.
+ */
+export function writeOutlineAround(
+  story: Story,
+  here: StoryScene,
+  rootTagName: 'storySoFar' | 'storyToCome',
+): string {
+  const at = story.scenes.indexOf(here);
+  const isSoFar = rootTagName === 'storySoFar';
+  if (at < 0) return '';
+  const told = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
+  return renderOutline(story.acts, {
+    ...story.outlineOptions,
+    rootTagName,
+    requireSummary: isSoFar,
+    includeInContext: true,
+    includedSceneIds: new Set(told.map(({ id }) => id)),
+  });
+}
+
+/** The novel with the text of every scene. */
+export async function writeNovel(views: StoryViews): Promise<string> {
+  const { showsActs, showsChapters, scenes, acts } = views.story;
+  const [chapterIndent, sceneIndent] = [
+    showsActs ? '    ' : '  ',
+    ' '.repeat(2 + 2 * (+showsActs + +showsChapters)),
+  ];
+  const texts = await views.story.throughScenes(
+    scenes,
+    (scene) => sceneIndent + views.scene(scene).element(),
+  );
+  const written = new Map(scenes.map((scene, index) => [scene, texts[index]!]));
+
+  const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
+    const lines = chapter.scenes.map((scene) => written.get(scene)!);
+    if (!showsChapters) return lines;
+    const opening = `<chapter ${buildChapterAttributeList({ ...chapter, fallbackIndex }).join(' ')}>`;
+    return [chapterIndent + opening, ...lines, `${chapterIndent}</chapter>`];
+  };
+  const writeAct = (act: StoryAct, fallbackIndex: number) => {
+    const lines = act.chapters.flatMap(writeChapter);
+    if (!showsActs) return lines;
+    return [`  <act ${buildActAttributeList({ ...act, fallbackIndex }).join(' ')}>`, ...lines, '  </act>'];
+  };
+  return ['<novel>', ...acts.flatMap(writeAct), '</novel>'].join('\n');
+}
+
+/** The parts of the novel, each with its length in words. */
+export async function writeSizes(story: Story, attributes: string[]): Promise<string> {
+  const { showsActs, showsChapters, scenes, acts, novel, codex } = story;
+  const counts = await story.throughScenes(scenes, (scene) => countWords(story, scene));
+  const wordsOf = (part: readonly StoryScene[]) =>
+    part.reduce((sum, scene) => sum + counts[scenes.indexOf(scene)]!, 0);
+
+  const writeScene = (scene: StoryScene) => {
+    const { attrs } = buildSceneAttributes({
+      source: 'scene-title',
+      sceneNumber: positionToNumber(scene.position),
+      subtitle: scene.subtitle,
+      mode: 'scene-number-with-subtitle',
+      includeSubtitleAttr: true,
+    });
+    return `  <scene ${[...attrs, xmlAttribute('word_count', wordsOf([scene]))].join(' ')}/>`;
+  };
+  const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
+    const sizes = [
+      xmlAttribute('scene_count', chapter.scenes.length),
+      xmlAttribute('word_count', wordsOf(chapter.scenes)),
+    ];
+    return `  <chapter ${[...buildChapterAttributeList({ ...chapter, fallbackIndex }), ...sizes].join(' ')}/>`;
+  };
+  const writeAct = (act: StoryAct, fallbackIndex: number) => {
+    const chapters = act.chapters.map(writeChapter);
+    if (!showsActs) return chapters;
+    const sizes = [
+      xmlAttribute('chapters_count', act.chapters.length),
+      xmlAttribute('words_count', wordsOf(scenesOf(act))),
+    ];
+    const opening = ['act', ...buildActAttributeList({ ...act, fallbackIndex }), ...sizes].join(' ');
+    return [`  <${opening}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
+  };
+
+  const teller = resolvePointOfViewName(novel.pov, codex.entries);
+  const opening = [
+    'novel',
+    ...attributes,
+    ...(teller ? [xmlAttribute('pov', teller)] : []),
+    xmlAttribute('word_count', wordsOf(scenes)),
+  ].join(' ');
+  const lines = showsChapters ? acts.flatMap(writeAct) : scenes.map(writeScene);
+  return [`<${opening}>`, ...lines, '</novel>'].join('\n');
+}
+
+/** As the writer counts them: also what is hidden from models. */
+function countWords(story: Story, scene: StoryScene): number {
+  return countWhitespaceWords(
+    docToPlainText(story.contentOf(scene), { excludeWordCountExcludedSections: true }),
+  );
+}

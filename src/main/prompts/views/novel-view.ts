@@ -1,0 +1,37 @@
+import { TemplateObject } from '#shared/prompts/language/index';
+import { getLanguageName } from '../../story/languages';
+import { xmlAttribute } from '../xml/index';
+import { writeNovel, writeOutline, writeSizes } from './novel-texts';
+import type { Story } from './story';
+import { keeping } from './story-object';
+import type { StoryViews } from './story-views';
+
+/** The whole novel. */
+export class NovelContext extends TemplateObject {
+  constructor(views: StoryViews) {
+    const { story } = views;
+    const { id, title, author, tense, language, seriesId } = story.novel;
+    super({
+      members: keeping({
+        id: () => id,
+        title: () => title,
+        author: () => author,
+        tense: () => `${tense} tense`,
+        language: () => getLanguageName(language),
+        hasSeries: () => (seriesId ? true : null),
+        outline: () => writeOutline(story),
+        outlineStats: () => writeSizes(story, novelAttributes(story)),
+        fullText: () => writeNovel(views),
+      }),
+      text: () => `<novel ${novelAttributes(story).join(' ')}/>`,
+    });
+  }
+}
+
+function novelAttributes({ novel: { title, author, tense } }: Story): string[] {
+  return [
+    xmlAttribute('title', title),
+    ...(author ? [xmlAttribute('author', author)] : []),
+    xmlAttribute('tense', tense),
+  ];
+}

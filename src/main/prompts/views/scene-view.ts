@@ -1,0 +1,188 @@
+import { resolvePointOfViewName } from '#shared/point-of-view';
+import { type ReadyValue, TemplateObject, textOf } from '#shared/prompts/language/index';
+import { formatSceneLabel, formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { buildSceneAttributes, parseElementAttributes, xmlAttribute } from '../xml/index';
+import { toNumber } from './heading-view';
+import { PartView } from './part-view';
+import { characterOf } from './pov-view';
+import type { StoryScene } from './story';
+import { asking, type Members, scenesOf } from './story-object';
+import { withSubtitle } from './words';
+
+/** What a scene is called, in the pieces that a template can ask for. */
+interface Titles {
+  title?: string;
+  fullTitle?: string;
+  number?: number | null;
+  subtitle?: string | null;
+}
+
+export class SceneView extends PartView<StoryScene> {
+  protected get siblings() {
+    return this.story.scenes;
+  }
+
+  /** What it says of itself in its tag. */
+  attributes(pointOfView = this.story.tellerOf(this.part)): string[] {
+    const { chapter, position, subtitle, number } = this.part;
+    return buildSceneAttributes({
+      source: 'chapter-structural',
+      chapterPosition: chapter.position,
+      chapterTitle: chapter.title,
+      scenePosition: position,
+      sceneSubtitle: subtitle,
+      sceneNumberOverride: number,
+      includeChapterTitle: this.story.showsChapters,
+      includeSubtitleAttr: true,
+      pointOfView,
+    }).attrs;
+  }
+
+  summary(): string | null {
+    const { summary } = this.part;
+    return summary?.trim() ? this.around(summary) : null;
+  }
+
+  element(): string {
+    return this.around(this.story.proseOf(this.part));
+  }
+
+  /** Where the prompt is, the teller is named only as a character: how it is told stands in `pov`. */
+  protected override ownElement(): string {
+    const teller = characterOf(this.story, this.story.povOf(this.part)) ?? '';
+    return this.around(this.story.proseOf(this.part), this.attributes(teller));
+  }
+
+  around(text: string, attributes = this.attributes()): string {
+    const opening = ['scene', ...attributes].join(' ');
+    return text ? `<${opening}>${text}</scene>` : `<${opening}/>`;
+  }
+
+  protected members(): Members {
+    const { chapter } = this.part;
+    const neighbour = (step: 1 | -1, isMeant?: (scene: StoryScene) => boolean) => () => {
+      const scene = this.neighbour(step, isMeant);
+      return scene ? this.views.scene(scene).reference : null;
+    };
+    const povOf = (scene: StoryScene) => {
+      const { type, characterId } = this.story.povOf(scene) ?? {};
+      return `${type} ${characterId ?? ''}`;
+    };
+    const isToldAlike = (scene: StoryScene) => povOf(scene) === povOf(this.part);
+    return {
+      id: () => this.part.id,
+      ...this.titleMembers(true),
+      fullText: () => asking(() => this.element(), textOf),
+      plainText: () => this.story.proseOf(this.part),
+      summary: () => this.summary(),
+      act: () => this.views.act(chapter.act).mention,
+      chapter: () => this.views.chapter(chapter).mention,
+      previous: neighbour(-1),
+      next: neighbour(1),
+      previousSamePOV: neighbour(-1, isToldAlike),
+      nextSamePOV: neighbour(1, isToldAlike),
+    };
+  }
+
+  protected ownMembers(): Members {
+    const { scenes } = this.story;
+    const { lore } = this.views;
+    const finding = (find: (name: string) => readonly StoryScene[]) => () =>
+      new TemplateObject({ call: async (name) => this.list(find(simplify(await textOf(name)))) });
+    return {
+      ...this.titleMembers(this.story.showsChapters),
+      hasSummary: () => (this.summary() ? this.reference : null),
+      hasText: () => (this.story.proseOf(this.part) ? this.reference : null),
+      labels: () =>
+        asking(
+          () => writeLabels([this.part]),
+          (asked) => {
+            const part = this.views.partOf(asked);
+            return part ? writeLabels(scenesOf(part)) : typeof asked === 'string' ? asked.trim() : '';
+          },
+        ),
+      references: () =>
+        asking(
+          () => lore.list(lore.linkedTo([this.part]), ', '),
+          (asked) => {
+            const part = this.views.partOf(asked);
+            return part?.kind === 'scene' ? lore.list(lore.linkedTo([part]), ', ') : '';
+          },
+        ),
+      hasSubtitle: finding((name) =>
+        scenes.filter(({ subtitle }) => subtitle && (!name || simplify(subtitle) === name)),
+      ),
+      hasLabel: finding((name) =>
+        scenes.filter(({ labels }) => labels.some((label) => simplify(label) === name)),
+      ),
+      hasMention: finding((name) => lore.scenesNaming(name)),
+      hasReference: finding((name) => lore.scenesLinkedTo(name)),
+    };
+  }
+
+  /** `title`, `fullTitle`, `number` and `subtitle`, each of which can be asked about something else. */
+  private titleMembers(includeChapter: boolean): Members {
+    const own = this.titles(includeChapter);
+    const title = (field: keyof Titles) => () =>
+      asking(
+        () => own[field] ?? '',
+        async (asked) => (await this.titlesOf(asked))[field] ?? '',
+      );
+    return {
+      title: title('title'),
+      fullTitle: title('fullTitle'),
+      number: title('number'),
+      subtitle: title('subtitle'),
+    };
+  }
+
+  private titles(includeChapter = true): Titles {
+    const { chapter, subtitle, number } = this.part;
+    return {
+      title: formatSceneLabel(chapter, { number }, { includeChapter }),
+      fullTitle: formatSceneLabelWithSubtitle(chapter, { number, subtitle }, { includeChapter }),
+      number,
+      subtitle,
+    };
+  }
+
+  /** Any other text than a scene's is a title itself. */
+  private async titlesOf(asked: ReadyValue): Promise<Titles> {
+    const part = this.views.partOf(asked);
+    if (part?.kind === 'scene') return this.views.scene(part).titles();
+    if (part) {
+      const { title, number } = part.kind === 'act' ? this.views.act(part) : this.views.chapter(part);
+      return { title, fullTitle: title, number };
+    }
+    if (typeof asked === 'number') return { number: asked };
+    const text = (await textOf(asked)).trim();
+    const attributes = parseElementAttributes(text, 'scene');
+    if (!attributes) return text ? { title: text, fullTitle: text } : {};
+    const title = attributes.get('title');
+    const subtitle = attributes.get('subtitle');
+    const number = toNumber(attributes.get('number'));
+    return { title, subtitle, number, fullTitle: withSubtitle(title ?? '', subtitle) };
+  }
+
+  /** Scenes that were looked for. They tell only what is special about their own point of view. */
+  private list(scenes: readonly StoryScene[]): TemplateObject | null {
+    if (!scenes.length) return null;
+    const write = (scene: StoryScene) => {
+      const view = this.views.scene(scene);
+      return view.around(
+        this.story.proseOf(scene),
+        view.attributes(resolvePointOfViewName(scene.pov, []) ?? ''),
+      );
+    };
+    return new TemplateObject({
+      text: async () => (await this.story.throughScenes(scenes, write)).join('\n'),
+    });
+  }
+}
+
+function writeLabels(scenes: readonly StoryScene[]): string {
+  const labels = scenes.flatMap((scene) => scene.labels);
+  return labels.map((label) => `<label ${xmlAttribute('name', label)}/>`).join(', ');
+}
+
+const simplify = (name: string) => name.trim().toLowerCase();

@@ -1,0 +1,76 @@
+import { TemplateObject, textOf } from '#shared/prompts/language/index';
+import type { CodexEntry } from '../../story/codex-for-ai';
+import { asXml } from '../xml/index';
+import type { StoryPart } from './story';
+import { actOf } from './story-object';
+import type { StoryViews } from './story-views';
+
+/** A part of the story that the writer has put into an input. */
+export interface ContentSelectionItem {
+  type: string;
+  id: string;
+}
+
+/** What the writer has put into an input, as one text: the lore first, then everything in its order. */
+export class ContentSelection extends TemplateObject {
+  constructor(
+    readonly items: readonly ContentSelectionItem[],
+    views: StoryViews,
+  ) {
+    super({ text: () => writeItems(items, views) });
+  }
+}
+
+/** An input's value as a page sends it. Nothing chosen is an empty text. */
+export function readSelection(value: unknown, views: StoryViews): ContentSelection | '' {
+  const items = [value].flat().filter(isItem);
+  return items.length ? new ContentSelection(items, views) : '';
+}
+
+function isItem(value: unknown): value is ContentSelectionItem {
+  return typeof value === 'object' && value !== null;
+}
+
+async function writeItems(items: readonly ContentSelectionItem[], views: StoryViews): Promise<string> {
+  const { entries } = views.story.codex;
+  const lore = items.flatMap(({ type, id }) => {
+    const isChosen = loreKinds.get(type);
+    return isChosen ? entries.filter((entry) => isChosen(entry, String(id))) : [];
+  });
+  const parts = [await textOf(views.lore.list([...new Set(lore)], ', '))];
+  for (const item of items) if (!loreKinds.has(item.type)) parts.push(await writeItem(item, views));
+  return parts.filter((part) => part.trim()).join('\n\n');
+}
+
+/** The ways to choose lore. */
+const loreKinds = new Map<string, (entry: CodexEntry, id: string) => boolean>([
+  ['lore_entry', (entry, id) => entry.id === id],
+  ['lore_type', (entry, id) => entry.type === id],
+  ['lore_tag', (entry, id) => entry.tags.includes(id)],
+  ['lore_detail', (entry, id) => entry.detailIds.includes(id)],
+]);
+
+async function writeItem(item: ContentSelectionItem, views: StoryViews): Promise<string> {
+  if (item.type === 'full_novel_text') return textOf(views.novel.read('fullText'));
+  if (item.type === 'full_novel_outline') return textOf(views.novel.read('outline'));
+  const part = views.partOf(item.id);
+  const text = part && part.kind === item.type && (await writePart(part, views));
+  return text || asXml({ ...item }, 'selectionItem');
+}
+
+/** A part of the novel within the parts that it belongs to. */
+async function writePart(part: StoryPart, views: StoryViews): Promise<string | null> {
+  if (part.kind === 'act') return views.act(part).fullText();
+  const act = ['act', ...views.act(actOf(part)).attributes].join(' ');
+  const inAct = (text: string) => `<novel>\n  <${act}>\n${text}\n  </act>\n</novel>`;
+  if (part.kind === 'chapter') {
+    const text = await views.chapter(part).fullText();
+    return text && inAct(indent(text, 4));
+  }
+  const scene = views.scene(part).element();
+  if (part === views.here) return scene;
+  const chapter = ['chapter', ...views.chapter(part.chapter).attributes].join(' ');
+  return inAct(`    <${chapter}>\n${indent(scene, 6)}\n    </chapter>`);
+}
+
+const indent = (text: string, by: number) => text.replace(/^(?=.*\S)/gm, ' '.repeat(by));

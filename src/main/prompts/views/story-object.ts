@@ -1,0 +1,57 @@
+import { type ReadyValue, TemplateObject, type TemplateValue, textOf } from '#shared/prompts/language/index';
+import type { StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
+
+export type Members = Record<string, () => TemplateValue>;
+
+/** What a template holds of an act, a chapter or a scene. Handed to a function, it stands for that part of the novel. */
+export class StoryObject extends TemplateObject {
+  constructor(
+    readonly part: StoryPart,
+    members: Members,
+    text: () => string,
+  ) {
+    super({ members: keeping(members), text });
+  }
+}
+
+/** The same members, each worked out once. */
+export function keeping(members: Members): Members {
+  return Object.fromEntries(
+    Object.entries(members).map(([name, read]) => {
+      let kept: { value: TemplateValue } | undefined;
+      return [
+        name,
+        () => {
+          kept ??= { value: read() };
+          return kept.value;
+        },
+      ];
+    }),
+  );
+}
+
+/** A member that is read, as in `title`, or asked about something else, as in `title(scene.next)`. */
+export function asking(
+  own: () => TemplateValue,
+  about: (asked: ReadyValue) => TemplateValue,
+): TemplateObject {
+  return new TemplateObject({
+    autoInvoke: true,
+    call: (...args) => (args.length === 0 ? own() : args[0] == null ? '' : about(args[0])),
+    text: () => textOf(own()),
+  });
+}
+
+export function scenesOf(part: StoryPart): readonly StoryScene[] {
+  if (part.kind === 'scene') return [part];
+  return part.kind === 'chapter' ? part.scenes : part.chapters.flatMap(({ scenes }) => scenes);
+}
+
+export function chapterOf(part: StoryPart): StoryChapter | undefined {
+  if (part.kind === 'scene') return part.chapter;
+  return part.kind === 'chapter' ? part : undefined;
+}
+
+export function actOf(part: StoryPart): StoryAct {
+  return part.kind === 'act' ? part : chapterOf(part)!.act;
+}

@@ -1,0 +1,87 @@
+import { type ReadyValue, TemplateObject, type TemplateValue, textOf } from '#shared/prompts/language/index';
+import type { Connection } from '../../storage/database';
+import { ActView } from './act-view';
+import { ChapterView } from './chapter-view';
+import { storyFunctions } from './functions';
+import { LoreList, LoreView } from './lore-view';
+import { writeOutlineAround } from './novel-texts';
+import { NovelContext } from './novel-view';
+import { PovContext } from './pov-view';
+import { SceneView } from './scene-view';
+import type { Story, StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
+import { asking, keeping, type Members, StoryObject, scenesOf } from './story-object';
+
+/** All views of one story. Each part of the novel has one. */
+export class StoryViews {
+  readonly lore: LoreView;
+  readonly novel: TemplateObject;
+  private readonly views = new Map<StoryPart, ActView | ChapterView | SceneView>();
+  private readonly parts: ReadonlyMap<string, StoryPart>;
+
+  constructor(
+    connection: Connection,
+    readonly story: Story,
+    /** The scene at which the prompt is. */
+    readonly here?: StoryScene,
+  ) {
+    this.lore = new LoreView(connection, story);
+    this.novel = new NovelContext(this);
+    const chapters = story.acts.flatMap((act) => act.chapters);
+    this.parts = new Map([...story.acts, ...chapters, ...story.scenes].map((part) => [part.id, part]));
+  }
+
+  act(act: StoryAct): ActView {
+    return this.kept(act, () => new ActView(this, act));
+  }
+
+  chapter(chapter: StoryChapter): ChapterView {
+    return this.kept(chapter, () => new ChapterView(this, chapter));
+  }
+
+  scene(scene: StoryScene): SceneView {
+    return this.kept(scene, () => new SceneView(this, scene));
+  }
+
+  /** What a template can name of the story, when the prompt is at a scene and asks for this. */
+  members(request: string): Members {
+    const { story, lore } = this;
+    const here = this.here!;
+    const ofTarget = (target: ReadyValue) => {
+      const part = this.partOf(target);
+      return target instanceof LoreList ? target : lore.list(part ? lore.linkedTo(scenesOf(part)) : []);
+    };
+    return {
+      storySoFar: () => writeOutlineAround(story, here, 'storySoFar'),
+      storyToCome: () => writeOutlineAround(story, here, 'storyToCome'),
+      novel: () => this.novel,
+      act: () => this.act(here.chapter.act).own,
+      chapter: () => this.chapter(here.chapter).own,
+      scene: () => this.scene(here).own,
+      pov: () => new PovContext(story, story.scenes.includes(here) ? story.povOf(here) : undefined),
+      lore: () =>
+        new TemplateObject({
+          members: keeping({
+            context: () => lore.around(here, request),
+            all: () =>
+              asking(
+                () => textOf(lore.list(story.codex.entries)),
+                (target) => textOf(ofTarget(target)),
+              ),
+          }),
+        }),
+      ...storyFunctions(this),
+    };
+  }
+
+  /** The part of the novel that a value stands for, as an object or by its id. */
+  partOf(value: TemplateValue): StoryPart | undefined {
+    if (value instanceof StoryObject) return value.part;
+    return typeof value === 'string' ? this.parts.get(value.trim()) : undefined;
+  }
+
+  private kept<View extends ActView | ChapterView | SceneView>(part: StoryPart, build: () => View): View {
+    const view = (this.views.get(part) as View | undefined) ?? build();
+    this.views.set(part, view);
+    return view;
+  }
+}

@@ -1,0 +1,17 @@
+import { resolve } from 'node:path';
+import { buildStory } from '../../src/main/app/story';
+import { findPromptLibrary, loadPromptLibraryFiles } from '../../src/main/prompts/library/files';
+import { seedPromptLibrary } from '../../src/main/prompts/library/seed';
+import { createTestDatabase } from './database';
+
+/** The prompt library, the writer's first prompts, and the sample novel with its scenes in reading order. */
+export function createSampleNovel() {
+  const handles = createTestDatabase();
+  const { log } = console;
+  console.log = () => {};
+  seedPromptLibrary(handles.db, loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])));
+  console.log = log;
+  const story = buildStory(handles);
+  const { novelId } = story.sampleNovel.importOrOpen({ bundleId: 'neon-vale', locale: 'en' });
+  return { ...handles, story, novelId, scenes: story.scenes.getAllWithDetailsForNovel(novelId) };
+}
