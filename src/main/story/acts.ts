@@ -211,10 +211,6 @@ export class ActsModel {
       log.error(`Cannot restore act ${id}: novel ${novelId} not found.`);
       throw new Error('Act novel not found for restore');
     }
-    if (novel.structureMode !== 'acts_chapters_scenes') {
-      log.error(`Cannot restore act ${id}: novel structure mode blocks restoration.`);
-      throw new Error('Act restore blocked by structure mode');
-    }
   }
 }
 

@@ -151,17 +151,16 @@ describe('a change of structure mode', () => {
     expect(outline()).toEqual([['', [['', ['a1', 'd2', 'b1', 'c1', 'd1']]]]]);
   });
 
-  it('back to acts moves nothing, and blocks no act any longer', () => {
+  it('back to acts moves nothing, and no mode keeps a deleted act from coming back', () => {
     const { novels, acts } = world;
     const { novel, second, empty } = createStory();
     acts.remove(empty);
     acts.remove(second.id);
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
-    expect(() => acts.restore(second.id)).toThrow('Act restore blocked by structure mode');
+    acts.restore(second.id);
     const flat = rows();
     novels.update(novel.id, { structureMode: 'acts_chapters_scenes' });
     expect(rows()).toEqual(flat);
-    acts.restore(second.id);
     acts.restore(empty);
     expect(outline().map(([title]) => title)).toEqual(['One', 'Two', 'Empty']);
   });

@@ -143,29 +143,40 @@ export class ScenesModel {
     return this.neighbour(id, 1, samePov);
   }
 
-  create(payload: SceneInput, options: MutationOptions = {}): Scene {
-    const { content, pov, ...input } = SceneInput.parse(payload);
+  create({ chapterId, ...scene }: SceneInput, options: MutationOptions = {}): Scene {
+    return this.createInOrder(chapterId, [scene], options)[0]!;
+  }
+
+  /** The scenes come to the end of the chapter, one after the other. */
+  createInOrder(
+    chapterId: string,
+    scenes: Omit<SceneInput, 'chapterId'>[],
+    options: MutationOptions = {},
+  ): Scene[] {
+    if (scenes.length === 0) return [];
     const now = new Date().toISOString();
     return this.db.transaction((tx) => {
-      const scene = tx
-        .insert(scenesTable)
-        .values({
+      const first = nextPosition(tx, sceneLevel, chapterId);
+      const rows = scenes.map((scene, index) => {
+        const { content, pov, ...input } = SceneInput.parse({ ...scene, chapterId });
+        return {
           ...input,
           content: content as EditorDocument,
           pov: normalizePov(pov),
-          position: nextPosition(tx, sceneLevel, input.chapterId),
+          position: first + index,
           createdAt: now,
           updatedAt: now,
-        })
-        .returning()
-        .get();
-      recordChange(this.undoHistory, tx, options, {
-        ...subject(tx, scene),
-        actionType: 'scene.create',
-        after: { state: 'active' },
+        };
       });
-      this.visibility.followTexts(tx, scene.id);
-      return Scene.parse(scene);
+      const created = tx.insert(scenesTable).values(rows).returning().all();
+      const novelId = novelIdOfChapter(tx, chapterId);
+      return created.map((scene) => {
+        const change = { entityType: 'scene', entityId: scene.id, novelId } as const;
+        const creation = { ...change, actionType: 'scene.create', after: { state: 'active' } } as const;
+        recordChange(this.undoHistory, tx, options, creation);
+        this.visibility.followTexts(tx, scene.id);
+        return Scene.parse(scene);
+      });
     });
   }
 

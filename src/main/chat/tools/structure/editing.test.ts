@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openChatTools } from '../../../../../test/support/chat-tools';
+import { type Outline, readOutline } from '../../../../../test/support/outline';
 import { paragraph } from '../../../../../test/support/small-novel';
-import { docToPlainText } from '../../../../shared/documents/index';
 import { novelsTable } from '../../../storage/schema';
 
 let tools: ReturnType<typeof openChatTools>;
@@ -9,20 +9,7 @@ beforeEach(() => {
   tools = openChatTools({ a: 'Ann rows.', b: 'Bea waits.' });
 });
 
-type Outline = [string, [string, string[]][]][];
-
-/** Titles of acts and chapters, and what their scenes say. */
-function outline(): Outline {
-  const { data } = tools.story.acts.list({ perPage: 500, filter: { novelId: 'novel' } });
-  return data.map(({ title = '', chapters = [] }) => [
-    title,
-    chapters.map(({ title, scenes = [] }) => [title, scenes.map(textOf)]),
-  ]);
-}
-
-const textOf = ({ subtitle, content }: { subtitle?: string | null; content?: unknown }) =>
-  [subtitle, docToPlainText(content)].filter(Boolean).join(': ');
-
+const outline = () => readOutline(tools.story.acts);
 const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 
 test('a reply rebuilds the novel call by call, and one undo takes all of it back', async () => {

@@ -2,6 +2,9 @@ import type { ChatToolRegistry } from '../registry';
 import type { ChatToolDependencies } from '../tool';
 import { createAct, deleteAct, reorderActs, updateAct } from './acts';
 import { analyzeSceneSummaryAlignment } from './alignment';
+import { createSceneBeats } from './beats';
+import { applyOutlineBlueprint } from './blueprint';
+import { splitScenesIntoChapters } from './chapter-split';
 import { createChapter, deleteChapter, moveChapter, reorderChapters, updateChapter } from './chapters';
 import { getNovelOutlineSnapshot } from './outline';
 import { getScenes, getStoryStructure } from './reading';
@@ -26,10 +29,13 @@ export function registerStructureChatTools(
     moveChapter,
     reorderChapters,
     createScene,
+    createSceneBeats,
     updateScene,
     deleteScene,
     moveScene,
     reorderScenes,
+    applyOutlineBlueprint,
+    splitScenesIntoChapters,
   ];
   for (const tool of tools) registry.register(tool(dependencies));
 }

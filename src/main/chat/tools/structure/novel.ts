@@ -1,4 +1,4 @@
-import { and, eq, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, type SQL } from 'drizzle-orm';
 import type { NovelStructureChangedEvent } from '#shared/records/events';
 import { StructureMode } from '#shared/records/novels';
 import { same } from '../../../records/patches';
@@ -66,6 +66,20 @@ export function findActiveScene({ db, novelId }: ToolCall, id: string) {
     .where(and(eq(scenesTable.id, id), eq(actsTable.novelId, novelId), visibleScene))
     .get();
   return found?.scene ?? notFound('Scene', id);
+}
+
+/** The chapter of each scene. */
+export function findChaptersOfScenes({ db, novelId }: ToolCall, ids: string[]): Map<string, string> {
+  const rows = db
+    .select({ id: scenesTable.id, chapterId: scenesTable.chapterId })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(inArray(scenesTable.id, ids), eq(actsTable.novelId, novelId), visibleScene))
+    .all();
+  const chapters = new Map(rows.map(({ id, chapterId }) => [id, chapterId]));
+  const missing = ids.find((id) => !chapters.has(id));
+  return missing === undefined ? chapters : notFound('Scene', missing);
 }
 
 function notFound(kind: string, id: string): never {

@@ -1,0 +1,82 @@
+import { z } from 'zod';
+import { type EditingCall, editingTool, requireConfirmation } from '../tool';
+import {
+  ensureFirstAct,
+  findActiveAct,
+  findChaptersOfScenes,
+  listActiveChapters,
+  listActiveScenes,
+  notifyStructureChanged,
+  requireStructureMode,
+} from './novel';
+
+export const splitScenesIntoChapters = editingTool({
+  name: 'split_scenes_into_chapters',
+  description: 'Create chapter buckets and move existing scenes into them.',
+  input: z.object({
+    actId: z.string().optional(),
+    chapters: z
+      .array(
+        z.object({
+          title: z.string().nullish(),
+          numerate: z.boolean().default(true),
+          sceneIds: z.array(z.string()).min(1),
+        }),
+      )
+      .min(1),
+    removeEmptyChapters: z.boolean().default(false),
+    confirm: z.boolean().default(false),
+  }),
+  run({ actId: wantedActId, chapters, removeEmptyChapters, confirm }, call) {
+    const refusal = 'Chapter splitting is not available in scenes-only mode.';
+    requireStructureMode(call, ['acts_chapters_scenes', 'chapters_scenes'], refusal);
+    if (removeEmptyChapters && !confirm) requireConfirmation('remove empty chapters after splitting scenes');
+    const actId = wantedActId === undefined ? ensureFirstAct(call) : findActiveAct(call, wantedActId).id;
+    const sceneIds = chapters.flatMap((chapter) => chapter.sceneIds);
+    if (new Set(sceneIds).size < sceneIds.length)
+      throw new Error('Each scene id can appear only once in split_scenes_into_chapters.');
+    const chapterOf = findChaptersOfScenes(call, sceneIds);
+
+    const createdChapterIds = chapters.map(({ title, numerate, sceneIds }) => {
+      const values = { actId, title: title ?? undefined, numerate };
+      const { id } = call.chaptersModel.create(values, call.options);
+      gatherScenes(call, id, sceneIds, chapterOf);
+      return id;
+    });
+    notifyStructureChanged(call, { entity: 'chapter', action: 'created', ids: createdChapterIds });
+    notifyStructureChanged(call, { entity: 'scene', action: 'moved', ids: sceneIds });
+    if (removeEmptyChapters) removeEmptied(call, actId, createdChapterIds);
+    notifyStructureChanged(call, { entity: 'structure', action: 'batch' });
+    return { success: true, createdChapterIds };
+  },
+});
+
+/** The scenes of one old chapter move together: each move arranges both chapters anew. */
+function gatherScenes(
+  call: EditingCall,
+  toChapterId: string,
+  order: string[],
+  chapterOf: Map<string, string>,
+): void {
+  const gathered = new Set<string>();
+  for (const fromChapterId of new Set(order.map((id) => chapterOf.get(id)!))) {
+    const moving = order.filter((id) => chapterOf.get(id) === fromChapterId);
+    for (const id of moving) gathered.add(id);
+    const move = {
+      sceneId: moving[0]!,
+      fromChapterId,
+      toChapterId,
+      fromOrder: listActiveScenes(call, fromChapterId).filter((id) => !gathered.has(id)),
+      toOrder: order.filter((id) => gathered.has(id)),
+    };
+    call.scenesModel.move(move, call.options);
+  }
+}
+
+function removeEmptied(call: EditingCall, actId: string, createdChapterIds: string[]): void {
+  const emptied = listActiveChapters(call, actId).filter(
+    (id) => !createdChapterIds.includes(id) && listActiveScenes(call, id).length === 0,
+  );
+  for (const id of emptied) call.chaptersModel.remove(id, call.options);
+  if (emptied.length) notifyStructureChanged(call, { entity: 'chapter', action: 'deleted', ids: emptied });
+}

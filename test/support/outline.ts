@@ -1,0 +1,16 @@
+import type { ActsModel } from '../../src/main/story/acts';
+import { docToPlainText } from '../../src/shared/documents/index';
+
+/** An act's title with its chapters; a chapter's title with what its scenes are called and say. */
+export type Outline = [string, [string, string[]][]][];
+
+export function readOutline(acts: ActsModel, novelId = 'novel'): Outline {
+  const { data } = acts.list({ perPage: 500, filter: { novelId } });
+  return data.map(({ title = '', chapters = [] }) => [
+    title,
+    chapters.map(({ title, scenes = [] }) => [
+      title,
+      scenes.map(({ subtitle, content }) => [subtitle, docToPlainText(content)].filter(Boolean).join(': ')),
+    ]),
+  ]);
+}
