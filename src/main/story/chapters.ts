@@ -13,7 +13,7 @@ import {
   arrange,
   chapterLevel,
   closeGap,
-  nextPosition,
+  placesAtEnd,
   reinsert,
   reinsertHidden,
   sceneLevel,
@@ -74,21 +74,26 @@ export class ChaptersModel {
   }
 
   create(payload: ChapterInput, options: MutationOptions = {}): Chapter {
-    const { title = 'Untitled Chapter', ...input } = ChapterInput.parse(payload);
+    return this.createAll([payload], options)[0]!;
+  }
+
+  /** Each comes to the end of its act. */
+  createAll(payloads: ChapterInput[], options: MutationOptions = {}): Chapter[] {
+    if (payloads.length === 0) return [];
     const now = new Date().toISOString();
     return this.db.transaction((tx) => {
-      const position = nextPosition(tx, chapterLevel, input.actId);
-      const chapter = tx
-        .insert(chaptersTable)
-        .values({ ...input, title, position, createdAt: now, updatedAt: now })
-        .returning()
-        .get();
-      recordChange(this.undoHistory, tx, options, {
-        ...subject(tx, chapter),
-        actionType: 'chapter.create',
-        after: { state: 'active' },
+      const nextPlace = placesAtEnd(tx, chapterLevel);
+      const rows = payloads.map((payload) => {
+        const { title = 'Untitled Chapter', ...input } = ChapterInput.parse(payload);
+        return { ...input, title, position: nextPlace(input.actId), createdAt: now, updatedAt: now };
       });
-      return Chapter.parse(chapter);
+      const chapters = tx.insert(chaptersTable).values(rows).returning().all();
+      for (const chapter of chapters) {
+        const creation = { actionType: 'chapter.create', after: { state: 'active' } } as const;
+        if (!options.skipUndo)
+          recordChange(this.undoHistory, tx, options, { ...subject(tx, chapter), ...creation });
+      }
+      return chapters.map((chapter) => Chapter.parse(chapter));
     });
   }
 

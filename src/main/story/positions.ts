@@ -35,6 +35,16 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
   return (last?.position ?? 0) + 1;
 }
 
+/** The same for several new rows: each call gives the next place under its parent. */
+export function placesAtEnd(connection: Connection, level: Level): (parentId: string) => number {
+  const taken = new Map<string, number>();
+  return (parentId) => {
+    const place = (taken.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
+    taken.set(parentId, place);
+    return place;
+  };
+}
+
 /** After the row at the position has been hidden. */
 export function closeGap(connection: Connection, level: Level, parentId: string, position: number): void {
   const { table } = level;

@@ -17,8 +17,9 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
+import { writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, closeGap, nextPosition, reinsert, sceneLevel } from './positions';
+import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
@@ -143,41 +144,46 @@ export class ScenesModel {
     return this.neighbour(id, 1, samePov);
   }
 
-  create({ chapterId, ...scene }: SceneInput, options: MutationOptions = {}): Scene {
-    return this.createInOrder(chapterId, [scene], options)[0]!;
+  create(payload: SceneInput, options: MutationOptions = {}): Scene {
+    return this.db.transaction((tx) => {
+      const [scene] = this.insert(tx, [payload], options);
+      this.visibility.followTexts(tx, scene!.id);
+      return Scene.parse(scene);
+    });
   }
 
-  /** The scenes come to the end of the chapter, one after the other. */
-  createInOrder(
-    chapterId: string,
-    scenes: Omit<SceneInput, 'chapterId'>[],
-    options: MutationOptions = {},
-  ): Scene[] {
-    if (scenes.length === 0) return [];
+  /**
+   * The scenes of a whole outline. Mentions and search follow in slices, which whoever writes them begins when the
+   * scenes are stored.
+   */
+  createAll(payloads: SceneInput[], options: MutationOptions = {}) {
+    const scenes = payloads.length ? this.db.transaction((tx) => this.insert(tx, payloads, options)) : [];
+    const follow = (id: string) => this.visibility.followTexts(this.db, id);
+    const ids = scenes.map(({ id }) => id);
+    return { ids, followTexts: () => writeInSlices(this.db, ids, follow) };
+  }
+
+  /** Each comes to the end of its chapter. */
+  private insert(tx: Connection, payloads: SceneInput[], options: MutationOptions): SceneRow[] {
     const now = new Date().toISOString();
-    return this.db.transaction((tx) => {
-      const first = nextPosition(tx, sceneLevel, chapterId);
-      const rows = scenes.map((scene, index) => {
-        const { content, pov, ...input } = SceneInput.parse({ ...scene, chapterId });
-        return {
-          ...input,
-          content: content as EditorDocument,
-          pov: normalizePov(pov),
-          position: first + index,
-          createdAt: now,
-          updatedAt: now,
-        };
-      });
-      const created = tx.insert(scenesTable).values(rows).returning().all();
-      const novelId = novelIdOfChapter(tx, chapterId);
-      return created.map((scene) => {
-        const change = { entityType: 'scene', entityId: scene.id, novelId } as const;
-        const creation = { ...change, actionType: 'scene.create', after: { state: 'active' } } as const;
-        recordChange(this.undoHistory, tx, options, creation);
-        this.visibility.followTexts(tx, scene.id);
-        return Scene.parse(scene);
-      });
+    const nextPlace = placesAtEnd(tx, sceneLevel);
+    const rows = payloads.map((payload) => {
+      const { content, pov, ...input } = SceneInput.parse(payload);
+      return {
+        ...input,
+        content: content as EditorDocument,
+        pov: normalizePov(pov),
+        position: nextPlace(input.chapterId),
+        createdAt: now,
+        updatedAt: now,
+      };
     });
+    const scenes = tx.insert(scenesTable).values(rows).returning().all();
+    for (const scene of options.skipUndo ? [] : scenes) {
+      const creation = { actionType: 'scene.create', after: { state: 'active' } } as const;
+      recordChange(this.undoHistory, tx, options, { ...subject(tx, scene), ...creation });
+    }
+    return scenes;
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {

@@ -290,7 +290,7 @@ test('a group of which one part cannot be undone stays as it is', async () => {
   expect(story.history.list()).toHaveLength(1);
 });
 
-test('undoing the rename of a deleted act brings the act back, where the novel has acts', async () => {
+test('undoing the rename of a deleted act brings the act back, in every structure mode', async () => {
   const { id } = story.actsModel.create({ novelId: 'novel', title: 'Two' });
   story.actsModel.update(id, { title: 'Flood' });
   pause();
@@ -305,8 +305,7 @@ test('undoing the rename of a deleted act brings the act back, where the novel h
 
   story.novelsModel.update('novel', { structureMode: 'chapters_scenes' });
   await story.history.undo({ id: rename!.id });
-  expect(story.actsModel.getOne(id)).toBeNull();
-  expect(story.undoHistoryModel.getById(deletion!.id)?.undoneAt).toBeNull();
+  expect(story.actsModel.getOne(id)?.title).toBe('Two');
 });
 
 test('the text of a scene goes back and forth between its revisions, here or in the editor', async () => {

@@ -69,8 +69,8 @@ export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext
 
 /** What an editing tool has besides. */
 export interface EditingCall extends ToolCall {
-  /** Work with which a service goes on after its write. */
-  followed(work: Promise<unknown>): void;
+  /** What a service has to do when its writes stand. The windows hear of the call after that. */
+  followed(work: () => Promise<unknown>): void;
 }
 
 interface Definition<Input extends z.ZodType, Call> {
@@ -103,7 +103,7 @@ export function batchTool<Input extends z.ZodType>(tool: Definition<Input, Editi
 
 async function tellingAfterwards(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const news: (() => void)[] = [];
-  const work: Promise<unknown>[] = [];
+  const work: (() => Promise<unknown>)[] = [];
   const held =
     <Event>(tell?: (event: Event) => void) =>
     (event: Event) =>
@@ -113,10 +113,11 @@ async function tellingAfterwards(name: string, call: ToolCall, write: (call: Edi
     onLoreChanged: held(call.onLoreChanged),
     onNoteChanged: held(call.onNoteChanged),
     onStructureChanged: held(call.onStructureChanged),
-    followed: (promise) =>
-      work.push(promise.catch((error) => log.warn(`What follows ${name} has failed.`, error))),
+    followed: (follow) => work.push(follow),
   });
-  await Promise.all(work);
+  await Promise.all(work.map((follow) => follow())).catch((error) =>
+    log.warn(`What follows ${name} has failed.`, error),
+  );
   for (const tell of news) tell();
   return result;
 }

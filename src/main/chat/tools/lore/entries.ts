@@ -109,7 +109,8 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
-  call.followed(call.loreEntriesModel.update(id, patch, call.options));
+  const searched = call.loreEntriesModel.update(id, patch, call.options);
+  call.followed(() => searched);
 }
 
 /** Undefined when the description stays as it is. */

@@ -4,7 +4,7 @@ import { childNodes, type DocumentNode, type EditorDocument } from '#shared/docu
 import { ModelConfig, ReasoningEffort } from '#shared/records/models';
 import { actsTable, chaptersTable, generateUniqueString, scenesTable } from '../../../storage/schema';
 import { visibleScene } from '../../../story/structure';
-import { offeredAs } from '../offered-schema';
+import { offeredAs, offeredParameters } from '../offered-schema';
 import { textToParagraphDoc } from '../texts';
 import { editingTool, type ToolCall } from '../tool';
 import { findActiveScene, notifyStructureChanged } from './novel';
@@ -29,13 +29,20 @@ const BeatRequest = z.object({
 });
 type BeatRequest = z.output<typeof BeatRequest>;
 
+const MOST_BEATS = 50;
+
 export const createSceneBeats = editingTool({
   name: 'create_scene_beats',
   description:
     'Insert one or more Scene Beat blocks into a scene manuscript. Use for planning/prose generation setup without writing prose directly.',
   input: z.object({
     sceneId: offeredAs(z.string().nullish(), orNull(text)),
-    beats: z.array(BeatRequest).min(1).max(50),
+    beats: offeredAs(z.array(BeatRequest).min(1).max(MOST_BEATS), {
+      type: 'array',
+      minItems: 1,
+      maxItems: MOST_BEATS,
+      items: offeredParameters(BeatRequest),
+    }),
     insert: z.enum(['append', 'prepend']).default('append'),
     clearExistingBeats: z.boolean().default(false),
   }),

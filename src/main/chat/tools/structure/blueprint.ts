@@ -19,6 +19,11 @@ type SceneBlueprint = z.output<typeof SceneBlueprint>;
 type ChapterBlueprint = z.output<typeof ChapterBlueprint>;
 type ActBlueprint = z.output<typeof ActBlueprint>;
 
+interface Heading {
+  title?: string | null;
+  numerate: boolean;
+}
+
 interface Outline {
   acts?: ActBlueprint[];
   chapters?: ChapterBlueprint[];
@@ -86,47 +91,58 @@ interface Created {
  * comes inside something new goes and returns with it, and needs no step of undo of its own.
  */
 function createOutline(call: EditingCall, mode: StructureMode, outline: Outline): Created {
+  const { novelId, options } = call;
   const created: Created = { act: [], chapter: [], scene: [] };
-  const { options } = call;
   const inside: MutationOptions = { ...options, skipUndo: true };
 
-  const addAct = ({ title, numerate }: Omit<ActBlueprint, 'chapters'>) => {
-    const values = { novelId: call.novelId, title: title ?? undefined, numerate };
-    const { id } = call.actsModel.create(values, options);
+  const addAct = ({ title, numerate }: Heading): string => {
+    const { id } = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
     created.act.push(id);
     return id;
   };
-  const addChapter = (
-    actId: string,
-    { title, numerate }: Omit<ChapterBlueprint, 'scenes'>,
-    how = options,
-  ) => {
-    const { id } = call.chaptersModel.create({ actId, title: title ?? undefined, numerate }, how);
-    created.chapter.push(id);
-    return id;
+  const addChapters = (chapters: (Heading & { actId: string })[], how = options): string[] => {
+    const values = chapters.map(({ actId, title, numerate }) => ({
+      actId,
+      title: title ?? undefined,
+      numerate,
+    }));
+    const ids = call.chaptersModel.createAll(values, how).map(({ id }) => id);
+    created.chapter.push(...ids);
+    return ids;
   };
-  const addScenes = (chapterId: string, scenes: SceneBlueprint[], how = inside) => {
+  const addScenes = (scenes: (SceneBlueprint & { chapterId: string })[], how = options) => {
     const values = scenes.map((scene) => ({
+      chapterId: scene.chapterId,
       ...readSceneDetails(call, scene),
       content: resolveSceneContentInput(scene),
     }));
-    for (const { id } of call.scenesModel.createInOrder(chapterId, values, how)) created.scene.push(id);
+    const { ids, followTexts } = call.scenesModel.createAll(values, how);
+    created.scene.push(...ids);
+    call.followed(followTexts);
+  };
+  const addFilledChapters = (chapters: (ChapterBlueprint & { actId: string })[], how = options) => {
+    const ids = addChapters(chapters, how);
+    const scenes = chapters.flatMap((chapter, index) =>
+      chapter.scenes.map((scene) => ({ ...scene, chapterId: ids[index]! })),
+    );
+    addScenes(scenes, inside);
   };
 
   if (mode === 'acts_chapters_scenes') {
-    for (const { chapters, ...act } of actsOf(outline)) {
+    const chapters = actsOf(outline).flatMap((act) => {
       const actId = addAct(act);
-      for (const { scenes, ...chapter } of chapters) addScenes(addChapter(actId, chapter, inside), scenes);
-    }
+      return act.chapters.map((chapter) => ({ ...chapter, actId }));
+    });
+    addFilledChapters(chapters, inside);
     return created;
   }
   const untitled = { title: '', numerate: true };
   const actId = listActiveActs(call)[0] ?? addAct(untitled);
   if (mode === 'chapters_scenes') {
-    for (const { scenes, ...chapter } of chaptersOf(outline)) addScenes(addChapter(actId, chapter), scenes);
+    addFilledChapters(chaptersOf(outline).map((chapter) => ({ ...chapter, actId })));
   } else {
-    const chapterId = listActiveChapters(call, actId)[0] ?? addChapter(actId, untitled);
-    addScenes(chapterId, scenesOf(outline), options);
+    const chapterId = listActiveChapters(call, actId)[0] ?? addChapters([{ ...untitled, actId }])[0]!;
+    addScenes(scenesOf(outline).map((scene) => ({ ...scene, chapterId })));
   }
   return created;
 }

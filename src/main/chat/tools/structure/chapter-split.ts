@@ -37,11 +37,10 @@ export const splitScenesIntoChapters = editingTool({
       throw new Error('Each scene id can appear only once in split_scenes_into_chapters.');
     const chapterOf = findChaptersOfScenes(call, sceneIds);
 
-    const createdChapterIds = chapters.map(({ title, numerate, sceneIds }) => {
-      const values = { actId, title: title ?? undefined, numerate };
-      const { id } = call.chaptersModel.create(values, call.options);
-      gatherScenes(call, id, sceneIds, chapterOf);
-      return id;
+    const values = chapters.map(({ title, numerate }) => ({ actId, title: title ?? undefined, numerate }));
+    const createdChapterIds = call.chaptersModel.createAll(values, call.options).map(({ id }) => id);
+    createdChapterIds.forEach((id, index) => {
+      gatherScenes(call, id, chapters[index]!.sceneIds, chapterOf);
     });
     notifyStructureChanged(call, { entity: 'chapter', action: 'created', ids: createdChapterIds });
     notifyStructureChanged(call, { entity: 'scene', action: 'moved', ids: sceneIds });

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { openChatTools } from '../../../../test/support/chat-tools';
+
+type Schema = Record<string, unknown>;
+
+const text = { type: 'string' };
+const texts = { type: 'array', items: text };
+
+test('a model is offered every tool, in words that each service understands', () => {
+  const { registry } = openChatTools();
+  const schemas = registry.listToolSchemas().map((schema) => schema.function);
+  expect(schemas).toHaveLength(47);
+  const known = new Set(['type', 'properties', 'required', 'items', 'enum', 'anyOf', 'minItems', 'maxItems']);
+  const check = (schema: Schema) => {
+    for (const [key, value] of Object.entries(schema)) {
+      expect(known).toContain(key);
+      if (key === 'properties') Object.values(value as Schema).forEach((inner) => check(inner as Schema));
+      else if (key === 'items') check(value as Schema);
+      else if (key === 'anyOf') (value as Schema[]).forEach(check);
+    }
+    if (!schema.anyOf) expect(schema.type).toBeTypeOf('string');
+  };
+  for (const { parameters } of schemas) {
+    expect(parameters).toMatchObject({ type: 'object', properties: {} });
+    check(parameters!);
+  }
+  const offered = Object.fromEntries(schemas.map(({ name, parameters }) => [name, parameters]));
+  expect(offered.move_scene).toEqual({
+    type: 'object',
+    properties: { sceneId: text, toChapterId: text, toIndex: { type: 'number' } },
+    required: ['sceneId', 'toChapterId'],
+  });
+  expect(offered.apply_outline_blueprint!.properties).toMatchObject({ acts: { items: { type: 'object' } } });
+  expect(offered.set_lore_entry_details).toMatchObject({
+    properties: { details: { items: { properties: { fieldId: text, entryIds: texts } } } },
+    required: ['entryId', 'details'],
+  });
+});
