@@ -14,7 +14,7 @@ test('a model is offered every tool, in words that each service understands', ()
   const check = (schema: Schema) => {
     for (const [key, value] of Object.entries(schema)) {
       expect(known).toContain(key);
-      if (key === 'properties') Object.values(value as Schema).forEach((inner) => check(inner as Schema));
+      if (key === 'properties') for (const inner of Object.values(value as Schema)) check(inner as Schema);
       else if (key === 'items') check(value as Schema);
       else if (key === 'anyOf') (value as Schema[]).forEach(check);
     }
