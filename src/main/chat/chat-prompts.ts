@@ -16,6 +16,7 @@ import {
   resolvePromptIdByLibraryId,
 } from './library-prompts';
 import { renderPromptTexts } from './prompt-rendering';
+import { buildChatPromptContext } from './prompt-scope';
 
 /** What a model is told in a talk, besides the talk itself. */
 export class ChatPrompts {
@@ -53,13 +54,18 @@ export class ChatPrompts {
   }
 
   /** The prompt, then the talk. One without a system message gets the standard one. */
-  async buildMessages(promptId: string | null, talk: LlmMessage[]): Promise<LlmMessage[]> {
+  async buildMessages(
+    promptId: string | null,
+    novelId: string | null,
+    talk: LlmMessage[],
+  ): Promise<LlmMessage[]> {
     const prompt = this.listPromptMessages(promptId);
     const hasSystem = [...prompt, ...talk].some(({ role }) => role === 'system');
     const standard = hasSystem ? null : this.findDefaultSystemMessage();
     const asked: LlmMessage[] = standard ? [{ role: 'system', content: standard }, ...prompt] : prompt;
+    const scope = buildChatPromptContext(this.db, novelId, { isNsfw: this.isNsfw(promptId) });
     const texts = asked.map(({ content }) => content);
-    const rendered = await renderPromptTexts(this.db, texts, {});
+    const rendered = await renderPromptTexts(this.db, texts, scope);
     const told = asked.map(({ role }, index) => ({ role, content: rendered[index]! }));
     return [...told.filter(({ content }) => content.trim()), ...talk];
   }

@@ -74,7 +74,7 @@ export class TokenEstimates {
     });
     const said: LlmMessage[] = text ? [...talk, { role: 'user', content: text }] : talk;
     const messages = insertContextPackBeforeLatestUser(
-      await prompts.buildMessages(promptId, said),
+      await prompts.buildMessages(promptId, novelId, said),
       contextPack,
     );
     if (messages.length === 0) return null;

@@ -57,7 +57,7 @@ export async function prepareRun(
   });
   desk.attachmentsModel.replace(question.id, snapshots);
   const talk = talkOf(history.slice(0, end));
-  const messages = await desk.prompts.buildMessages(promptId, talk);
+  const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
   if (!messages.some(({ role }) => role === 'system')) {
     log.warn('Chat system prompt missing; sending without system message.');
   }

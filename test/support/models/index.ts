@@ -122,7 +122,8 @@ async function passOn(
   response.on('close', () => request.destroy());
   request.on('error', () => response.destroy());
   request.end(body);
-  const [answer] = (await once(request, 'response')) as [IncomingMessage];
+  const [answer] = (await once(request, 'response').catch(() => [])) as [IncomingMessage?];
+  if (!answer) return;
   response.writeHead(answer.statusCode!, answer.headers);
   let text = '';
   for await (const piece of answer.setEncoding('utf8')) text += piece;

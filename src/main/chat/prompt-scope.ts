@@ -1,0 +1,30 @@
+import { type TemplateContext, TemplateObject } from '#shared/prompts/language/index';
+import { PovContext } from '../prompts/views/pov-view';
+import { Story } from '../prompts/views/story';
+import { keeping } from '../prompts/views/story-object';
+import { StoryViews } from '../prompts/views/story-views';
+import type { Connection } from '../storage/database';
+import type { Audience } from '../story/codex-for-ai';
+
+/**
+ * What a chat prompt can name: the novel of the chat, and how it is told. A talk is at no scene. The story is read
+ * when a prompt names one of them.
+ */
+export function buildChatPromptContext(
+  connection: Connection,
+  novelId: string | null,
+  audience: Audience,
+): TemplateContext {
+  if (!novelId) return {};
+  let story: Story | undefined;
+  const read = () => {
+    story ??= new Story(connection, novelId, audience);
+    return story;
+  };
+  return new TemplateObject({
+    members: keeping({
+      novel: () => new StoryViews(connection, read()).novel,
+      pov: () => new PovContext(read(), read().novel.pov ?? undefined),
+    }),
+  });
+}
