@@ -1,7 +1,7 @@
 import { desc, eq } from 'drizzle-orm';
-import { providerDefinitions } from '#shared/models/providers';
+import { defaultModelOf } from '#shared/models/settings';
 import type { ChatSessionSelection } from '#shared/records/chat';
-import type { ModelConfig, ProviderConnection } from '#shared/records/models';
+import type { ModelConfig, ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { ModelAvailabilityModel } from '../llm/stored-models';
 import type { Database } from '../storage/database';
@@ -18,8 +18,7 @@ interface Collaborators {
 interface Choices {
   prompts: { id: string; libraryPromptId: string | null }[];
   connections: ProviderConnection[];
-  /** As `connection:model`. */
-  switchedOn: Set<string>;
+  switchedOn: ProviderModelAvailability[];
 }
 
 /**
@@ -85,13 +84,10 @@ export class ChatSessionSelectionStore {
       .where(eq(type, 'chat'))
       .orderBy(desc(name))
       .all();
-    const switchedOn = modelAvailabilityModel.list().filter(({ enabled }) => enabled);
     return {
       prompts,
       connections,
-      switchedOn: new Set(
-        switchedOn.map(({ providerId, modelId }) => modelKey({ connectionId: providerId, modelId })),
-      ),
+      switchedOn: modelAvailabilityModel.list().filter(({ enabled }) => enabled),
     };
   }
 }
@@ -101,8 +97,6 @@ function keyOf(selection: ChatSessionSelection | null): string {
   const values = [promptId, modelConfig?.connectionId, modelConfig?.modelId, reasoningEffort];
   return JSON.stringify(values.map((value) => value ?? null));
 }
-
-const modelKey = ({ connectionId, modelId }: ModelConfig) => `${connectionId}:${modelId}`;
 
 function defaultPromptId({ prompts }: Choices): string | null {
   const standard = prompts.find(({ libraryPromptId }) => libraryPromptId === CHAT_SYSTEM_PROMPT_LIBRARY_ID);
@@ -114,14 +108,10 @@ function isPromptOffered(choices: Choices, promptId: string | null): boolean {
   return choices.prompts.some(({ id }) => id === promptId);
 }
 
-function defaultModelConfig({ connections, switchedOn }: Choices): ModelConfig | null {
-  for (const connection of connections.filter(({ enabled }) => enabled)) {
-    const connectionId = connection.id;
-    const standard = defaultModelOf(connection);
-    if (standard) return { connectionId, modelId: standard };
-    const models = (connection.modelsCache?.chat ?? []).map(({ id: modelId }) => ({ connectionId, modelId }));
-    const model = models.find((candidate) => switchedOn.has(modelKey(candidate)));
-    if (model) return model;
+function defaultModelConfig(choices: Choices): ModelConfig | null {
+  for (const connection of choices.connections.filter(({ enabled }) => enabled)) {
+    const modelId = defaultModelOf(connection, switchedOnFor(choices, connection));
+    if (modelId) return { connectionId: connection.id, modelId };
   }
   return null;
 }
@@ -130,15 +120,10 @@ function isModelOffered(choices: Choices, model: ModelConfig | null): boolean {
   if (model === null) return defaultModelConfig(choices) === null;
   const connection = choices.connections.find(({ id }) => id === model.connectionId);
   if (!connection?.enabled || !model.modelId) return false;
-  return choices.switchedOn.has(modelKey(model)) || defaultModelOf(connection) === model.modelId;
+  const switchedOn = switchedOnFor(choices, connection);
+  return switchedOn.includes(model.modelId) || defaultModelOf(connection, switchedOn) === model.modelId;
 }
 
-/** The model that the connection's form names. Older forms called the field `model`. */
-function defaultModelOf({ providerKey, settings }: ProviderConnection): string | undefined {
-  const { defaultSettings } = providerDefinitions[providerKey];
-  const isLocal = providerKey === 'lmstudio' || providerKey === 'ollama';
-  return (isLocal ? ['model'] : ['defaultModel', 'model'])
-    .flatMap((field) => [settings[field], defaultSettings[field]])
-    .map((model) => model?.trim())
-    .find((model) => model);
+function switchedOnFor({ switchedOn }: Choices, { id }: ProviderConnection): string[] {
+  return switchedOn.flatMap(({ providerId, modelId }) => (providerId === id ? modelId : []));
 }
