@@ -21,7 +21,7 @@ test('what is no address is none', () => {
 });
 
 test.each([
-  ['https://ann:s3cret@models.example/v1', 'https://models.example/v1', 'ann:s3cret'],
+  ['https://ann:s%23cret@models.example/v1', 'https://models.example/v1', 'ann:s#cret'],
   ['ann:p@ss@models.example:80', 'models.example:80', 'ann:p@ss'],
   ['http://models.example/a@b', 'http://models.example/a@b', undefined],
 ])('%s is shown as %s', (text, address, credentials) => {

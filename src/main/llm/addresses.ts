@@ -32,7 +32,16 @@ const NAME_AND_PASSWORD = /^([a-z][a-z\d+.-]*:\/\/)?([^/?#]*)@/i;
 /** An address as it may be shown and logged, and the name and password that stood in it. */
 export function splitAddress(text: string): { address: string; credentials?: string } {
   const credentials = NAME_AND_PASSWORD.exec(text)?.[2];
-  return { address: text.replace(NAME_AND_PASSWORD, '$1'), ...(credentials && { credentials }) };
+  const address = text.replace(NAME_AND_PASSWORD, '$1');
+  return { address, ...(credentials && { credentials: decode(credentials) }) };
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }
 
 /** Two spellings of one address are the same text. */

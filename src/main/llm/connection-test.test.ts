@@ -22,7 +22,17 @@ beforeEach(() => {
 
 const onOrOff = { allowedOptions: ['off', 'on'], defaultOption: 'on' };
 
+const efforts = { allowedOptions: ['off', 'low', 'high'], defaultOption: 'low' };
+
 test.each<[ProviderKey, Partial<ProviderModel>]>([
+  [
+    'lmstudio',
+    {
+      name: 'A-MODEL',
+      maxContextLength: 18_000,
+      capabilities: { tools: true, vision: false, reasoning: efforts as never },
+    },
+  ],
   ['ollama', { maxContextLength: 9000, capabilities: { tools: true, reasoning: onOrOff as never } }],
   ['openai', { name: 'A-model' }],
 ])('%s tells of its models', async (providerKey, first) => {
@@ -32,7 +42,9 @@ test.each<[ProviderKey, Partial<ProviderModel>]>([
   const { chat = [] } = tested.modelsCache ?? {};
   expect(chat[0]).toMatchObject({ id: 'A-model', ...first });
   expect(chat.map((model) => model.id)).toEqual(
-    providerKey === 'ollama' ? ['A-model', 'b-model', 'text-embedding'] : ['A-model', 'b-model'],
+    providerKey === 'ollama' || providerKey === 'lmstudio'
+      ? ['A-model', 'b-model', 'text-embedding']
+      : ['A-model', 'b-model'],
   );
 });
 

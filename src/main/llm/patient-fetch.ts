@@ -2,7 +2,7 @@ import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { ReadableStream } from 'node:stream/web';
 import type { ConnectionSecrets } from './connection-secrets';
-import { ServiceFault } from './errors/fault';
+import { BROKEN_OFF, NO_SERVICE, ServiceFault } from './errors/fault';
 
 /** In milliseconds; the longest time that a timer knows. */
 export const FOREVER = 2 ** 31 - 1;
@@ -32,10 +32,7 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
     });
     if (answer.headers['content-type']?.startsWith('text/html') && answer.statusCode === 200) {
       answer.destroy();
-      return Response.json(
-        { error: 'A web page answers there, and no model. Check the address.' },
-        { status: 404 },
-      );
+      return Response.json({ error: NO_SERVICE }, { status: 404 });
     }
     const { statusCode: status = 0, statusMessage: statusText, headers: said } = answer;
     const entries = Object.entries(said).map(([name, value]): [string, string] => [name, String(value)]);
@@ -50,6 +47,6 @@ async function* bytesOf(answer: IncomingMessage, signal?: AbortSignal | null): A
     yield* answer;
   } catch {
     signal?.throwIfAborted();
-    throw new ServiceFault('The connection broke off before the answer was complete.');
+    throw new ServiceFault(BROKEN_OFF);
   }
 }

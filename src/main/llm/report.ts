@@ -9,6 +9,8 @@ export class RunReport {
   readonly #traits: ModelTraits;
   readonly #onDetectedTraits: (traits: ModelTraits) => void;
   #splitter: ReasoningSplitter | undefined;
+  /** Something of the run has been told: it cannot be begun again as if nothing had been. */
+  hasBegun = false;
   #isThinking = false;
   #isOver = false;
   #usage: TokenUsage = {};
@@ -93,6 +95,7 @@ export class RunReport {
 
   #tell(call: () => void) {
     if (this.#isOver) return;
+    this.hasBegun = true;
     try {
       call();
     } catch (error) {

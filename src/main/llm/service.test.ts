@@ -4,6 +4,7 @@ import type { LlmMessage, ToolChunk } from '#shared/records/generation';
 import type { ProviderKey } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
+import { testConnection } from './connection-test';
 import { LlmProvidersModel } from './connections';
 import type { CompletionOpts, GenerateOptions, LlmService, ToolProvider } from './generation';
 import { createLlmService } from './service';
@@ -68,7 +69,7 @@ async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = 
   return { heard, error, usage };
 }
 
-const services: ProviderKey[] = ['ollama', 'openai'];
+const services: ProviderKey[] = ['lmstudio', 'ollama', 'openai'];
 const bothWays = services.flatMap((service) => [
   { service, isStreaming: true },
   { service, isStreaming: false },
@@ -150,9 +151,8 @@ test.each(bothWays)(
     expect(text).toBe('Hm. ask: {"said":"Cy"}; Be brief.');
     expect(heard.at(-1)).toEqual(['complete', true]);
 
-    await run();
-    const last = models.asked.at(-1)!.body as { tools?: unknown };
-    expect(last.tools ?? []).toEqual([]);
+    models.setting.play = ({ tools }) => ({ text: `tools: ${tools.length}` });
+    expect((await run()).heard[0]).toEqual(['data', 'tools: 0']);
   },
 );
 
@@ -232,3 +232,84 @@ test('without a connection that can run nothing is tried', async () => {
   expect(error?.message).toContain('All AI connections are disabled.');
   expect(error).not.toHaveProperty('kind');
 });
+
+test('LM Studio is asked by plain request for an effort, and over its own line for a conversation', async () => {
+  const { id } = await connections.create(models.connection('lmstudio'));
+  await testConnection(connections, id);
+  models.setting.play = ({ messages }) => ({
+    reasoning: 'Hm.',
+    text: messages.map(({ role, content }) => `${role}: ${content}`).join(', '),
+  });
+  const paths = () => models.asked.splice(0).map(({ path }) => path);
+  paths();
+  for (const forceNonStreaming of [false, true]) {
+    const { heard, usage } = await run({ reasoningEffort: 'high' }, { forceNonStreaming });
+    expect(heard).toContainEqual(['reasoning', 'Hm.']);
+    expect(heard.at(-2)).toEqual(['data', 'system: Be brief., user: Who goes there?']);
+    expect(usage).toEqual({ promptTokens: 7, predictedTokens: 5, totalTokens: 12, tokensPerSecond: 9 });
+    expect(models.asked[0]!.body).toMatchObject({
+      reasoning: 'high',
+      store: false,
+      stream: !forceNonStreaming,
+    });
+    expect(paths()).toEqual(['/api/v1/chat']);
+  }
+  await run({ reasoningEffort: 'high' }, {}, [...question, { role: 'assistant', content: 'Me.' }]);
+  expect(paths()).toEqual(['/llm']);
+});
+
+test('a model that LM Studio unloads before it has said anything is asked again, once', async () => {
+  await connections.create(models.connection('lmstudio'));
+  const { load } = models.loaded;
+  let loads = 0;
+  models.loaded.load = (modelId) => ++loads > 1 && load(modelId);
+  models.loaded.unload('model-a');
+  expect((await run()).heard.at(-1)).toEqual(['complete', true]);
+
+  models.loaded.unload('model-a');
+  models.loaded.load = () => false;
+  expect((await run()).error).toMatchObject({ kind: 'model_missing' });
+  models.loaded.load = load;
+});
+
+test('the tokens of a loaded model are counted by the model, and no model is loaded for it', async () => {
+  await connections.create(models.connection('lmstudio'));
+  const request = {
+    messages: question,
+    messageText: 'Who goes there?',
+    attachmentText: ' ',
+    toolText: 'one two',
+  };
+  models.loaded.unload('model-a');
+  expect(await llm.estimateTokens(request)).toMatchObject({
+    promptTokens: 9,
+    isEstimate: true,
+    attachmentTokens: 0,
+  });
+  expect(models.loaded.list()).toEqual([]);
+  models.loaded.load('model-a');
+  expect(await llm.estimateTokens(request)).toMatchObject({
+    // The template has a word of its own for each turn.
+    promptTokens: 2 + 2 + 3 + 2,
+    messageTokens: 3,
+    attachmentTokens: null,
+    toolTokens: 2,
+    isEstimate: false,
+    providerKey: 'lmstudio',
+    modelId: 'model-a',
+  });
+  expect(await llm.estimateTokens({ messages: [question[0]!] })).toMatchObject({ isEstimate: true });
+  expect(await llm.estimateTokens({ messages: [] })).toBeNull();
+});
+
+test.each<ProviderKey>(['lmstudio', 'ollama'])(
+  '%s gets the password of its address as a header',
+  async (service) => {
+    const { settings, ...connection } = models.connection(service);
+    const endpoint = settings!.endpoint!.replace('//', '//ann:p%40ss@');
+    await connections.create({ ...connection, settings: { ...settings, endpoint } });
+    expect((await run()).error).toBeUndefined();
+    const authorization = `Basic ${Buffer.from('ann:p@ss').toString('base64')}`;
+    expect(models.asked[0]!.headers).toMatchObject({ authorization });
+  },
+);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { request as ask, createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type ChatCompletionRequest, LLMock, upgradeToWebSocket } from '@copilotkit/aimock';
 import type { ProviderConnectionInput, ProviderKey } from '#shared/records/models';
@@ -30,7 +30,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   };
   const loaded = new LoadedModels();
   const asked: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
-  const answering = new Set<ServerResponse>();
+  const answering = new Set<object>();
 
   const player = new LLMock({ port: 0, chunkSize: 4 });
   player.addFixture({ match: { predicate: () => true }, response: (request) => answerAs(setting, request) });
@@ -52,8 +52,14 @@ export async function startModels(given: Partial<Setting> = {}) {
   });
   server.on('upgrade', (request, socket) => {
     asked.push({ path: request.url!, headers: request.headers, body: null });
+    if (setting.fault === 'web page') return socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
+    answering.add(socket);
+    socket.on('end', () => socket.destroy());
+    socket.on('close', () => answering.delete(socket));
     new LmStudioLine(upgradeToWebSocket(request, socket as never), setting, loaded);
   });
+  const sockets = new Set<Socket>();
+  server.on('connection', (socket) => sockets.add(socket));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const place = `127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -63,7 +69,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     loaded,
     /** Every request, in the order of arrival. */
     asked,
-    /** The answers that are not yet complete. */
+    /** The answers that are not yet complete, and the sockets that are still open. */
     answering,
     address: `http://${place}`,
     /** What it takes to connect to one of the services. */
@@ -73,7 +79,7 @@ export async function startModels(given: Partial<Setting> = {}) {
       settings: settingsFor(providerKey, place),
     }),
     async stop() {
-      server.closeAllConnections();
+      for (const socket of sockets) socket.destroy();
       await Promise.all([new Promise((resolve) => server.close(resolve)), player.stop()]);
     },
   };

@@ -9,7 +9,7 @@ type Message = any;
 export class LoadedModels {
   readonly #ids = new Set<string>();
 
-  load = (id: string) => this.#ids.add(id);
+  load = (id: string): unknown => this.#ids.add(id);
   unload = (id: string) => this.#ids.delete(id);
   list = () => [...this.#ids];
 }
@@ -142,9 +142,11 @@ export class LmStudioLine {
   }
 }
 
+/** Every result of a tool is a message of its own, as other services have it. */
 function readHistory({ messages }: Message): Asked['messages'] {
-  return messages.map(({ role, content }: Message) => ({
-    role,
-    content: content.map((part: Message) => part.text ?? part.content ?? '').join(''),
-  }));
+  return messages.flatMap(({ role, content }: Message) =>
+    role === 'tool'
+      ? content.map((part: Message) => ({ role, content: part.content }))
+      : { role, content: content.map((part: Message) => part.text ?? '').join('') },
+  );
 }

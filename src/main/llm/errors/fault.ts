@@ -12,6 +12,11 @@ export class ServiceFault extends Error {
   }
 }
 
+/** What the clients find out by themselves, in the same words for every service. */
+export const NO_SERVICE = 'A web page answers there, and no model. Check the address.';
+export const BROKEN_OFF = 'The connection broke off before the answer was complete.';
+export const CUT_OFF = 'The answer was cut off at the limit of the model.';
+
 /** The service works, and has cut off its answer or withheld it. */
 export class UnfinishedAnswer extends ServiceFault {}
 

@@ -1,11 +1,100 @@
-import type { ListedModel, ModelClient } from '../client';
+import type { LLM } from '@lmstudio/sdk';
+import type { TokenEstimate } from '#shared/records/chat';
+import type { ModelCapabilities } from '#shared/records/models';
+import type { Access, ListedModel, ModelClient, Run } from '../client';
+import type { TokenEstimateRequest } from '../generation';
+import type { RuntimeConfig } from '../runtime';
+import { converse } from './conversation';
+import { isUnloaded, lmStudioFault } from './faults';
+import { onLine } from './line';
+import { isPlainRequest, sendPlainRequest } from './plain-request';
+import { readReasoningCapabilities } from './reasoning';
 
 export class LmStudioProvider implements ModelClient {
-  async generate(): Promise<void> {
-    throw new Error('not yet');
+  async generate(run: Run): Promise<void> {
+    if (isPlainRequest(run)) return sendPlainRequest(run);
+    const { runtime, opts, report } = run;
+    const attempt = () =>
+      onLine(runtime, opts.signal, async ({ llm }) => {
+        await converse(await llm.model(runtime.modelId, { signal: opts.signal, verbose: false }), run);
+      });
+    try {
+      await attempt().catch((error) => {
+        // LM Studio unloads models as it likes. Nothing has been said yet, and no tool has done anything.
+        if (report.hasBegun || !isUnloaded(error)) throw error;
+        return attempt();
+      });
+    } catch (error) {
+      throw lmStudioFault(error);
+    }
   }
 
-  async listModels(): Promise<ListedModel[]> {
-    throw new Error('not yet');
+  async countTokens(
+    runtime: RuntimeConfig,
+    { messages, ...parts }: TokenEstimateRequest,
+  ): Promise<TokenEstimate | undefined> {
+    // A template needs a question to be applied.
+    if (!messages.some(({ role, content }) => role === 'user' && content.trim())) return undefined;
+    return onLine(runtime, undefined, async ({ llm }) => {
+      const loaded = await llm.listLoaded();
+      const model = loaded.find(({ modelKey, identifier }) =>
+        [modelKey, identifier].includes(runtime.modelId),
+      );
+      if (!model) return undefined;
+      const [prompt, message, attachment, system, tool] = await Promise.all([
+        model.applyPromptTemplate(messages).then((text) => model.countTokens(text)),
+        countPart(model, parts.messageText),
+        countPart(model, parts.attachmentText),
+        countPart(model, parts.systemText),
+        countPart(model, parts.toolText),
+      ]);
+      return {
+        promptTokens: prompt + (tool ?? 0),
+        messageTokens: message,
+        attachmentTokens: attachment,
+        systemTokens: system,
+        toolTokens: tool ?? 0,
+        isEstimate: false,
+      };
+    });
   }
+
+  async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
+    const reasoning = readReasoningCapabilities(access, signal);
+    return onLine(access, signal, async ({ system, llm }) => {
+      const downloaded = await system.listDownloadedModels('llm');
+      const contexts = await readLoadedContexts(await llm.listLoaded());
+      const efforts = await reasoning;
+      return downloaded.map(({ modelKey: id, displayName, path, architecture = '', ...model }) => {
+        const effort = efforts.get(id);
+        const capabilities: ModelCapabilities = {
+          vision: model.vision,
+          tools: model.trainedForToolUse,
+          ...(effort && { reasoning: effort }),
+        };
+        const runtimeContextLength = contexts.get(id);
+        return {
+          id,
+          name: displayName || id,
+          alsoKnownAs: [path, architecture],
+          capabilities,
+          maxContextLength: model.maxContextLength,
+          ...(runtimeContextLength && { runtimeContextLength }),
+        };
+      });
+    }).catch((error) => {
+      throw lmStudioFault(error);
+    });
+  }
+}
+
+async function countPart(model: LLM, text?: string | null): Promise<number | null> {
+  return text?.trim() ? model.countTokens(text.trim()) : null;
+}
+
+/** The context with which each model is loaded now; one that has just gone is left out. */
+async function readLoadedContexts(models: LLM[]): Promise<Map<string, number>> {
+  const read = models.map(async (model) => [model.modelKey, await model.getContextLength()] as const);
+  const known = await Promise.allSettled(read);
+  return new Map(known.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : [])));
 }

@@ -1,6 +1,6 @@
 import type { LlmMessage } from '#shared/records/generation';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { errorTextOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import { BROKEN_OFF, CUT_OFF, errorTextOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
 import { linesOf } from '../lines';
 import { answerShapeOf } from '../structured-output';
 import { contextFor } from './context';
@@ -103,11 +103,10 @@ async function hear({ isStreaming, report }: Run, answer: Response): Promise<Sai
     const { prompt_eval_count: promptTokens, eval_count: predictedTokens, done_reason: stopReason } = reply;
     const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
     report.usage({ promptTokens, predictedTokens, totalTokens, stopReason });
-    if (stopReason === 'length')
-      throw new UnfinishedAnswer('The answer was cut off at the limit of the model.');
+    if (stopReason === 'length') throw new UnfinishedAnswer(CUT_OFF);
     return said;
   }
-  throw new ServiceFault('The answer broke off before it was complete.');
+  throw new ServiceFault(BROKEN_OFF);
 }
 
 function readReply(line: string): Reply {

@@ -5,7 +5,7 @@ import type {
   ResponseStreamEvent,
 } from 'openai/resources/responses/responses';
 import type { Run } from '../client';
-import { ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import { BROKEN_OFF, CUT_OFF, ServiceFault, UnfinishedAnswer } from '../errors/fault';
 import type { RunReport } from '../report';
 
 /** Hears one turn of the model, and answers it whole once the service has said that it is finished. */
@@ -47,7 +47,7 @@ async function follow(events: AsyncIterable<ResponseStreamEvent>, report: RunRep
         return event.response;
     }
   }
-  throw new ServiceFault('The answer broke off before it was complete.');
+  throw new ServiceFault(BROKEN_OFF);
 }
 
 /** An answer that came in one piece. */
@@ -62,7 +62,7 @@ function tell({ output = [] }: Response, report: RunReport) {
 function assertFinished({ status, error, incomplete_details: incomplete, output = [] }: Response) {
   if (error) throw new ServiceFault(error.message);
   if (incomplete?.reason === 'content_filter') throw new UnfinishedAnswer('OpenAI has withheld the answer.');
-  if (incomplete) throw new UnfinishedAnswer('The answer was cut off at the limit of the model.');
+  if (incomplete) throw new UnfinishedAnswer(CUT_OFF);
   if (status !== 'completed') throw new ServiceFault('The answer has a form that OpenAI does not use.');
   const parts = output.flatMap((item) => (item.type === 'message' ? item.content : []));
   const refused = parts.find((part) => part.type === 'refusal');

@@ -1,0 +1,105 @@
+import {
+  type LLM,
+  type LLMPredictionFragment,
+  type LLMPredictionStopReason,
+  type PredictionResult,
+  rawFunctionTool,
+} from '@lmstudio/sdk';
+import type { Run } from '../client';
+import { CUT_OFF, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import type { ToolSchema } from '../generation';
+import { answerShapeOf } from '../structured-output';
+
+/** Lets the library carry the conversation on until the model has no more questions for the tools. */
+export async function converse(model: LLM, run: Run): Promise<void> {
+  const { messages, opts, tools, isStreaming } = run;
+  let last: PredictionResult | undefined;
+  let unreadable: string | undefined;
+  await model.act(
+    messages,
+    (tools?.schemas ?? []).map((schema) => describeTool(schema, run)),
+    {
+      ...predictionConfig(opts),
+      signal: opts.signal,
+      onRoundStart: () => {
+        unreadable = undefined;
+      },
+      onPredictionFragment: (fragment) => {
+        if (isStreaming) hear(fragment, run);
+      },
+      onPredictionCompleted: (result) => {
+        last = result;
+        endTurn(result, run);
+      },
+      handleInvalidToolRequest: ({ message }, request) => {
+        unreadable = message;
+        const advice = 'Retry the tool call with valid JSON arguments that match the schema.';
+        return request && `Tool call failed validation: ${message}. ${advice}`;
+      },
+    },
+  );
+  const fault = last && unfinished[last.stats.stopReason];
+  if (fault) throw fault();
+  if (unreadable && !last?.nonReasoningContent.trim())
+    throw new UnfinishedAnswer(`The model has called a tool in a way that nobody can read: ${unreadable}`);
+}
+
+function hear({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {
+  if (reasoningType === 'reasoningStartTag') report.thinking(true);
+  else if (reasoningType === 'reasoningEndTag') report.thinking(false);
+  else if (reasoningType === 'reasoning') report.reasoning(content);
+  else if (!isStructural) report.text(content);
+}
+
+function endTurn({ stats, modelInfo, reasoningContent, nonReasoningContent }: PredictionResult, run: Run) {
+  const { report, isStreaming } = run;
+  if (!isStreaming) {
+    report.reasoning(reasoningContent);
+    report.text(nonReasoningContent);
+  }
+  report.endTurn();
+  report.usage({
+    contextLength: modelInfo.contextLength,
+    promptTokens: stats.promptTokensCount,
+    predictedTokens: stats.predictedTokensCount,
+    totalTokens: stats.totalTokensCount,
+    tokensPerSecond: stats.tokensPerSecond,
+    stopReason: stats.stopReason,
+  });
+}
+
+const unfinished: { [Reason in LLMPredictionStopReason]?: () => Error } = {
+  userStopped: () => new UnfinishedAnswer('The answer was stopped in LM Studio.'),
+  modelUnloaded: () => new ServiceFault('The model has been unloaded while it was writing.'),
+  failed: () => new ServiceFault('LM Studio has failed to complete the answer.'),
+  maxPredictedTokensReached: () => new UnfinishedAnswer(CUT_OFF),
+  contextLengthReached: () => new UnfinishedAnswer(CUT_OFF),
+};
+
+function predictionConfig(opts: Run['opts']) {
+  const { maxTokens, temperature, top_p, top_k, reasoningEffort } = opts;
+  const shape = answerShapeOf(opts);
+  return {
+    ...(maxTokens !== undefined && { maxTokens }),
+    ...(temperature !== undefined && { temperature }),
+    ...(top_p !== undefined && { topPSampling: top_p }),
+    ...(top_k !== undefined && { topKSampling: top_k }),
+    ...(reasoningEffort && { raw: { fields: [{ key: 'reasoning', value: reasoningEffort }] } }),
+    ...(shape?.type === 'json' && { structured: { type: 'json' as const, jsonSchema: shape.schema } }),
+    ...(shape?.type === 'gbnf' && { structured: { type: 'gbnf' as const, gbnfGrammar: shape.grammar } }),
+  };
+}
+
+/** The library writes results out as JSON itself. */
+function describeTool({ function: tool }: ToolSchema, { tools }: Run) {
+  const { name, description = name, parameters = { type: 'object', properties: {} } } = tool;
+  return rawFunctionTool({
+    name,
+    description,
+    parametersJsonSchema: parameters,
+    implementation: async (given, { callId }) => {
+      const { text } = await tools!.call({ id: String(callId), name, parameters: given });
+      return parseJson(text) ?? text;
+    },
+  });
+}
