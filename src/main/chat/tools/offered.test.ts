@@ -12,13 +12,10 @@ test('a model is offered every tool, in words that each service understands', ()
   expect(schemas).toHaveLength(47);
   const known = new Set(['type', 'properties', 'required', 'items', 'enum', 'anyOf', 'minItems', 'maxItems']);
   const check = (schema: Schema) => {
-    for (const [key, value] of Object.entries(schema)) {
-      expect(known).toContain(key);
-      if (key === 'properties') for (const inner of Object.values(value as Schema)) check(inner as Schema);
-      else if (key === 'items') check(value as Schema);
-      else if (key === 'anyOf') (value as Schema[]).forEach(check);
-    }
+    for (const key of Object.keys(schema)) expect(known).toContain(key);
     if (!schema.anyOf) expect(schema.type).toBeTypeOf('string');
+    const { properties = {}, items = [], anyOf = [] } = schema as Record<string, Schema | Schema[]>;
+    for (const inner of [...Object.values(properties), items, anyOf].flat()) check(inner as Schema);
   };
   for (const { parameters } of schemas) {
     expect(parameters).toMatchObject({ type: 'object', properties: {} });
