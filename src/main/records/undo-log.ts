@@ -129,9 +129,9 @@ export class UndoHistoryModel {
   }
 
   /**
-   * The entry that may absorb the draft: of its group however old it is, without a group only a recent one. The draft
-   * has to begin where it ended, or undo would run over what was done in between. A change of structure mode always
-   * stands in between, because undoing it sets titles and places too.
+   * The entry that may absorb the draft: of its group however old it is, without a group only a recent one of the same
+   * author. The draft has to begin where it ended, or undo would run over what was done in between. A change of
+   * structure mode always stands in between, because undoing it sets titles and places too.
    */
   private mergeable(connection: Connection, draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
@@ -144,14 +144,15 @@ export class UndoHistoryModel {
       actionType: 'novel.structureMode',
     });
     const newest = connection
-      .select({ id: log.id, groupId: log.groupId, actionType: log.actionType, after: log.afterJson })
+      .select()
       .from(log)
       .where(and(or(inScope(draft), converted), live, near))
       .orderBy(...newestFirst)
       .limit(1)
       .get();
-    const isNext = newest?.actionType === draft.actionType && same(newest.after, draft.before);
-    return isNext ? newest : undefined;
+    if (!newest || newest.actionType !== draft.actionType || !same(newest.afterJson, draft.before)) return;
+    const isOfAuthor = (newest.source ?? 'ui') === (draft.source ?? 'ui');
+    return draft.groupId || isOfAuthor ? newest : undefined;
   }
 
   toEntry(row: Row): UndoHistoryEntry {

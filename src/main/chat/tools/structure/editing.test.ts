@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { openChatTools } from '../../../../../test/support/chat-tools';
 import { type Outline, readOutline } from '../../../../../test/support/outline';
 import { paragraph } from '../../../../../test/support/small-novel';
+import { docToPlainText } from '../../../../shared/documents/index';
 import { novelsTable } from '../../../storage/schema';
 
 let tools: ReturnType<typeof openChatTools>;
@@ -10,6 +11,8 @@ beforeEach(() => {
 });
 
 const outline = () => readOutline(tools.story.acts);
+const textOf = (id: string) => docToPlainText(tools.story.scenes.getOne(id)?.content);
+
 const begun: Outline = [['One', [['Water', ['Ann rows.', 'Bea waits.']]]]];
 
 test('a reply rebuilds the novel call by call, and one undo takes all of it back', async () => {
@@ -74,6 +77,21 @@ test("the writer's text is a version before a reply replaces it, and a step of t
 
   await tools.call('update_scene', { id: 'b', contentText: null }, { undoGroupId: 'chat_message:2' });
   expect(tools.story.scenes.getOne('b')?.content).toBeNull();
+});
+
+test('what the writer does beside a reply is their own step', async () => {
+  tools.story.scenes.update('a', { summary: 'Before' });
+  await tools.call('update_scene', { id: 'a', summary: 'By the model', subtitle: 'New' });
+  tools.story.scenes.update('b', { content: paragraph('Bea writes.') });
+  await tools.call('update_scene', { id: 'b', contentText: 'Bea reads.' });
+  tools.story.scenes.update('a', { summary: 'After' });
+  const summary = () => tools.story.scenes.getOne('a')!.summary;
+
+  await tools.undo();
+  expect([summary(), textOf('b')]).toEqual(['By the model', 'Bea reads.']);
+  await tools.undo();
+  expect([summary(), textOf('b')]).toEqual(['Before', 'Bea writes.']);
+  expect(tools.story.undoLog.list({ novelId: 'novel' })).toMatchObject([{ source: 'ui' }]);
 });
 
 test('a novel without acts or chapters gets its first ones with the first scene', async () => {
