@@ -7,7 +7,7 @@ import { modelQueries } from './use-models';
 export function ModelChangeRefresher() {
   const client = useQueryClient();
   useEffect(
-    () => bridge.llmProviders.onChange(() => void client.invalidateQueries({ queryKey: [modelQueries] })),
+    () => bridge.llmProviders?.onChange(() => void client.invalidateQueries({ queryKey: [modelQueries] })),
     [client],
   );
   return null;

@@ -41,14 +41,12 @@ async function readModels(): Promise<KnownModels> {
 
 const none: KnownModels = { connections: [], availabilityMap: {}, overrideMap: {} };
 
+export const useKnownModels = (options: { refetchInterval?: number } = {}) =>
+  useQuery({ queryKey: [modelQueries], queryFn: readModels, ...options });
+
 /** The writer's connections and every model that can be chosen, always as they are now. */
 export function useModels() {
-  const {
-    data = none,
-    isLoading,
-    error,
-    refetch,
-  } = useQuery({ queryKey: [modelQueries], queryFn: readModels });
+  const { data = none, isLoading, error, refetch } = useKnownModels();
   const { enabledConnections, options } = useMemo(() => buildModelOptions(data), [data]);
   const modelError = error ? messageOf(error) : undefined;
   return useMemo(

@@ -103,4 +103,5 @@ export const barParts: {
   stateIndicator?: ComponentType<{ onOpenProviders: () => void }>;
 } = {
   providersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
+  stateIndicator: part(() => import('../models/AppStateIndicator'), 'AppStateIndicator'),
 };

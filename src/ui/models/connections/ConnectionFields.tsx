@@ -77,6 +77,7 @@ function Field(props: FieldProps) {
 }
 
 function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
+  const translate = useTranslate();
   const text = useTypedText(value ?? '', onChange);
   const isStored = row.type === 'password' && connection.hasApiKey && value === undefined;
   return (
@@ -90,7 +91,7 @@ function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
       size="small"
       type={row.type}
       autoComplete={row.type === 'password' ? 'new-password' : 'off'}
-      placeholder={isStored ? '••••••••••••' : row.placeholder}
+      placeholder={isStored ? '••••••••••••' : row.hint ? translate(row.hint) : row.placeholder}
       slotProps={{
         htmlInput: { 'aria-required': row.required },
         input: { endAdornment: isStored && <RemoveKey onClick={() => onChange('')} /> },

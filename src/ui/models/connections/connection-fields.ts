@@ -6,7 +6,9 @@ export interface ProviderConnectionField {
   key: string;
   label: string;
   type: 'text' | 'password' | 'select';
+  /** Shown while the row is empty: an example, or a hint in words. */
   placeholder?: string;
+  hint?: string;
   helperText?: string;
   /** Must say something before the connection can be tested. */
   required?: boolean;
@@ -55,7 +57,7 @@ export const providerConnectionFields: Record<ProviderKey, ProviderConnectionFie
       key: 'organization',
       label: 'ai.providers.form.organization',
       type: 'text',
-      placeholder: 'org-***',
+      hint: 'ai.providers.form.organizationHint',
     },
     { ...defaultModel, helperText: 'ai.providers.form.openai.defaultModel' },
   ],

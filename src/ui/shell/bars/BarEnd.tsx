@@ -6,6 +6,7 @@ import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';
 import { WindowControlButtons } from './WindowControlButtons';
+import { inWideBar } from './WindowTitleBar';
 
 /** The right end of both bars, with the dialogs that it opens. */
 export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {
@@ -18,7 +19,11 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   const dialogs = { providers: providersDialog, promptCollection: promptCollectionDialog };
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
-      {StateIndicator && <StateIndicator onOpenProviders={openProviders} />}
+      {StateIndicator && (
+        <Box sx={indicatorPlace}>
+          <StateIndicator onOpenProviders={openProviders} />
+        </Box>
+      )}
       <SavingIndicator />
       {children}
       {isLarge && <ThemeToggleButton />}
@@ -34,3 +39,12 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
     </Box>
   );
 }
+
+/** The bar stands still, whatever is told here. */
+const indicatorPlace = {
+  display: 'flex',
+  justifyContent: 'flex-end',
+  flexShrink: 0,
+  width: 32,
+  [inWideBar]: { width: 220 },
+};

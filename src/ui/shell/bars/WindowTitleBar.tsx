@@ -19,6 +19,8 @@ export interface WindowTitleBarProps {
 
 const drag = { WebkitAppRegion: 'drag' } as const;
 export const noDrag = { WebkitAppRegion: 'no-drag' } as const;
+/** Room for words beside the buttons. */
+export const inWideBar = '@container (min-width: 960px)';
 
 const barSx = (theme: Theme) => ({
   ...drag,
@@ -46,6 +48,8 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
           [
             {
               position: 'relative',
+              // What stands in the bar looks at the bar's width, not at the window's.
+              containerType: 'inline-size',
               width: '100%',
               maxWidth: 1420,
               mx: 'auto',

@@ -1,0 +1,100 @@
+import { Box, ButtonBase, Tooltip } from '@mui/material';
+import { keyframes } from '@mui/material/styles';
+import { useTranslate } from 'react-admin';
+import { inWideBar, noDrag } from '../shell/bars/WindowTitleBar';
+import { useSavingStatus } from '../shell/SavingStatusProvider';
+import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './indicator';
+import { useProviderStatuses } from './provider-statuses';
+
+interface AppStateIndicatorProps {
+  onOpenProviders: () => void;
+}
+
+/** Tells at a glance whether a model is there to write with. */
+export function AppStateIndicator({ onOpenProviders }: AppStateIndicatorProps) {
+  return <StatePill jobs={noJobs} onClick={onOpenProviders} />;
+}
+
+const noJobs: IndicatedJob[] = [];
+
+function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
+  const translate = useTranslate();
+  const { globalStatus } = useSavingStatus();
+  const { providers } = useProviderStatuses();
+  const state = indicatorState(jobs, providers ?? []);
+  const label = indicatorLabel(translate, state);
+  if (!providers && state.name !== 'busy') return null;
+  return (
+    <Tooltip title={label}>
+      <ButtonBase
+        aria-label={label}
+        data-testid="app-state-indicator"
+        data-saving-status={globalStatus}
+        onClick={onClick}
+        sx={pill}
+      >
+        <Box sx={{ ...dot, ...dotLooks[state.name] }} />
+        <Box component="span" sx={words}>
+          {label}
+        </Box>
+        {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
+      </ButtonBase>
+    </Tooltip>
+  );
+}
+
+const pill = {
+  ...noDrag,
+  gap: 1,
+  height: 32,
+  minWidth: 32,
+  maxWidth: '100%',
+  px: '10px',
+  borderRadius: 16,
+  border: 1,
+  borderColor: 'divider',
+  fontFamily: 'fontFamily',
+  fontSize: 12,
+  fontWeight: 600,
+  color: 'text.primary',
+  '&:hover': { borderColor: 'text.secondary', backgroundColor: 'action.hover' },
+} as const;
+
+const words = {
+  display: 'none',
+  overflow: 'hidden',
+  textOverflow: 'ellipsis',
+  whiteSpace: 'nowrap',
+  [inWideBar]: { display: 'block' },
+} as const;
+
+const pulse = keyframes({
+  '0%, 100%': { opacity: 1, transform: 'scale(1)' },
+  '50%': { opacity: 0.35, transform: 'scale(0.84)' },
+});
+
+const dot = { width: 8, height: 8, flexShrink: 0, borderRadius: '50%' } as const;
+
+const dotLooks: Record<IndicatorState['name'], object> = {
+  busy: {
+    backgroundColor: 'info.main',
+    boxShadow: (theme: { palette: { info: { main: string } } }) => `0 0 8px ${theme.palette.info.main}`,
+    animation: `${pulse} 1.2s ease-in-out infinite`,
+  },
+  blocked: { backgroundColor: 'error.main' },
+  idle: { backgroundColor: 'success.main' },
+  unavailable: { backgroundColor: 'grey.500' },
+};
+
+const badge = {
+  display: 'grid',
+  placeItems: 'center',
+  minWidth: 18,
+  height: 18,
+  px: 0.5,
+  borderRadius: 9,
+  fontSize: 11,
+  fontWeight: 700,
+  color: 'error.contrastText',
+  backgroundColor: 'error.main',
+} as const;

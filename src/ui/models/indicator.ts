@@ -1,0 +1,45 @@
+import type { ProviderStatusEntry } from './provider-statuses';
+
+/** What the indicator looks at in a piece of work that a model does or did. */
+export interface IndicatedJob {
+  status: 'queued' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled';
+  providerConnectionId: string | null;
+  errorKind?: string | null;
+}
+
+type Translate = (key: string, values?: object) => string;
+
+/** Whether a model works, cannot work, could work, or is missing; in this order. */
+export function indicatorState(jobs: IndicatedJob[], providers: ProviderStatusEntry[]) {
+  const running = jobs.filter(({ status }) => status === 'running' || status === 'cancelling').length;
+  const queued = jobs.filter(({ status }) => status === 'queued').length;
+  const failed = jobs.filter(({ status }) => status === 'failed');
+  const failedOn = (id: string) => failed.filter(({ providerConnectionId }) => providerConnectionId === id);
+  const blocked = [...new Set(failed.map(({ providerConnectionId }) => providerConnectionId))].flatMap(
+    (id) => providers.find((provider) => provider.id === id && provider.status === 'error') ?? [],
+  );
+  const blockedJobs = blocked.flatMap(({ id }) => failedOn(id));
+  const isUsable = providers.some(({ enabled, status }) => enabled && status === 'connected');
+  const name =
+    running + queued > 0 ? 'busy' : blocked.length > 0 ? 'blocked' : isUsable ? 'idle' : 'unavailable';
+  return { name, running, queued, failed: failed.length, blocked, blockedJobs } as const;
+}
+
+export type IndicatorState = ReturnType<typeof indicatorState>;
+
+export function indicatorLabel(translate: Translate, state: IndicatorState): string {
+  const text = (name: string, values?: object) => translate(`ai.jobs.button.${name}`, values);
+  const { name, running, queued, blocked, blockedJobs } = state;
+  const [provider, ...others] = blocked;
+  if (name === 'busy') return text('busy', { running, queued });
+  if (name !== 'blocked' || !provider) return text(name);
+  if (others.length > 0) return text('blocked', { failed: blockedJobs.length });
+  const allAre = (...kinds: string[]) =>
+    blockedJobs.every(({ errorKind }) => kinds.includes(errorKind ?? ''));
+  const reason = allAre('provider_unreachable')
+    ? 'providerUnavailable'
+    : allAre('model_missing', 'model_load_failed')
+      ? 'providerModelFailed'
+      : 'providerError';
+  return text(reason, { provider: provider.displayName });
+}
