@@ -25,8 +25,64 @@ const chatTitles = () =>
     return data.map(({ title }) => title);
   });
 
+/** Begins a chat in each novel and asks the same at the same moment. Answers what the page heard of each. */
+const askInEach = (novels: string[], text: string) =>
+  page.evaluate(
+    async (titles, question) => {
+      const { chat, novels } = globalThis as unknown as Bridge;
+      const { data: shelf } = await novels.getList({ perPage: 100 });
+      const ask = async (title: string) => {
+        const novelId = shelf.find((novel) => novel.title === title)!.id;
+        const { conversation, branch } = (await chat.createConversation({ novelId })).data;
+        const place = { conversationId: conversation.id, branchId: branch.id };
+        const kinds = new Set<string>();
+        const note = (kind: string) => () => void kinds.add(kind);
+        await new Promise((resolve, reject) => {
+          const callbacks = {
+            onData: note('data'),
+            onTool: note('tool'),
+            onComplete: resolve,
+            onError: reject,
+          };
+          chat.sendMessage({ ...place, text: question }, callbacks);
+        });
+        const { data: messages } = await chat.listMessages(place);
+        return { novelId, ...place, kinds: [...kinds], answer: messages.at(-1)! };
+      };
+      return Promise.all(titles.map(ask));
+    },
+    novels,
+    text,
+  );
+
+const actsOf = (novelId: string) =>
+  page.evaluate(async (id) => {
+    const { data } = await (globalThis as unknown as Bridge).acts.getList({ filter: { novelId: id } });
+    return data.map(({ title }) => title);
+  }, novelId);
+
 test('the seeded chats are there, and can be talked in', async () => {
   expect(await chatTitles()).toEqual(['Seeded Chat Gamma', 'Seeded Chat Beta', 'Seeded Chat Alpha']);
+});
+
+test('two chats at once each work in their own novel, and one undo takes a whole reply back', async () => {
+  const novels = ['My Test Novel', 'Novel with Multiple Acts'];
+  const before = ['The First Act', 'The Second Act'];
+  const talks = await askInEach(novels, '[e2e-tool:create-outline] [e2e-chat:chunk-delay=0] Go on.');
+  for (const { kinds, answer } of talks) {
+    expect(kinds).toEqual(['tool', 'data']);
+    expect(answer).toMatchObject({
+      role: 'assistant',
+      content: expect.stringMatching(/^Created E2E outline/),
+    });
+  }
+  const [empty, full] = talks.map(({ novelId }) => novelId);
+  expect(await actsOf(empty!)).toEqual(['E2E Act I']);
+  expect(await actsOf(full!)).toEqual([...before, 'E2E Act I']);
+
+  await running.call('undoHistory.undo', { novelId: full });
+  expect(await actsOf(full!)).toEqual(before);
+  expect(await actsOf(empty!)).toEqual(['E2E Act I']);
 });
 
 test('who quits in the middle of an answer finds what was written', async () => {
