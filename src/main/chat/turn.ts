@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ChatConversation } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -128,6 +129,8 @@ export class ChatTurn {
     return {
       getTools: () => plugin.getTools(),
       execute: async (context, call) => {
+        // A model may call forty tools in a row. Others have their turns in between: the writer may stop it.
+        await nextTurn();
         // The chat may have gone with its novel.
         if (!messagesModel.getOne(question.id)) this.stop();
         return plugin.execute(context, call);

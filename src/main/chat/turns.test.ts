@@ -66,15 +66,28 @@ test('who stops an answer keeps what was written, and nothing comes after it', a
   expect(talk.shown(place)).toEqual(['user: Who did it?', 'assistant: The co', 'user: Go on.']);
 });
 
-test('an answer during which a tool ran stays, whatever ends it, and says what was done', async () => {
+/** A tool that a model may call. Answers what it does. */
+function offerTool(name: string) {
   const execute = vi.fn(async () => ({ note: 'n' }));
-  talk.toolRegistry.register({
-    name: 'create_note',
-    description: '',
-    inputSchema: z.object({}),
-    toolSchema: { type: 'function', function: { name: 'create_note', description: '', parameters: {} } },
-    execute,
-  });
+  const toolSchema = { type: 'function', function: { name, description: '', parameters: {} } } as const;
+  talk.toolRegistry.register({ name, description: '', inputSchema: z.object({}), toolSchema, execute });
+  return execute;
+}
+
+test('forty calls in a row can be stopped at any of them', async () => {
+  const execute = offerTool('create_act');
+  await talk.send({ ...place, text: 'Forty acts, please.' }).sent;
+  const tools = talk.runs[0]!.plugins![0]!;
+  setImmediate(() => talk.chat.abort(place.conversationId));
+  const callAll = async () => {
+    for (let call = 0; call < 40; call++) await tools.execute({}, { tool: 'create_act', parameters: {} });
+  };
+  await expect(callAll()).rejects.toThrow(/abort/i);
+  expect(execute.mock.calls.length).toBeLessThan(3);
+});
+
+test('an answer during which a tool ran stays, whatever ends it, and says what was done', async () => {
+  const execute = offerTool('create_note');
   const { sent, heard } = talk.send({ ...place, text: 'Note that.' });
   await sent;
   const run = talk.runs[0]!;
