@@ -24,7 +24,31 @@ export interface CheckboxInputSettings {
   defaultValue?: boolean | null;
 }
 
-export interface ContentSelectionName {
+/** The kinds of content that can be handed to a prompt, in the order in which they are offered. */
+export const promptScopeKinds = [
+  'full_novel',
+  'act',
+  'chapter',
+  'scene',
+  'note',
+  'lore_entry',
+  'label',
+] as const;
+export type PromptScopeKind = (typeof promptScopeKinds)[number];
+
+/** What an input takes of one kind. */
+export interface ContentScope {
+  enabled?: boolean;
+  /** Of the whole novel. */
+  allowOutline?: boolean;
+  allowFullText?: boolean;
+  /** How an act, a chapter or a scene is told. */
+  treatAs?: 'full_text' | 'summary_outline';
+  /** Of the lore. */
+  allowedEntryTypes?: string[];
+}
+
+export interface ContentSelectionSettings extends Partial<Record<PromptScopeKind, ContentScope>> {
   /** The caption of the button that adds content. */
   displayName?: string;
 }
@@ -32,7 +56,7 @@ export interface ContentSelectionName {
 type SettingsByType = {
   custom_content: CustomContentSettings;
   checkbox: CheckboxInputSettings;
-  content_selection: ContentSelectionName;
+  content_selection: ContentSelectionSettings;
 };
 
 export function settingsOf<Type extends PromptInput['type']>(

@@ -24,6 +24,10 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
 };
 
 export const screens: Screen[] = [
+  {
+    path: '/prompts',
+    screen: part(() => import('../prompts/collection/PromptCollectionScreen'), 'PromptCollectionScreen'),
+  },
   { path: '/settings', screen: part(() => import('./settings/AppSettingsPage'), 'AppSettingsPage') },
   {
     path: '/novels/:novelId/manuscript',
@@ -104,4 +108,8 @@ export const barParts: {
 } = {
   providersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
   stateIndicator: part(() => import('../models/AppStateIndicator'), 'AppStateIndicator'),
+  promptCollectionDialog: part(
+    () => import('../prompts/collection/PromptCollectionDialog'),
+    'PromptCollectionDialog',
+  ),
 };

@@ -5,6 +5,7 @@ import type { SyntaxNode } from '@lezer/common';
 import { builtInFunctionCompletions } from './functions';
 import {
   isVariables,
+  type TamberPromptCompletionItem,
   type TamberPromptEditorSchema,
   type Translate,
   type Variables,
@@ -19,7 +20,8 @@ export function tamberPromptCompletionSource(
   const variables: Completion[] = schema.listsVariables
     ? listed(schema.variables).map((label) => ({ label, type: 'variable' }))
     : [];
-  const names = [...variables, ...builtInFunctionCompletions(translate), ...schema.functions];
+  const documented = [...builtInFunctionCompletions(translate), ...schema.functions].map(describe);
+  const names = [...variables, ...documented];
   const keywords = keywordCompletions(translate);
   return (context) => {
     const node = syntaxTree(context.state).resolveInner(context.pos, -1);
@@ -36,6 +38,21 @@ export function tamberPromptCompletionSource(
       validFor: /^\{(?:#[a-z]*|!)?$/,
     };
   };
+}
+
+/** What stands between backticks in a description is written as in a template. */
+function describe({ info, ...item }: TamberPromptCompletionItem): Completion {
+  if (!info) return item;
+  const show = () => {
+    const panel = document.createElement('div');
+    info.split('`').forEach((text, index) => {
+      const part = document.createElement(index % 2 ? 'code' : 'span');
+      part.textContent = text;
+      panel.append(part);
+    });
+    return panel;
+  };
+  return { ...item, info: show };
 }
 
 const listed = (variables: Variables) =>

@@ -1,16 +1,30 @@
 import { LanguageSupport } from '@codemirror/language';
-import { linter } from '@codemirror/lint';
+import { type Diagnostic, linter } from '@codemirror/lint';
+import { EditorState } from '@codemirror/state';
+import type { ViewUpdate } from '@codemirror/view';
 import { tamberPromptCompletionSource } from './completion';
 import { findProblems } from './lint';
 import type { TamberPromptEditorSchema, Translate } from './schema';
-import { tamberPromptLanguage } from './template-language';
+import { tamberPromptLanguage, tamberPromptLanguageData } from './template-language';
 
+const follow = {
+  delay: 0,
+  needsRefresh: ({ selectionSet, focusChanged }: ViewUpdate) => selectionSet || focusChanged,
+};
 const nothing: TamberPromptEditorSchema = { variables: {}, functions: [] };
 
 /** Colours, completion and checks of a template whose names the schema knows. */
 export function tamberPromptLanguageSupport(translate: Translate, schema = nothing): LanguageSupport {
+  const data = [
+    { ...tamberPromptLanguageData, autocomplete: tamberPromptCompletionSource(schema, translate) },
+  ];
   return new LanguageSupport(tamberPromptLanguage, [
-    tamberPromptLanguage.data.of({ autocomplete: tamberPromptCompletionSource(schema, translate) }),
-    linter(({ state }) => findProblems(state, schema, translate), { delay: 0 }),
+    EditorState.languageData.of(() => data),
+    linter(({ state, hasFocus }) => {
+      const { head } = state.selection.main;
+      // What the writer is in the middle of is no mistake yet.
+      const isBeingWritten = ({ from, to }: Diagnostic) => hasFocus && from <= head && head <= to;
+      return findProblems(state, schema, translate).filter((problem) => !isBeingWritten(problem));
+    }, follow),
   ]);
 }

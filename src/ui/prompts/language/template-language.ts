@@ -30,8 +30,10 @@ export const tamberPromptLanguage = LRLanguage.define({
     props: [colored, foldNodeProp.add({ 'IfStatement Comment': foldInside })],
     wrap: withMarkup,
   }),
-  languageData: {
-    closeBrackets: { brackets: ['(', '"', "'", '{'] },
-    commentTokens: { block: { open: '{!', close: '!}' } },
-  },
 });
+
+/** Holds in the markup too. */
+export const tamberPromptLanguageData = {
+  closeBrackets: { brackets: ['(', '"', "'", '{'] },
+  commentTokens: { block: { open: '{!', close: '!}' } },
+};

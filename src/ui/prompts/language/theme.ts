@@ -17,9 +17,11 @@ const marked = syntaxHighlighting(
 );
 
 /** The code editor in the colours of the page around it. */
-export function tamberPromptEditorTheme({ palette, typography }: Theme): Extension {
+export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme): Extension {
   const isDark = palette.mode === 'dark';
   const shade = isDark ? 'light' : 'dark';
+  /** The pure colours are too pale for letters. */
+  const ink = (color: string) => `color-mix(in srgb, ${color} 75%, ${palette.text.primary})`;
   const selection = { backgroundColor: alpha(palette.primary.main, 0.3) };
   const look = EditorView.theme(
     {
@@ -31,24 +33,49 @@ export function tamberPromptEditorTheme({ palette, typography }: Theme): Extensi
         overflow: 'hidden',
       },
       '.cm-gutters': {
-        color: palette.text.disabled,
+        color: palette.text.secondary,
         backgroundColor: isDark ? palette.background.default : neutralColors[100],
         borderRight: `1px solid ${palette.divider}`,
       },
       '.cm-cursor': { borderLeftColor: palette.primary.main },
       '&.cm-focused .cm-selectionBackground, .cm-selectionBackground': selection,
-      '.cm-activeLine': { backgroundColor: alpha(palette.action.hover, 0.1) },
-      '.cm-activeLineGutter': { backgroundColor: palette.action.hover },
+      '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
+      '&.cm-focused .cm-activeLine': { backgroundColor: alpha(palette.action.hover, 0.1) },
+      '&.cm-focused .cm-activeLineGutter': { backgroundColor: palette.action.hover },
       '.cm-panel.cm-panel-lint': {
         color: palette.text.primary,
         backgroundColor: isDark ? neutralColors[900] : neutralColors[100],
       },
+      '.cm-tooltip': {
+        color: palette.text.primary,
+        backgroundColor: palette.background.paper,
+        border: `1px solid ${palette.divider}`,
+        borderRadius: '4px',
+        boxShadow: shadows[4],
+      },
+      '.cm-tooltip.cm-tooltip-autocomplete > ul': { maxHeight: '16em', maxWidth: 'min(560px, 90vw)' },
+      '.cm-tooltip.cm-tooltip-autocomplete > ul > li': {
+        padding: '3px 8px',
+        overflow: 'hidden',
+        textOverflow: 'ellipsis',
+      },
+      '.cm-tooltip.cm-tooltip-autocomplete > ul > li[aria-selected]': {
+        color: palette.text.primary,
+        backgroundColor: palette.action.selected,
+      },
+      '.cm-completionDetail, .cm-completionInfo': {
+        fontFamily: typography.fontFamily as string,
+        fontStyle: 'normal',
+        fontSize: '0.8125rem',
+      },
+      '.cm-completionDetail': { color: palette.text.secondary, marginLeft: '12px' },
+      '.cm-completionInfo': { padding: '8px 12px' },
       '.cm-diagnostic': { fontFamily: typography.fontFamily as string },
-      '.cm-tamberprompt-variable': { color: palette.secondary[shade] },
-      '.cm-tamberprompt-tag': { color: palette.success[shade] },
-      '.cm-tamberprompt-comment': { color: palette.text.disabled, fontStyle: 'italic' },
-      '.cm-tamberprompt-string': { color: palette.warning[shade] },
-      '.cm-tamberprompt-keyword': { color: palette.primary[shade] },
+      '.cm-tamberprompt-variable': { color: ink(palette.secondary[shade]) },
+      '.cm-tamberprompt-tag': { color: ink(palette.success[shade]) },
+      '.cm-tamberprompt-comment': { color: palette.text.secondary, fontStyle: 'italic' },
+      '.cm-tamberprompt-string': { color: ink(palette.warning[shade]) },
+      '.cm-tamberprompt-keyword': { color: ink(palette.primary[shade]), fontWeight: 600 },
       '.cm-tamberprompt-operator': { color: palette.text.secondary },
     },
     { dark: isDark },

@@ -1,0 +1,15 @@
+import { Box, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+
+/** Where a prompt will stand. */
+export function ChoosePrompt({ hint }: { hint: string }) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ display: 'grid', placeContent: 'center', textAlign: 'center', height: 1, minHeight: 160 }}>
+      <Typography variant="h6" component="h2">
+        {translate('prompts.detailView.selectPrompt', { context: 'action_instruction' })}
+      </Typography>
+      <Typography color="text.secondary">{translate(hint)}</Typography>
+    </Box>
+  );
+}

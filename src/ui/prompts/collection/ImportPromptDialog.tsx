@@ -1,0 +1,93 @@
+import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
+import { useQueryClient } from '@tanstack/react-query';
+import { useId, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+
+interface ImportPromptDialogProps {
+  onImported: (promptId: string) => void;
+  onClose: () => void;
+}
+
+/** Takes a prompt that another writer has exported. */
+export function ImportPromptDialog({ onImported, onClose }: ImportPromptDialogProps) {
+  const translate = useTranslate();
+  const text = (name: string, context?: string) =>
+    translate(`prompts.masterView.import.${name}`, { context });
+  const notify = useNotify();
+  const client = useQueryClient();
+  const titleId = useId();
+  const [encoded, setEncoded] = useState('');
+  const [failure, setFailure] = useState('');
+  const [busy, setBusy] = useState<'pasting' | 'importing' | null>(null);
+  const isImporting = busy === 'importing';
+
+  const paste = async () => {
+    setBusy('pasting');
+    try {
+      const copied = await navigator.clipboard.readText();
+      if (copied) setEncoded(copied);
+      setFailure(copied ? '' : text('errors.clipboardEmpty'));
+    } catch (error) {
+      const reason = messageOf(error) || text('errors.unableToReadClipboard');
+      setFailure(`${text('errors.failedToReadClipboard')}: ${reason}`);
+      notify(text('errors.couldNotAccessClipboard'), { type: 'warning' });
+    }
+    setBusy(null);
+  };
+  const importPrompt = async () => {
+    if (!encoded.trim()) return setFailure(text('errors.pasteRequired'));
+    setFailure('');
+    setBusy('importing');
+    try {
+      const { data: prompt } = await bridge.prompts.importFromEncoded({ encoded: encoded.trim() });
+      notify(`${text('success.imported')} "${prompt.name}"`, { type: 'success' });
+      client.invalidateQueries({ queryKey: ['prompts'] });
+      onImported(prompt.id);
+      onClose();
+    } catch (error) {
+      setFailure(messageOf(error) || text('errors.failedToImport'));
+      setBusy(null);
+    }
+  };
+  return (
+    <Dialog open onClose={() => isImporting || onClose()} maxWidth="sm" fullWidth aria-labelledby={titleId}>
+      <DialogTitle id={titleId}>{text('title')}</DialogTitle>
+      <DialogContent>
+        {failure && (
+          <Alert severity="error" sx={{ mb: 2 }}>
+            {failure}
+          </Alert>
+        )}
+        <TextField
+          multiline
+          fullWidth
+          autoFocus
+          minRows={4}
+          maxRows={12}
+          label={text('encodedStringLabel')}
+          placeholder={text('encodedStringPlaceholder')}
+          value={encoded}
+          onChange={(event) => {
+            setEncoded(event.target.value);
+            setFailure('');
+          }}
+          slotProps={{ input: { sx: { fontFamily: 'monospace', wordBreak: 'break-all' } } }}
+          sx={{ mt: 1 }}
+        />
+      </DialogContent>
+      <DialogActions>
+        <Button onClick={paste} disabled={busy !== null} sx={{ mr: 'auto' }}>
+          {busy === 'pasting' ? text('pastingButton') : text('pasteFromClipboardButton', 'action_command')}
+        </Button>
+        <Button onClick={onClose} disabled={isImporting}>
+          {translate('ra.action.close')}
+        </Button>
+        <Button variant="contained" onClick={importPrompt} disabled={isImporting}>
+          {isImporting ? text('importingButton') : text('importButton', 'action_command')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,60 @@
+import Add from '@mui/icons-material/Add';
+import { Button, Divider, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { PromptType } from '#shared/records/prompts';
+import { CreatePromptDialog } from './CreatePromptDialog';
+import { ImportPromptDialog } from './ImportPromptDialog';
+
+/** What can be made, with the names of its texts. */
+const kinds: { type: PromptType; name: string }[] = [
+  { type: 'scene_beat_completion', name: 'newPrompt' },
+  { type: 'character_chat', name: 'newCharacterChatPrompt' },
+  { type: 'component', name: 'newComponent' },
+];
+
+/** `onCreated` hears of every new prompt, also of one that was pasted. */
+export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => void }) {
+  const translate = useTranslate();
+  const text = (name: string, context: string) => translate(`prompts.masterView.${name}`, { context });
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [opened, setOpened] = useState<PromptType | 'import' | null>(null);
+  const open = (dialog: typeof opened) => () => {
+    setAnchor(null);
+    setOpened(dialog);
+  };
+  const close = () => setOpened(null);
+  const kind = kinds.find(({ type }) => type === opened);
+  return (
+    <>
+      <Button
+        variant="contained"
+        startIcon={<Add />}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+        sx={{ flexShrink: 0 }}
+      >
+        {text('newButton', 'prompt_action_command')}
+      </Button>
+      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+        {kinds.map(({ type, name }) => (
+          <MenuItem key={type} onClick={open(type)}>
+            {text(`${name}Button`, 'title')}
+          </MenuItem>
+        ))}
+        <Divider />
+        <MenuItem onClick={open('import')}>{text('import.fromClipboardButton', 'action_command')}</MenuItem>
+      </Menu>
+      {kind && (
+        <CreatePromptDialog
+          type={kind.type}
+          title={text(`${kind.name}Title`, 'action_command')}
+          onCreated={onCreated}
+          onClose={close}
+        />
+      )}
+      {opened === 'import' && <ImportPromptDialog onImported={onCreated} onClose={close} />}
+    </>
+  );
+}

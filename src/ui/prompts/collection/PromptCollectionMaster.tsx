@@ -1,0 +1,85 @@
+import { Alert, Box, Chip, CircularProgress, ListItem, ListItemButton, ListItemText } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { Prompt } from '#shared/records/prompts';
+import { messageOf } from '../../shell/errors';
+import { useWholeList } from '../../shell/whole-list';
+import { NewPromptMenu } from './NewPromptMenu';
+import { isFound, ListHead, PromptGroups } from './PromptGroups';
+import { SearchField } from './SearchField';
+
+export interface PromptListProps {
+  selectedId: string;
+  onSelect: (id: string) => void;
+  search: string;
+  onSearch: (text: string) => void;
+}
+
+const groupTitles = {
+  scene_beat_completion: 'prompts.masterView.groups.beatCompletion',
+  scene_summarization: 'prompts.masterView.groups.summarization',
+  text_enhancement: 'prompts.masterView.groups.enhancement',
+  dialogue_line: 'prompts.masterView.groups.dialogueLine',
+  chat: 'prompts.masterView.groups.chat',
+  character_chat: 'prompts.masterView.groups.characterChat',
+  component: 'prompts.masterView.groups.components',
+};
+
+export const byName = { sort: { field: 'name', order: 'ASC' } } as const;
+
+/** The writer's own prompts. */
+export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch }: PromptListProps) {
+  const translate = useTranslate();
+  const { data: prompts, error } = useWholeList('prompts', byName);
+  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
+  if (!prompts) return <Waiting />;
+  return (
+    <>
+      <ListHead>
+        <SearchField
+          value={search}
+          onChange={onSearch}
+          label={translate('prompts.masterView.searchPlaceholder', { context: 'action_behavior' })}
+        />
+        <NewPromptMenu onCreated={onSelect} />
+      </ListHead>
+      <PromptGroups
+        prompts={prompts.filter(({ name, description }) => isFound(search, name, description))}
+        titles={groupTitles}
+        groupOf={({ type }) => type}
+      >
+        {(prompt) => (
+          <PromptListItem
+            key={prompt.id}
+            prompt={prompt}
+            isSelected={prompt.id === selectedId}
+            onSelect={() => onSelect(prompt.id)}
+          />
+        )}
+      </PromptGroups>
+    </>
+  );
+}
+
+export const Waiting = () => (
+  <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
+    <CircularProgress />
+  </Box>
+);
+
+interface PromptListItemProps {
+  prompt: Prompt;
+  isSelected: boolean;
+  onSelect: () => void;
+}
+
+function PromptListItem({ prompt: { name, nsfw }, isSelected, onSelect }: PromptListItemProps) {
+  const translate = useTranslate();
+  return (
+    <ListItem disablePadding>
+      <ListItemButton selected={isSelected} aria-current={isSelected || undefined} onClick={onSelect}>
+        <ListItemText primary={name} sx={{ overflowWrap: 'anywhere' }} />
+        {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} />}
+      </ListItemButton>
+    </ListItem>
+  );
+}

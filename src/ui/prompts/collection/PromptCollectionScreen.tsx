@@ -1,0 +1,132 @@
+import { Box, Card, Tab, Tabs, type Theme, Typography, useMediaQuery } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useLocation, useNavigate } from 'react-router';
+import { PromptEditor } from '../editor/PromptEditor';
+import { PromptLibraryDetail } from '../library/PromptLibraryDetail';
+import { PromptLibraryList } from '../library/PromptLibraryList';
+import { ChoosePrompt } from './ChoosePrompt';
+import { PromptCollectionMaster } from './PromptCollectionMaster';
+
+interface PromptCollectionScreenProps {
+  /** Of both panes. */
+  height?: string;
+  hasHeader?: boolean;
+}
+
+type Shelf = 'my' | 'library';
+const nothing = { my: '', library: '' };
+
+/** The writer's prompts and those that come with the program: a list, and the chosen one beside it. */
+export function PromptCollectionScreen({
+  height = 'calc(100vh - 190px)',
+  hasHeader = true,
+}: PromptCollectionScreenProps) {
+  const translate = useTranslate();
+  const isWide = useMediaQuery((theme: Theme) => theme.breakpoints.up('md'));
+  const [shelf, setShelf] = useState<Shelf>('my');
+  const [selected, setSelected] = useState(nothing);
+  const [searched, setSearched] = useState(nothing);
+  const show = (next: Shelf, id: string) => {
+    setShelf(next);
+    setSelected((ids) => ({ ...ids, [next]: id }));
+  };
+  const showCopy = (promptId: string) => {
+    show('my', promptId);
+    setSelected({ my: promptId, library: '' });
+  };
+  useFocusOnArrival(show);
+
+  const list = {
+    selectedId: selected[shelf],
+    onSelect: (id: string) => show(shelf, id),
+    search: searched[shelf],
+    onSearch: (text: string) => setSearched((texts) => ({ ...texts, [shelf]: text })),
+  };
+  const master =
+    shelf === 'my' ? (
+      <PromptCollectionMaster {...list} />
+    ) : (
+      <PromptLibraryList {...list} onAdded={showCopy} />
+    );
+  const detail =
+    shelf === 'my' ? (
+      <PromptCollectionDetail
+        promptId={selected.my}
+        onSelect={(id) => show('my', id)}
+        onOpenLibraryPrompt={(id) => show('library', id)}
+      />
+    ) : (
+      <PromptLibraryDetail key={selected.library} promptId={selected.library} onAdded={showCopy} />
+    );
+  return (
+    <>
+      {hasHeader && (
+        <Box component="header" sx={{ py: 2 }}>
+          <Typography variant="h5" component="h1">
+            {translate('prompts.list.title', { context: 'title' })}
+          </Typography>
+          <Typography variant="body2" color="text.secondary">
+            {translate('prompts.list.description')}
+          </Typography>
+        </Box>
+      )}
+      <Box
+        sx={
+          isWide
+            ? { display: 'grid', gridTemplateColumns: '360px minmax(0, 1fr)', gap: 2, height }
+            : { display: 'grid', gap: 2 }
+        }
+      >
+        <Card variant="outlined" sx={{ display: 'flex', flexDirection: 'column', minHeight: 0 }}>
+          <Tabs value={shelf} onChange={(_, next: Shelf) => setShelf(next)} variant="fullWidth">
+            <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
+            <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
+          </Tabs>
+          <Box sx={{ overflowY: 'auto', flexGrow: 1, ...(!isWide && { maxHeight: '50vh' }) }}>{master}</Box>
+        </Card>
+        <Card variant="outlined" sx={{ overflowY: 'auto', p: { xs: 2, sm: 3 } }}>
+          {detail}
+        </Card>
+      </Box>
+    </>
+  );
+}
+
+interface PromptCollectionDetailProps {
+  promptId: string;
+  onSelect: (promptId: string) => void;
+  onOpenLibraryPrompt: (libraryPromptId: string) => void;
+}
+
+function PromptCollectionDetail({ promptId, onSelect, onOpenLibraryPrompt }: PromptCollectionDetailProps) {
+  if (!promptId) return <ChoosePrompt hint="prompts.detailView.selectPromptDescription" />;
+  return (
+    <PromptEditor
+      key={promptId}
+      promptId={promptId}
+      onDeleted={() => onSelect('')}
+      onDuplicated={onSelect}
+      onOpenLibraryPrompt={onOpenLibraryPrompt}
+    />
+  );
+}
+
+interface Arrival {
+  focusPromptId?: string;
+  focusLibraryPromptId?: string;
+}
+
+/** Other screens send the writer here to one prompt. Coming back later does not lead there again. */
+function useFocusOnArrival(show: (shelf: Shelf, id: string) => void) {
+  const { state, pathname, search } = useLocation();
+  const navigate = useNavigate();
+  const { focusPromptId, focusLibraryPromptId } = (state ?? {}) as Arrival;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival
+  useEffect(() => {
+    const id = focusLibraryPromptId || focusPromptId;
+    if (!id) return;
+    show(focusLibraryPromptId ? 'library' : 'my', id);
+    navigate(pathname + search, { replace: true });
+  }, [focusPromptId, focusLibraryPromptId]);
+}

@@ -1,0 +1,59 @@
+import type { Diagnostic } from '@codemirror/lint';
+import { Alert, AlertTitle, Box } from '@mui/material';
+import { useMemo, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { PromptInput } from '#shared/records/prompts';
+import { buildPromptEditorContext } from '../language/schema';
+import { TemplateEditor } from './TemplateEditor';
+
+interface MessageContentEditorProps {
+  value: string;
+  onChange: (text: string) => void;
+  onFocus?: () => void;
+  onBlur?: () => void;
+  label: string;
+  isSystem: boolean;
+  inputs: readonly PromptInput[];
+  isReadOnly: boolean;
+}
+
+const height = { minHeight: 80, maxHeight: 400 };
+
+/** The text of one message, with what is wrong in it told below. */
+export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageContentEditorProps) {
+  const translate = useTranslate();
+  const [problems, setProblems] = useState<Diagnostic[]>([]);
+  const schema = useMemo(() => buildPromptEditorContext(inputs, translate), [inputs, translate]);
+  return (
+    <Box>
+      <TemplateEditor
+        {...editor}
+        schema={schema}
+        height={height}
+        placeholder={translate(`prompts.messageEditor.${isSystem ? 'systemPlaceholder' : 'placeholder'}`)}
+        onProblems={(found) => setProblems((shown) => (isSame(shown, found) ? shown : found))}
+      />
+      {problems.length > 0 && <Problems problems={problems} />}
+    </Box>
+  );
+}
+
+const isSame = (shown: Diagnostic[], found: Diagnostic[]) => JSON.stringify(shown) === JSON.stringify(found);
+
+function Problems({ problems }: { problems: Diagnostic[] }) {
+  const translate = useTranslate();
+  const hasError = problems.some(({ severity }) => severity === 'error');
+  return (
+    <Alert severity={hasError ? 'error' : 'warning'} sx={{ mt: 1 }}>
+      <AlertTitle>{translate('prompts.messageEditor.validationIssues')}</AlertTitle>
+      <Box component="ul" sx={{ m: 0, pl: 2 }}>
+        {problems.map(({ from, severity, message }) => (
+          <li key={`${from} ${message}`}>
+            {translate(`prompts.messageEditor.validation${severity === 'error' ? 'Error' : 'Warning'}`)}
+            {`: ${message}`}
+          </li>
+        ))}
+      </Box>
+    </Alert>
+  );
+}

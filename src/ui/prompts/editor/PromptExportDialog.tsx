@@ -1,0 +1,44 @@
+import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
+import { useId } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { messageOf } from '../../shell/errors';
+
+/** The prompt as a text that another writer can paste. */
+export function PromptExportDialog({ encoded, onClose }: { encoded: string; onClose: () => void }) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const titleId = useId();
+  const copy = () =>
+    navigator.clipboard.writeText(encoded).then(
+      () => notify('prompts.editor.exportCopySuccess', { type: 'info' }),
+      (error) =>
+        notify(`${translate('prompts.editor.exportCopyFailed')}: ${messageOf(error)}`, { type: 'error' }),
+    );
+  return (
+    <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-labelledby={titleId}>
+      <DialogTitle id={titleId}>
+        {translate('prompts.editor.exportDialogTitle', { context: 'title' })}
+      </DialogTitle>
+      <DialogContent>
+        <TextField
+          multiline
+          fullWidth
+          autoFocus
+          minRows={4}
+          maxRows={12}
+          label={translate('prompts.editor.exportEncodedStringLabel', { context: 'title' })}
+          value={encoded}
+          onFocus={(event) => event.target.select()}
+          slotProps={{ input: { readOnly: true, sx: { fontFamily: 'monospace', wordBreak: 'break-all' } } }}
+          sx={{ mt: 1 }}
+        />
+      </DialogContent>
+      <DialogActions>
+        <Button onClick={onClose}>{translate('ra.action.close')}</Button>
+        <Button variant="contained" onClick={copy}>
+          {translate('prompts.editor.copyExportButton', { context: 'action_command' })}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}

@@ -1,0 +1,71 @@
+import { FormControlLabel, Stack, Switch, TextField, ToggleButton, ToggleButtonGroup } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { LabeledField } from '../../shell/LabeledField';
+import type { PromptFields } from './PromptSheet';
+
+const types = {
+  scene_beat_completion: 'beatCompletion',
+  scene_summarization: 'summarization',
+  text_enhancement: 'enhancement',
+  dialogue_line: 'dialogueLine',
+  chat: 'chat',
+  character_chat: 'characterChat',
+} as const;
+
+interface PromptGeneralTabProps {
+  fields: PromptFields;
+  onChange: (fields: Partial<PromptFields>) => void;
+  /** For the text field: one stay in it is one undo step. */
+  visit: { onFocus: () => void; onBlur: () => void };
+  isReadOnly: boolean;
+}
+
+/** What the prompt is for. */
+export function PromptGeneralTab({ fields, onChange, visit, isReadOnly }: PromptGeneralTabProps) {
+  const translate = useTranslate();
+  const text = (name: string, context?: string) => translate(`prompts.editor.${name}`, { context });
+  return (
+    <Stack sx={{ gap: 3 }}>
+      <LabeledField source="prompt-type" staticLabel={text('promptType', 'title')}>
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={fields.type}
+          disabled={isReadOnly}
+          onChange={(_, type: PromptFields['type'] | null) => type && onChange({ type })}
+          aria-label={text('promptTypeAriaLabel', 'title')}
+          sx={{ flexWrap: 'wrap' }}
+        >
+          {Object.entries(types).map(([type, name]) => (
+            <ToggleButton key={type} value={type} sx={{ px: 1.5, textTransform: 'none' }}>
+              {text(name, 'title')}
+            </ToggleButton>
+          ))}
+        </ToggleButtonGroup>
+      </LabeledField>
+      <LabeledField source="prompt-description" staticLabel={text('description')}>
+        <TextField
+          margin="none"
+          id="prompt-description"
+          multiline
+          minRows={3}
+          placeholder={text('descriptionPlaceholder', 'action_command')}
+          value={fields.description ?? ''}
+          disabled={isReadOnly}
+          onChange={(event) => onChange({ description: event.target.value })}
+          {...visit}
+        />
+      </LabeledField>
+      <FormControlLabel
+        control={
+          <Switch
+            checked={fields.nsfw}
+            disabled={isReadOnly}
+            onChange={(event) => onChange({ nsfw: event.target.checked })}
+          />
+        }
+        label={text('nsfwContentWarning')}
+      />
+    </Stack>
+  );
+}

@@ -1,0 +1,60 @@
+import Add from '@mui/icons-material/Add';
+import { Button } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
+import type { PartChanges } from './use-prompt';
+import { useShownOrder } from './use-shown-order';
+
+interface PromptInputsTabProps {
+  prompt: Pick<Prompt, 'inputs'>;
+  changes: PartChanges<'inputs'>;
+  isReadOnly: boolean;
+}
+
+const none: PromptInput[] = [];
+const nameOf = ({ name }: PromptInput) => name.trim().toLowerCase();
+
+/** What the prompt asks the writer for before it runs. */
+export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTabProps) {
+  const translate = useTranslate();
+  const [inputs, showInputs] = useShownOrder(prompt.inputs ?? none);
+  const isDuplicate = (input: PromptInput) =>
+    Boolean(nameOf(input)) && inputs.some((other) => other !== input && nameOf(other) === nameOf(input));
+  const editors = inputs.map((input) => (
+    <PromptInputEditor
+      key={input.id}
+      input={input}
+      changes={changes}
+      hasTakenName={isDuplicate(input)}
+      isReadOnly={isReadOnly}
+    />
+  ));
+  if (isReadOnly) return editors;
+  return (
+    <>
+      <SortableList
+        list={inputs}
+        setList={(list: PromptInput[]) => {
+          showInputs(list);
+          changes.reorder(list);
+        }}
+        group="prompt-inputs"
+        handle={inputHandle}
+      >
+        {editors}
+      </SortableList>
+      <Button
+        variant="outlined"
+        startIcon={<Add />}
+        onClick={() =>
+          changes.create({ name: translate('prompts.inputsTab.newInput'), type: 'custom_content' })
+        }
+        sx={{ mt: 1 }}
+      >
+        {translate('prompts.inputsTab.addInput', { context: 'action_command' })}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,77 @@
+import Add from '@mui/icons-material/Add';
+import { Alert, Button, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { Prompt, PromptInput, PromptMessage } from '#shared/records/prompts';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { messageHandle, PromptMessageRow } from './PromptMessageRow';
+import type { PartChanges } from './use-prompt';
+import { useShownOrder } from './use-shown-order';
+
+interface PromptInstructionsTabProps {
+  prompt: Pick<Prompt, 'type' | 'messages' | 'inputs'>;
+  missingComponents: readonly string[];
+  changes: PartChanges<'messages'>;
+  isReadOnly: boolean;
+}
+
+const noInputs: PromptInput[] = [];
+
+/** What the model is told: the system's message first, then the conversation so far. */
+export function PromptInstructionsTab({ prompt, missingComponents, ...row }: PromptInstructionsTabProps) {
+  const translate = useTranslate();
+  const { messages = [], inputs = noInputs } = prompt;
+  const { changes, isReadOnly } = row;
+  // It stands in the messages of others, whoever speaks there.
+  const isComponent = prompt.type === 'component';
+  const system = messages.find(({ role }) => role === 'system');
+  const [others, showOthers] = useShownOrder(messages, isOther);
+  const rows = others.map((message) => (
+    <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
+  ));
+  return (
+    <>
+      {missingComponents.length > 0 && (
+        <Alert severity="warning" sx={{ mb: 2 }}>
+          {translate('prompts.instructionsTab.missingComponents')}{' '}
+          {missingComponents.map((name) => `"${name}"`).join(', ')}
+        </Alert>
+      )}
+      {(system || !isComponent) && (
+        <Typography variant="subtitle1" component="h3">
+          {translate('prompts.instructionsTab.systemMessage')}
+        </Typography>
+      )}
+      {system && <PromptMessageRow key={system.id} message={system} inputs={inputs} {...row} />}
+      {!system && !isComponent && (
+        <Typography color="error">{translate('prompts.instructionsTab.noSystemMessageError')}</Typography>
+      )}
+      {isReadOnly ? (
+        rows
+      ) : (
+        <>
+          <SortableList
+            list={others}
+            setList={(list: PromptMessage[]) => {
+              showOthers(list);
+              changes.reorder(list);
+            }}
+            group="prompt-messages"
+            handle={messageHandle}
+          >
+            {rows}
+          </SortableList>
+          <Button
+            variant="outlined"
+            startIcon={<Add />}
+            onClick={() => changes.create({ role: 'user', content: '' })}
+            sx={{ mt: 1 }}
+          >
+            {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}
+          </Button>
+        </>
+      )}
+    </>
+  );
+}
+
+const isOther = ({ role }: PromptMessage) => role !== 'system';

@@ -1,0 +1,98 @@
+import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
+import Delete from '@mui/icons-material/DeleteOutline';
+import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
+import { useNotify, useTranslate } from 'react-admin';
+import type { PromptInput, PromptMessage } from '#shared/records/prompts';
+import { useAutosave } from '../../shell/autosave';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { MessageContentEditor } from './MessageContentEditor';
+import type { PartChanges } from './use-prompt';
+
+interface PromptMessageRowProps {
+  message: PromptMessage;
+  inputs: readonly PromptInput[];
+  changes: PartChanges<'messages'>;
+  isReadOnly: boolean;
+}
+
+export const messageHandle = 'message-drag-handle';
+
+/** One message: who says it, and what. The system's own stays where it is. */
+export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const isSystem = message.role === 'system';
+  const save = (patch: Partial<PromptMessage>, undoGroupId: string) =>
+    changes.update(message.id, patch, undoGroupId);
+  const onFailure = (failure: string) =>
+    notify('prompts.notices.messageFailed', { type: 'warning', messageArgs: { message: failure } });
+  const content = useAutosave({
+    statusKey: `prompt-message-${message.id}`,
+    stored: message.content,
+    save: (text, undoGroupId) => save({ content: text }, undoGroupId),
+    onFailure,
+  });
+  const role = useAutosave({
+    statusKey: `prompt-message-role-${message.id}`,
+    stored: message.role,
+    delay: 0,
+    save: (role, undoGroupId) => save({ role }, undoGroupId),
+    onFailure,
+  });
+  const copy = () =>
+    navigator.clipboard.writeText(content.value).then(
+      () => notify('prompts.notices.messageCopied', { type: 'info' }),
+      () => notify('prompts.notices.messageNotCopied', { type: 'error' }),
+    );
+  const remove = () => {
+    content.discard();
+    role.discard();
+    changes.remove(message.id);
+  };
+  const text = (name: string) => translate(`prompts.messageEditor.${name}`, { context: 'action_command' });
+  const name = isSystem
+    ? translate('prompts.instructionsTab.systemMessage')
+    : translate(`prompts.messageEditor.${role.value === 'assistant' ? 'aiRole' : 'userRole'}`);
+  return (
+    <Box role="group" aria-label={name} sx={{ py: 1, backgroundColor: 'background.paper' }}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
+        {!isSystem && !isReadOnly && (
+          <DragHandle className={messageHandle} label={translate('prompts.messageEditor.move', { name })} />
+        )}
+        {!isSystem && (
+          <ToggleButtonGroup
+            exclusive
+            size="small"
+            value={role.value}
+            disabled={isReadOnly}
+            onChange={(_, chosen: PromptMessage['role'] | null) => chosen && role.change(chosen)}
+            aria-label={translate('prompts.messageEditor.messageRole')}
+          >
+            {(['user', 'assistant'] as const).map((value) => (
+              <ToggleButton key={value} value={value} sx={{ px: 2, py: 0.25, textTransform: 'none' }}>
+                {translate(`prompts.messageEditor.${value === 'user' ? 'userRole' : 'aiRole'}`)}
+              </ToggleButton>
+            ))}
+          </ToggleButtonGroup>
+        )}
+        <Button size="small" startIcon={<ContentCopy />} onClick={copy} sx={{ ml: 'auto', height: 32 }}>
+          {text('copyButton')}
+        </Button>
+        {!isSystem && !isReadOnly && (
+          <Button size="small" color="error" startIcon={<Delete />} onClick={remove} sx={{ height: 32 }}>
+            {text('deleteButton')}
+          </Button>
+        )}
+      </Box>
+      <MessageContentEditor
+        value={content.value}
+        onChange={content.change}
+        {...content.visit}
+        label={name}
+        isSystem={isSystem}
+        inputs={inputs}
+        isReadOnly={isReadOnly}
+      />
+    </Box>
+  );
+}

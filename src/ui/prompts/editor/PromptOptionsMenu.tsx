@@ -1,0 +1,102 @@
+import MoreVert from '@mui/icons-material/MoreVert';
+import { IconButton, Menu, MenuItem, Tooltip } from '@mui/material';
+import { useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { bridge } from '../../shell/bridge';
+import { DeletionDialog } from '../../shell/DeletionDialog';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { PromptExportDialog } from './PromptExportDialog';
+
+export interface PromptOptionsMenuProps {
+  promptId: string;
+  onDeleted?: () => void;
+  onDuplicated?: (promptId: string) => void;
+}
+
+/** What can be done with a prompt as a whole. What was typed last belongs to it, so that is saved first. */
+export function PromptOptionsMenu({ promptId, onDeleted, onDuplicated }: PromptOptionsMenuProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const client = useQueryClient();
+  const { ensureSaved } = useSavingRegister();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isAsking, setAsking] = useState(false);
+  const [isExporting, setExporting] = useState(false);
+  const [exported, setExported] = useState<string | null>(null);
+  const text = (name: string) => translate(`prompts.editor.${name}`, { context: 'action_command' });
+  const fail = (key: string) => (error: unknown) => {
+    const reason = messageOf(error);
+    notify(`${translate(key)}: ${reason || translate(key)}`, { type: 'warning' });
+  };
+  const refresh = () => client.invalidateQueries({ queryKey: ['prompts'] });
+
+  const exportPrompt = async () => {
+    setExporting(true);
+    await ensureSaved()
+      .then(async () => setExported((await bridge.prompts.exportToEncoded(promptId)).data.encoded))
+      .catch(fail('prompts.editor.exportPromptFailed'));
+    setExporting(false);
+  };
+  const duplicate = async () => {
+    try {
+      await ensureSaved();
+      const { data: copy } = await bridge.prompts.duplicate(promptId);
+      refresh();
+      notify('prompts.editor.duplicatePromptSuccess', { type: 'success', messageArgs: { name: copy.name } });
+      onDuplicated?.(copy.id);
+    } catch (error) {
+      fail('prompts.editor.duplicatePromptFailed')(error);
+    }
+  };
+  const remove = async () => {
+    try {
+      // An edit that cannot be saved goes with the prompt.
+      await ensureSaved().catch(() => undefined);
+      await bridge.prompts.delete(promptId);
+      notify('prompts.notices.deleted', { type: 'info' });
+      onDeleted?.();
+      refresh();
+    } catch (error) {
+      notify('prompts.notices.deleteFailed', { type: 'warning', messageArgs: { message: messageOf(error) } });
+    }
+  };
+  const closeAnd = (act: () => void) => () => {
+    setAnchor(null);
+    act();
+  };
+  const options = translate('prompts.editor.promptOptions');
+  return (
+    <>
+      <Tooltip title={options}>
+        <IconButton
+          aria-label={options}
+          aria-haspopup="menu"
+          aria-expanded={Boolean(anchor)}
+          onClick={(event) => setAnchor(event.currentTarget)}
+        >
+          <MoreVert fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+        <MenuItem disabled={isExporting} onClick={closeAnd(exportPrompt)}>
+          {text('exportPrompt')}
+        </MenuItem>
+        <MenuItem onClick={closeAnd(duplicate)}>{text('duplicatePrompt')}</MenuItem>
+        <MenuItem onClick={closeAnd(() => setAsking(true))} sx={{ color: 'error.main' }}>
+          {text('deletePrompt')}
+        </MenuItem>
+      </Menu>
+      {isAsking && (
+        <DeletionDialog
+          question={translate('prompts.notices.deleteQuestion')}
+          action={text('deletePrompt')}
+          onDelete={remove}
+          onClose={() => setAsking(false)}
+        />
+      )}
+      {exported !== null && <PromptExportDialog encoded={exported} onClose={() => setExported(null)} />}
+    </>
+  );
+}

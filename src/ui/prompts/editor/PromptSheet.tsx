@@ -1,0 +1,108 @@
+import { Box, InputBase, Tab, Tabs } from '@mui/material';
+import { type ReactNode, useId, useMemo, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { Prompt, PromptType } from '#shared/records/prompts';
+import { useAutosave } from '../../shell/autosave';
+import { PromptGeneralTab } from './PromptGeneralTab';
+import { PromptInputsTab } from './PromptInputsTab';
+import { PromptInstructionsTab } from './PromptInstructionsTab';
+import { usePromptChanges } from './use-prompt';
+
+export type PromptFields = Pick<Prompt, 'name' | 'description'> & { type: PromptType; nsfw: boolean };
+
+interface PromptSheetProps {
+  prompt: PromptFields & Pick<Prompt, 'id' | 'messages' | 'inputs' | 'models'>;
+  missingComponents?: readonly string[];
+  isReadOnly?: boolean;
+  /** Beside the name. */
+  children?: ReactNode;
+}
+
+type TabName = 'general' | 'instructions' | 'inputs';
+
+/** Everything that a prompt says, on a few tabs: the writer's own to be changed, the library's to be read. */
+export function PromptSheet({
+  prompt,
+  missingComponents = [],
+  isReadOnly = false,
+  children,
+}: PromptSheetProps) {
+  const translate = useTranslate();
+  const id = useId();
+  const changes = usePromptChanges(prompt.id);
+  const fields = usePromptFields(prompt, changes.update);
+  const tabs: TabName[] =
+    prompt.type === 'component' ? ['instructions', 'inputs'] : ['general', 'instructions', 'inputs'];
+  const [chosen, setTab] = useState<TabName>('general');
+  const tab = tabs.includes(chosen) ? chosen : 'instructions';
+  const change = (some: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...some }));
+  const sheets: Record<TabName, () => ReactNode> = {
+    general: () => (
+      <PromptGeneralTab
+        fields={fields.value}
+        onChange={change}
+        visit={fields.visit}
+        isReadOnly={isReadOnly}
+      />
+    ),
+    instructions: () => (
+      <PromptInstructionsTab
+        prompt={prompt}
+        missingComponents={missingComponents}
+        changes={changes.messages}
+        isReadOnly={isReadOnly}
+      />
+    ),
+    inputs: () => <PromptInputsTab prompt={prompt} changes={changes.inputs} isReadOnly={isReadOnly} />,
+  };
+  return (
+    <Box sx={{ minWidth: 0 }}>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <InputBase
+          fullWidth
+          readOnly={isReadOnly}
+          value={fields.value.name}
+          onChange={(event) => change({ name: event.target.value })}
+          {...fields.visit}
+          placeholder={translate('prompts.editor.untitledPrompt')}
+          inputProps={{ 'aria-label': translate('prompts.editor.promptNameAriaLabel', { context: 'title' }) }}
+          sx={{ typography: 'h5', fontWeight: 500 }}
+        />
+        {children}
+      </Box>
+      <Tabs value={tab} onChange={(_, next: TabName) => setTab(next)} variant="scrollable" sx={{ mb: 2 }}>
+        {tabs.map((name) => (
+          <Tab
+            key={name}
+            value={name}
+            id={`${id}-tab-${name}`}
+            aria-controls={`${id}-${name}`}
+            label={translate(`prompts.editor.${name}Tab`, { context: 'title' })}
+          />
+        ))}
+      </Tabs>
+      <Box role="tabpanel" id={`${id}-${tab}`} aria-labelledby={`${id}-tab-${tab}`}>
+        {sheets[tab]()}
+      </Box>
+    </Box>
+  );
+}
+
+function usePromptFields(
+  { id, name, description, type, nsfw }: PromptSheetProps['prompt'],
+  save: (fields: PromptFields, undoGroupId: string) => Promise<void>,
+) {
+  const notify = useNotify();
+  const stored = useMemo(() => ({ name, description, type, nsfw }), [name, description, type, nsfw]);
+  return useAutosave<PromptFields>({
+    statusKey: `prompt-${id}`,
+    stored,
+    isSame: isSameFields,
+    save,
+    onFailure: (message) =>
+      notify('prompts.notices.saveFailed', { type: 'warning', messageArgs: { message } }),
+  });
+}
+
+const isSameFields = (one: PromptFields, other: PromptFields) =>
+  (['name', 'description', 'type', 'nsfw'] as const).every((field) => one[field] === other[field]);

@@ -1,0 +1,144 @@
+import {
+  acceptCompletion,
+  autocompletion,
+  closeBrackets,
+  closeBracketsKeymap,
+  completionKeymap,
+  startCompletion,
+} from '@codemirror/autocomplete';
+import { defaultKeymap, history, historyKeymap } from '@codemirror/commands';
+import { foldGutter, foldKeymap } from '@codemirror/language';
+import { type Diagnostic, forEachDiagnostic, lintKeymap } from '@codemirror/lint';
+import { Annotation, Compartment, EditorState } from '@codemirror/state';
+import {
+  drawSelection,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers,
+  placeholder as placeholderText,
+  type ViewUpdate,
+} from '@codemirror/view';
+import { Box, useTheme } from '@mui/material';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { useTranslate } from 'react-admin';
+import { bridge } from '../../shell/bridge';
+import type { TamberPromptEditorSchema } from '../language/schema';
+import { tamberPromptLanguageSupport } from '../language/support';
+import { tamberPromptEditorTheme } from '../language/theme';
+
+interface TemplateEditorProps {
+  value: string;
+  onChange?: (text: string) => void;
+  /** Hears what is wrong in the template whenever that may have changed. */
+  onProblems?: (problems: Diagnostic[]) => void;
+  onFocus?: () => void;
+  onBlur?: () => void;
+  schema: TamberPromptEditorSchema;
+  label: string;
+  placeholder?: string;
+  isReadOnly?: boolean;
+  height: { minHeight: number | string; maxHeight: number | string };
+}
+
+/** Marks a text that came from outside, not from the writer's keys. */
+const fromOutside = Annotation.define<boolean>();
+
+const keys = keymap.of([
+  { key: 'Tab', run: acceptCompletion },
+  ...[closeBracketsKeymap, completionKeymap, defaultKeymap, historyKeymap, foldKeymap, lintKeymap].flat(),
+]);
+
+/** What every template is written in, whatever its names. */
+const tools = [
+  lineNumbers(),
+  foldGutter(),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  history(),
+  drawSelection(),
+  closeBrackets(),
+  autocompletion({ icons: false }),
+  keys,
+  EditorView.lineWrapping,
+];
+
+export function TemplateEditor(props: TemplateEditorProps) {
+  const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
+  const translate = useTranslate();
+  const theme = useTheme();
+  const place = useRef<HTMLDivElement>(null);
+  const latest = useRef(props);
+  latest.current = props;
+  const settings = useMemo(
+    () => [
+      tamberPromptEditorTheme(theme),
+      tamberPromptLanguageSupport(translate, schema),
+      placeholderText(placeholder),
+      EditorView.contentAttributes.of({ 'aria-label': label }),
+      EditorView.editable.of(!isReadOnly),
+      EditorState.readOnly.of(isReadOnly),
+    ],
+    [theme, translate, schema, placeholder, label, isReadOnly],
+  );
+  const { current: editor } = useRef<{ view?: EditorView; settings: Compartment }>({
+    settings: new Compartment(),
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the life of the component
+  useEffect(() => {
+    const hear = (update: ViewUpdate) => {
+      const { onChange, onProblems } = latest.current;
+      const isTyped = update.docChanged && !update.transactions.some((one) => one.annotation(fromOutside));
+      if (isTyped) onChange?.(update.state.doc.toString());
+      if (update.transactions.some(({ effects }) => effects.length)) onProblems?.(problemsOf(update.state));
+    };
+    const view = new EditorView({
+      parent: place.current!,
+      doc: latest.current.value,
+      extensions: [editor.settings.of(settings), tools, EditorView.updateListener.of(hear)],
+    });
+    editor.view = view;
+    offerToTests(place.current!, view);
+    return () => view.destroy();
+  }, []);
+  useLayoutEffect(() => {
+    editor.view?.dispatch({ effects: editor.settings.reconfigure(settings) });
+  }, [editor, settings]);
+  useLayoutEffect(() => {
+    const { view } = editor;
+    if (!view || view.state.doc.toString() === value) return;
+    view.dispatch({
+      changes: { from: 0, to: view.state.doc.length, insert: value },
+      annotations: fromOutside.of(true),
+    });
+  }, [editor, value]);
+
+  return (
+    <Box
+      ref={place}
+      onFocus={props.onFocus}
+      onBlur={props.onBlur}
+      onKeyDown={(event) => {
+        // It closes the list of the editor, not the dialog around it.
+        if (event.key === 'Escape' && event.isDefaultPrevented()) event.stopPropagation();
+      }}
+      sx={{ minWidth: 0, '& .cm-editor': height, '& .cm-scroller': { overflow: 'auto' } }}
+    />
+  );
+}
+
+function problemsOf(state: EditorState): Diagnostic[] {
+  const problems: Diagnostic[] = [];
+  forEachDiagnostic(state, (problem, from, to) => problems.push({ ...problem, from, to }));
+  return problems;
+}
+
+function offerToTests(place: HTMLElement, view: EditorView) {
+  if (!bridge.e2e) return;
+  Object.assign(place, {
+    __tamberPromptView: view,
+    __tamberPromptStartCompletion: () => startCompletion(view),
+  });
+}

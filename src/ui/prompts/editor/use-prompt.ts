@@ -1,0 +1,142 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo, useRef } from 'react';
+import { useNotify } from 'react-admin';
+import type { One } from '#shared/channels/define';
+import type { Prompt, PromptPatch } from '#shared/records/prompts';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { usePendingWork } from '../../shell/pending-work';
+
+const promptKey = (id: string) => ['prompts', 'getOne', { id }] as const;
+
+export function usePrompt(promptId: string) {
+  return useQuery({
+    queryKey: promptKey(promptId),
+    queryFn: async () => (await bridge.prompts.getOne(promptId)).data,
+  });
+}
+
+/** The components that the prompt names, itself or through others, and that nobody has. */
+export function useMissingComponents(promptId: string) {
+  const { data = [] } = useQuery({
+    queryKey: ['prompts', 'missingComponents', promptId],
+    queryFn: async () => (await bridge.prompts.getMissingComponents(promptId)).data,
+  });
+  return data;
+}
+
+type PartName = 'messages' | 'inputs' | 'models';
+type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];
+type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptId'>>;
+
+/** What can be done to the messages, the inputs or the models of a prompt. */
+export interface PartChanges<Name extends PartName> {
+  /** `undoGroupId`: the changes of one stay in a field are one step. Fails when nothing was stored. */
+  update: (id: string, patch: PatchOf<Name>, undoGroupId: string) => Promise<void>;
+  /** The others tell a failure themselves. */
+  create: (part: Omit<PatchOf<Name>, 'position'>) => Promise<void>;
+  remove: (id: string) => Promise<void>;
+  reorder: (parts: PartOf<Name>[]) => Promise<void>;
+}
+
+export interface PromptChanges {
+  update: (patch: PromptPatch, undoGroupId: string) => Promise<void>;
+  messages: PartChanges<'messages'>;
+  inputs: PartChanges<'inputs'>;
+  models: PartChanges<'models'> & { clone: (id: string) => Promise<void> };
+}
+
+interface PartArea {
+  create: (part: never) => Promise<One<unknown>>;
+  update: (id: string, patch: never) => Promise<One<unknown>>;
+  delete: (id: string) => Promise<unknown>;
+}
+
+/** Everything that the editor does to a stored prompt. The page shows what was stored, without asking for it again. */
+export function usePromptChanges(promptId: string): PromptChanges {
+  const client = useQueryClient();
+  const notify = useNotify();
+  const track = usePendingWork(`prompt-${promptId}-parts`);
+  const latest = useRef({ notify, track });
+  latest.current = { notify, track };
+  return useMemo(() => {
+    const queryKey = promptKey(promptId);
+    const show = async (change: (prompt: Prompt) => Prompt) => {
+      // An answer that is still under way would bring back what has just been replaced.
+      await client.cancelQueries({ queryKey });
+      client.setQueryData<Prompt>(queryKey, (prompt) => prompt && change(prompt));
+      client.invalidateQueries({ predicate: (query) => isAboutOthers(query.queryKey) });
+    };
+    /** At a click: the writer hears of it, and of a failure. */
+    const act = async (name: string, work: () => Promise<unknown>) => {
+      const { notify, track } = latest.current;
+      try {
+        await track(work());
+        notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 });
+      } catch (error) {
+        notify(`prompts.notices.${name}Failed`, {
+          type: 'warning',
+          messageArgs: { message: messageOf(error) },
+        });
+        client.invalidateQueries({ queryKey });
+      }
+    };
+
+    function changesOf<Name extends PartName>(
+      name: Name,
+      area: PartArea,
+      storeOrder: (ids: string[]) => Promise<unknown>,
+    ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<void> } {
+      type Part = PartOf<Name>;
+      const showParts = (change: (parts: Part[]) => Part[]) =>
+        show((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
+      const add = async (work: Promise<One<unknown>>) => {
+        const { data } = await work;
+        await showParts((parts) => [...parts, data as Part]);
+      };
+      return {
+        add,
+        async update(id, patch, __undoGroupId) {
+          const { data } = await area.update(id, { ...patch, __undoGroupId } as never);
+          await showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
+        },
+        create: (part) => act(`${name}Created`, () => add(area.create({ promptId, ...part } as never))),
+        remove: (id) =>
+          act(`${name}Deleted`, async () => {
+            await area.delete(id);
+            await showParts((parts) => parts.filter((part) => part.id !== id));
+          }),
+        reorder: (parts) =>
+          act(`${name}Reordered`, async () => {
+            const ids = parts.map(({ id }) => id);
+            await showParts((all) => [...all.filter(({ id }) => !ids.includes(id)), ...parts]);
+            await storeOrder(ids);
+          }),
+      };
+    }
+
+    const models = changesOf('models', bridge.promptModels, (orderedIds) =>
+      bridge.promptModels.reorder({ promptId, orderedIds }),
+    );
+    return {
+      async update(patch, __undoGroupId) {
+        const { data } = await bridge.prompts.update(promptId, { ...patch, __undoGroupId });
+        await show((prompt) => ({ ...prompt, ...data }));
+      },
+      messages: changesOf('messages', bridge.promptMessages, (orderedMessageIds) =>
+        bridge.promptMessages.reorder({ promptId, orderedMessageIds }),
+      ),
+      inputs: changesOf('inputs', bridge.promptInputs, (orderedInputIds) =>
+        bridge.promptInputs.reorder({ promptId, orderedInputIds }),
+      ),
+      models: {
+        ...models,
+        clone: (id) => act('modelsCloned', () => models.add(bridge.promptModels.clone({ id }))),
+      },
+    };
+  }, [client, promptId]);
+}
+
+/** Lists, and the components that are missing; the prompt itself is shown already. */
+const isAboutOthers = ([resource, question]: readonly unknown[]) =>
+  resource === 'prompts' && question !== 'getOne';

@@ -1,0 +1,160 @@
+import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
+import Label from '@mui/icons-material/LabelOutlined';
+import MenuBook from '@mui/icons-material/MenuBookOutlined';
+import StickyNote from '@mui/icons-material/StickyNote2Outlined';
+import Theaters from '@mui/icons-material/TheatersOutlined';
+import {
+  Checkbox,
+  FormControlLabel,
+  FormGroup,
+  FormHelperText,
+  type SvgIcon,
+  Switch,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+} from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { LoreEntryType } from '#shared/records/lore';
+import type { ContentScope, PromptScopeKind } from '../input-settings';
+import { FoldingSection } from './FoldingSection';
+
+interface ContentSelectionOptionProps {
+  kind: PromptScopeKind;
+  scope: ContentScope;
+  onChange: (scope: ContentScope) => void;
+}
+
+const icons: Record<PromptScopeKind, typeof SvgIcon> = {
+  full_novel: MenuBook,
+  act: MenuBook,
+  chapter: MenuBook,
+  scene: Theaters,
+  note: StickyNote,
+  lore_entry: AutoStories,
+  label: Label,
+};
+
+type Details = (props: Omit<ContentSelectionOptionProps, 'kind'>) => React.JSX.Element;
+
+/** What can be said more closely of a kind. */
+const details: Partial<Record<PromptScopeKind, Details>> = {
+  full_novel: NovelDetails,
+  act: PartDetails,
+  chapter: PartDetails,
+  scene: PartDetails,
+  lore_entry: LoreDetails,
+};
+
+export function ContentSelectionOption({ kind, scope, onChange }: ContentSelectionOptionProps) {
+  const text = useSettingsText();
+  const Icon = icons[kind];
+  const Detailed = details[kind];
+  const name = text(`kinds.${kind}`);
+  const summary = scope.enabled && Detailed === PartDetails && text(treatmentText(scope));
+  return (
+    <FoldingSection
+      before={
+        <Switch
+          size="small"
+          checked={scope.enabled === true}
+          onChange={(event) => onChange({ ...scope, enabled: event.target.checked })}
+          slotProps={{ input: { 'aria-label': name } }}
+        />
+      }
+      title={
+        <>
+          <Icon fontSize="small" color="action" />
+          {name}
+          {summary && (
+            <Typography component="span" variant="body2" color="text.secondary" sx={{ ml: 'auto' }}>
+              {summary}
+            </Typography>
+          )}
+        </>
+      }
+    >
+      {Detailed && <Detailed scope={scope} onChange={(changed) => onChange({ ...changed, enabled: true })} />}
+    </FoldingSection>
+  );
+}
+
+function useSettingsText() {
+  const translate = useTranslate();
+  return (name: string) => translate(`prompts.inputContentSelectionSettings.${name}`);
+}
+
+const treatmentText = ({ treatAs }: ContentScope) =>
+  treatAs === 'summary_outline' ? 'summaryOutline' : 'fullText';
+
+function NovelDetails({ scope, onChange }: Parameters<Details>[0]) {
+  const text = useSettingsText();
+  const choices = { allowOutline: 'allowFullOutline', allowFullText: 'allowFullText' } as const;
+  return (
+    <>
+      {Object.entries(choices).map(([field, label]) => (
+        <FormGroup key={field}>
+          <FormControlLabel
+            disabled={!scope.enabled}
+            control={
+              <Checkbox
+                size="small"
+                checked={scope[field as keyof typeof choices] === true}
+                onChange={(event) => onChange({ ...scope, [field]: event.target.checked })}
+              />
+            }
+            label={text(label)}
+          />
+          <FormHelperText sx={{ mt: 0, ml: 4 }}>{text(`${label}HelperText`)}</FormHelperText>
+        </FormGroup>
+      ))}
+    </>
+  );
+}
+
+function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
+  const text = useSettingsText();
+  return (
+    <ToggleButtonGroup
+      exclusive
+      size="small"
+      disabled={!scope.enabled}
+      value={scope.treatAs ?? 'full_text'}
+      onChange={(_, treatAs: ContentScope['treatAs'] | null) => treatAs && onChange({ ...scope, treatAs })}
+    >
+      {(['full_text', 'summary_outline'] as const).map((treatAs) => (
+        <ToggleButton key={treatAs} value={treatAs} sx={{ px: 2, textTransform: 'none' }}>
+          {text(treatmentText({ treatAs }))}
+        </ToggleButton>
+      ))}
+    </ToggleButtonGroup>
+  );
+}
+
+const entryTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
+
+function LoreDetails({ scope, onChange }: Parameters<Details>[0]) {
+  const translate = useTranslate();
+  const { allowedEntryTypes = [] } = scope;
+  const toggle = (type: string) =>
+    onChange({
+      ...scope,
+      allowedEntryTypes: allowedEntryTypes.includes(type)
+        ? allowedEntryTypes.filter((other) => other !== type)
+        : [...allowedEntryTypes, type],
+    });
+  return (
+    <FormGroup sx={{ display: 'grid', gridTemplateColumns: '1fr 1fr' }}>
+      {entryTypes.map((type) => (
+        <FormControlLabel
+          key={type}
+          disabled={!scope.enabled}
+          control={
+            <Checkbox size="small" checked={allowedEntryTypes.includes(type)} onChange={() => toggle(type)} />
+          }
+          label={translate(`prompts.contentSelectionMenu.types.${type}`)}
+        />
+      ))}
+    </FormGroup>
+  );
+}

@@ -1,0 +1,209 @@
+import {
+  Box,
+  Button,
+  Chip,
+  Stack,
+  Switch,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+} from '@mui/material';
+import { useId } from 'react';
+import { useTranslate } from 'react-admin';
+import { LabeledField } from '../../shell/LabeledField';
+import { useTypedText } from '../../shell/typed-text';
+import type { CustomContentSettings } from '../input-settings';
+import { allowedDefault } from './default-value';
+import { FoldingSection } from './FoldingSection';
+import { PromptDropdownOptionsManager } from './PromptDropdownOptionsManager';
+
+interface CustomContentSettingsEditorProps {
+  settings: CustomContentSettings;
+  onChange: (settings: Partial<CustomContentSettings>) => void;
+  visit: { onFocus: () => void; onBlur: () => void };
+  allowMultiple: boolean;
+  isReadOnly: boolean;
+}
+
+/** For an input that takes a text, one of a few options, or either. */
+export function CustomContentSettingsEditor(props: CustomContentSettingsEditorProps) {
+  const { settings, onChange, visit, isReadOnly } = props;
+  const { allowCustom = false, allowDropdown = false, options = [], placeholder = '' } = settings;
+  const translate = useTranslate();
+  const id = useId();
+  const text = (name: string, values?: object) =>
+    translate(`prompts.inputCustomContentSettings.${name}`, values);
+  if (isReadOnly) return <Summary {...props} />;
+  return (
+    <Stack>
+      <FoldingSection
+        isOpenAtFirst
+        title={text('text')}
+        before={
+          <Switch
+            size="small"
+            checked={allowCustom}
+            onChange={(event) => onChange({ allowCustom: event.target.checked })}
+            slotProps={{
+              input: {
+                'aria-label': translate('prompts.inputEditor.allowCustomInput', {
+                  context: 'action_behavior',
+                }),
+              },
+            }}
+          />
+        }
+      >
+        <LabeledField
+          source={id}
+          staticLabel={text('placeholder')}
+          helperDescription={text('placeholderHelperText')}
+        >
+          <TextField
+            margin="none"
+            id={id}
+            size="small"
+            placeholder={text('placeholderExample')}
+            value={placeholder}
+            onChange={(event) => onChange({ placeholder: event.target.value })}
+            {...visit}
+          />
+        </LabeledField>
+      </FoldingSection>
+      <FoldingSection
+        title={
+          <>
+            {text('dropdown')}
+            <Typography component="span" variant="body2" color="text.secondary" sx={{ ml: 'auto' }}>
+              {text('option', { smart_count: options.length })}
+            </Typography>
+          </>
+        }
+        before={
+          <Switch
+            size="small"
+            checked={allowDropdown}
+            onChange={(event) => onChange({ allowDropdown: event.target.checked })}
+            slotProps={{ input: { 'aria-label': translate('prompts.inputEditor.allowDropdownOptions') } }}
+          />
+        }
+      >
+        <Typography variant="subtitle2">{text('dropdownOptions')}</Typography>
+        <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
+          {text('dropdownOptionsHelperText')}
+        </Typography>
+        <PromptDropdownOptionsManager
+          options={options}
+          onChange={(changed) => onChange({ options: changed })}
+          visit={visit}
+          disabled={!allowDropdown}
+        />
+      </FoldingSection>
+      {(allowCustom || (allowDropdown && options.length > 0)) && <DefaultValue {...props} />}
+    </Stack>
+  );
+}
+
+/** What the prompt runs with when the writer leaves the input empty. */
+function DefaultValue({ settings, onChange, visit, allowMultiple }: CustomContentSettingsEditorProps) {
+  const { allowCustom, allowDropdown, options = [], placeholder } = settings;
+  const translate = useTranslate();
+  const text = (name: string, context?: string) =>
+    translate(`prompts.inputCustomContentSettings.${name}`, { context });
+  const value = allowedDefault(settings, allowMultiple) ?? null;
+  const isOption = (chosen: unknown) => options.some(({ id }) => id === chosen);
+  const typed = useTypedText(typeof value === 'string' && !isOption(value) ? value : '', (written) =>
+    onChange({ defaultValue: written || null }),
+  );
+  const hasOptions = allowDropdown && options.length > 0;
+  return (
+    <LabeledField
+      source="default-value"
+      staticLabel={text('defaultLabel')}
+      helperDescription={text('defaultHelper')}
+      sx={{ mt: 1 }}
+    >
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+        {hasOptions && (
+          <ToggleButtonGroup
+            size="small"
+            exclusive={!allowMultiple}
+            value={allowMultiple ? [value ?? []].flat() : value}
+            onChange={(_, defaultValue) => onChange({ defaultValue })}
+            aria-label={text('defaultLabel')}
+            sx={{ flexWrap: 'wrap' }}
+          >
+            {options.map(({ id, label }) => (
+              <ToggleButton key={id} value={id} sx={{ py: 0.5, textTransform: 'none' }}>
+                {label || translate('prompts.dropdownOptionsManager.untitledOption')}
+              </ToggleButton>
+            ))}
+          </ToggleButtonGroup>
+        )}
+        {hasOptions && allowCustom && (
+          <Typography variant="body2" color="text.secondary">
+            {text('defaultOr')}
+          </Typography>
+        )}
+        {allowCustom && (
+          <TextField
+            margin="none"
+            size="small"
+            {...typed}
+            onFocus={visit.onFocus}
+            onBlur={() => {
+              typed.onBlur();
+              visit.onBlur();
+            }}
+            placeholder={placeholder}
+            slotProps={{ htmlInput: { 'aria-label': text('defaultLabel') } }}
+            sx={{ flex: '1 1 200px' }}
+          />
+        )}
+        <Button size="small" disabled={value === null} onClick={() => onChange({ defaultValue: null })}>
+          {text('defaultClear', 'action_command')}
+        </Button>
+      </Box>
+    </LabeledField>
+  );
+}
+
+function Summary({ settings, allowMultiple }: CustomContentSettingsEditorProps) {
+  const { allowCustom, allowDropdown, options = [], placeholder } = settings;
+  const translate = useTranslate();
+  const no = translate('ra.boolean.false');
+  const labelOf = (value: string) => options.find(({ id }) => id === value)?.label ?? value;
+  const byDefault = [allowedDefault(settings, allowMultiple) ?? []].flat();
+  const text = (name: string) => translate(`prompts.inputCustomContentSettings.${name}`);
+  return (
+    <Stack sx={{ gap: 1 }}>
+      <Typography variant="subtitle2">{translate('prompts.inputEditor.customContentSettings')}</Typography>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>
+        <Chip
+          size="small"
+          label={
+            allowCustom
+              ? translate('prompts.inputEditor.allowCustomInput', { context: 'action_behavior' })
+              : `${text('text')}: ${no}`
+          }
+        />
+        <Chip
+          size="small"
+          label={
+            allowDropdown
+              ? translate('prompts.inputEditor.allowDropdownOptions')
+              : `${text('dropdown')}: ${no}`
+          }
+        />
+        {options.map(({ id, label }) => (
+          <Chip key={id} size="small" variant="outlined" label={label} />
+        ))}
+      </Box>
+      {placeholder && <Typography variant="body2">{`${text('placeholder')}: ${placeholder}`}</Typography>}
+      {byDefault.length > 0 && (
+        <Typography variant="body2">{`${text('defaultLabel')}: ${byDefault.map(labelOf).join(', ')}`}</Typography>
+      )}
+    </Stack>
+  );
+}

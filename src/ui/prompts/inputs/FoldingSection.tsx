@@ -1,0 +1,65 @@
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import { Box, ButtonBase, Collapse } from '@mui/material';
+import { type ReactNode, useId, useState } from 'react';
+
+interface FoldingSectionProps {
+  title: ReactNode;
+  /** Controls beside the title, which do not fold the section. */
+  before?: ReactNode;
+  after?: ReactNode;
+  isOpenAtFirst?: boolean;
+  /** Without them there is nothing to fold. */
+  children?: ReactNode;
+}
+
+export function FoldingSection({
+  title,
+  before,
+  after,
+  isOpenAtFirst = false,
+  children,
+}: FoldingSectionProps) {
+  const [isOpen, setOpen] = useState(isOpenAtFirst);
+  const id = useId();
+  return (
+    <Box
+      sx={{ border: 1, borderColor: 'divider', borderRadius: 1, mb: 1, backgroundColor: 'background.paper' }}
+    >
+      <Box sx={{ display: 'flex', alignItems: 'center', minHeight: 48, px: 1, gap: 0.5 }}>
+        {before}
+        {children ? (
+          <ButtonBase
+            aria-expanded={isOpen}
+            aria-controls={id}
+            onClick={() => setOpen(!isOpen)}
+            sx={{ flexGrow: 1, alignSelf: 'stretch', borderRadius: 1, pr: 1 }}
+          >
+            <Box component="span" sx={heading}>
+              {title}
+            </Box>
+            <ExpandMore sx={{ transform: isOpen ? 'rotate(180deg)' : 'none' }} />
+          </ButtonBase>
+        ) : (
+          <Box sx={{ ...heading, pr: 5 }}>{title}</Box>
+        )}
+        {after}
+      </Box>
+      {children && (
+        <Collapse in={isOpen} id={id} unmountOnExit>
+          <Box sx={{ px: 2, pt: 1, pb: 2 }}>{children}</Box>
+        </Collapse>
+      )}
+    </Box>
+  );
+}
+
+const heading = {
+  display: 'flex',
+  flexGrow: 1,
+  flexWrap: 'wrap',
+  alignItems: 'center',
+  gap: 1,
+  px: 1,
+  typography: 'body1',
+  textAlign: 'left',
+} as const;

@@ -1,0 +1,109 @@
+import Add from '@mui/icons-material/Add';
+import Delete from '@mui/icons-material/DeleteOutline';
+import SortByAlpha from '@mui/icons-material/SortByAlpha';
+import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
+import { useLocaleState, useTranslate } from 'react-admin';
+import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { SortableList } from '../../shell/sorting/SortableList';
+import type { PromptDropdownOption } from '../input-settings';
+
+interface PromptDropdownOptionsManagerProps {
+  options: PromptDropdownOption[];
+  onChange: (options: PromptDropdownOption[]) => void;
+  visit: { onFocus: () => void; onBlur: () => void };
+  /** The options are not in use, so that there is no order to put them in by hand. */
+  disabled: boolean;
+}
+
+const optionHandle = 'option-drag-handle';
+
+export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManagerProps) {
+  const { options, onChange, visit, disabled } = props;
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  const text = (name: string) =>
+    translate(`prompts.dropdownOptionsManager.${name}`, { context: 'action_command' });
+  const sort = () => {
+    const { compare } = new Intl.Collator(locale);
+    const sorted = options.toSorted((one, other) => compare(one.label, other.label));
+    if (sorted.some((option, index) => option !== options[index])) onChange(sorted);
+  };
+  const rows = options.map((option) => (
+    <PromptDropdownOptionRow
+      key={option.id}
+      option={option}
+      onChange={(some) =>
+        onChange(options.map((other) => (other === option ? { ...other, ...some } : other)))
+      }
+      onDelete={() => onChange(options.filter((other) => other !== option))}
+      visit={visit}
+      canMove={!disabled}
+    />
+  ));
+  return (
+    <>
+      {disabled ? (
+        rows
+      ) : (
+        <SortableList list={options} setList={onChange} group="prompt-options" handle={optionHandle}>
+          {rows}
+        </SortableList>
+      )}
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mt: 1 }}>
+        <Button
+          size="small"
+          startIcon={<Add />}
+          onClick={() => onChange([...options, { id: crypto.randomUUID(), label: '', color: null }])}
+        >
+          {text('addOption')}
+        </Button>
+        <Button size="small" startIcon={<SortByAlpha />} onClick={sort} disabled={options.length < 2}>
+          {text('sortOptions')}
+        </Button>
+      </Box>
+    </>
+  );
+}
+
+interface PromptDropdownOptionRowProps {
+  option: PromptDropdownOption;
+  onChange: (option: Partial<PromptDropdownOption>) => void;
+  onDelete: () => void;
+  visit: { onFocus: () => void; onBlur: () => void };
+  canMove: boolean;
+}
+
+function PromptDropdownOptionRow({
+  option,
+  onChange,
+  onDelete,
+  visit,
+  canMove,
+}: PromptDropdownOptionRowProps) {
+  const translate = useTranslate();
+  const untitled = translate('prompts.dropdownOptionsManager.untitledOption');
+  const text = (name: string, context?: string) =>
+    translate(`prompts.dropdownOptionsManager.${name}`, { context, option: option.label || untitled });
+  const deletion = text('deleteOption', 'action_command');
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, backgroundColor: 'background.paper' }}>
+      {canMove && <DragHandle className={optionHandle} label={text('reorderOption', 'action_command')} />}
+      <InputBase
+        fullWidth
+        value={option.label}
+        onChange={(event) => onChange({ label: event.target.value })}
+        {...visit}
+        placeholder={untitled}
+        inputProps={{ 'aria-label': text('currentOptionValue') }}
+        sx={{ fontSize: '0.875rem', px: 1 }}
+      />
+      <ColorPickerMenu variant="compact" value={option.color} onChange={(color) => onChange({ color })} />
+      <Tooltip title={deletion}>
+        <IconButton size="small" aria-label={deletion} onClick={onDelete}>
+          <Delete fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+}

@@ -1,0 +1,101 @@
+import MoreVert from '@mui/icons-material/MoreVert';
+import { Chip, IconButton, Menu, MenuItem, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { PromptInput } from '#shared/records/prompts';
+import { useAutosave } from '../../shell/autosave';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import type { PartChanges } from '../editor/use-prompt';
+import { withAllowedDefault } from './default-value';
+import { FoldingSection } from './FoldingSection';
+import { PromptInputFields } from './PromptInputFields';
+
+interface PromptInputEditorProps {
+  input: PromptInput;
+  changes: PartChanges<'inputs'>;
+  /** Another input of the prompt is called the same. */
+  hasTakenName: boolean;
+  isReadOnly: boolean;
+}
+
+export const inputHandle = 'input-drag-handle';
+
+/** One thing that a prompt asks for, and how. */
+export function PromptInputEditor({ input, changes, hasTakenName, isReadOnly }: PromptInputEditorProps) {
+  const translate = useTranslate();
+  const draft = useInputDraft(input, changes);
+  const { name, required, allowMultiple } = draft.value;
+  const remove = () => {
+    draft.discard();
+    changes.remove(input.id);
+  };
+  return (
+    <FoldingSection
+      before={
+        !isReadOnly && (
+          <DragHandle className={inputHandle} label={translate('prompts.inputEditor.move', { name })} />
+        )
+      }
+      title={
+        <>
+          <Typography component="span" sx={{ fontWeight: 500, overflowWrap: 'anywhere' }}>
+            {name}
+          </Typography>
+          {required && <Chip size="small" label={translate('prompts.inputEditor.required')} />}
+          {allowMultiple && <Chip size="small" label={translate('prompts.inputEditor.multipleChoice')} />}
+        </>
+      }
+      after={!isReadOnly && <InputMenu name={name} onDelete={remove} />}
+    >
+      <PromptInputFields
+        input={draft.value}
+        onChange={(some) => draft.change((all) => withAllowedDefault({ ...all, ...some }))}
+        visit={draft.visit}
+        hasTakenName={hasTakenName}
+        isReadOnly={isReadOnly}
+      />
+    </FoldingSection>
+  );
+}
+
+function useInputDraft(input: PromptInput, changes: PartChanges<'inputs'>) {
+  const notify = useNotify();
+  return useAutosave({
+    statusKey: `prompt-input-${input.id}`,
+    stored: input,
+    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    save: ({ id, promptId: _, position: __, key: ___, ...fields }, undoGroupId) =>
+      changes.update(id, fields, undoGroupId),
+    onFailure: (message) =>
+      notify('prompts.notices.inputFailed', { type: 'warning', messageArgs: { message } }),
+  });
+}
+
+function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <IconButton
+        size="small"
+        aria-label={translate('prompts.inputEditor.options', { name })}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        <MoreVert fontSize="small" />
+      </IconButton>
+      <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+        <MenuItem
+          onClick={() => {
+            setAnchor(null);
+            onDelete();
+          }}
+          sx={{ color: 'error.main' }}
+        >
+          {translate('prompts.inputEditor.deleteInput', { context: 'action_command' })}
+        </MenuItem>
+      </Menu>
+    </>
+  );
+}

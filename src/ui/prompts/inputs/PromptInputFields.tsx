@@ -1,0 +1,175 @@
+import {
+  Checkbox,
+  FormControlLabel,
+  Stack,
+  Switch,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+} from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { type PromptInput, PromptInputType } from '#shared/records/prompts';
+import { LabeledField } from '../../shell/LabeledField';
+import { settingsOf } from '../input-settings';
+import { ContentSelectionSettingsEditor } from './ContentSelectionSettingsEditor';
+import { CustomContentSettingsEditor } from './CustomContentSettingsEditor';
+
+export interface PromptInputFieldsProps {
+  input: PromptInput;
+  onChange: (fields: Partial<PromptInput>) => void;
+  /** For the text fields: one stay in one of them is one undo step. */
+  visit: { onFocus: () => void; onBlur: () => void };
+  hasTakenName: boolean;
+  isReadOnly: boolean;
+}
+
+const switches = {
+  allowMultiple: 'allowMultipleOptions',
+  required: 'mustBeFilledOut',
+  showInTweakerOnly: 'onlyShowInGenerateText_action_behavior',
+} as const;
+
+const typeNames = {
+  checkbox: 'checkbox',
+  custom_content: 'customContent',
+  content_selection: 'contentSelection',
+} as const;
+
+export function PromptInputFields(props: PromptInputFieldsProps) {
+  const { input, onChange, visit, hasTakenName, isReadOnly } = props;
+  const translate = useTranslate();
+  const text = (name: string) => translate(`prompts.inputEditor.${name}`);
+  const isTaken = hasTakenName && Boolean(input.name.trim());
+  return (
+    <Stack sx={{ gap: 2 }}>
+      <LabeledField source={`${input.id}-name`} staticLabel={text('name')}>
+        <TextField
+          margin="none"
+          id={`${input.id}-name`}
+          size="small"
+          value={input.name}
+          disabled={isReadOnly}
+          onChange={(event) => onChange({ name: event.target.value })}
+          error={isTaken}
+          helperText={isTaken && text('duplicateName')}
+          {...visit}
+        />
+      </LabeledField>
+      <LabeledField source={`${input.id}-description`} staticLabel={text('description')}>
+        <TextField
+          margin="none"
+          id={`${input.id}-description`}
+          size="small"
+          multiline
+          minRows={2}
+          value={input.description ?? ''}
+          disabled={isReadOnly}
+          onChange={(event) => onChange({ description: event.target.value })}
+          {...visit}
+        />
+      </LabeledField>
+      <Stack>
+        {Object.entries(switches).map(([field, label]) => (
+          <FormControlLabel
+            key={field}
+            label={text(label)}
+            control={
+              <Switch
+                size="small"
+                checked={input[field as keyof typeof switches]}
+                disabled={isReadOnly || (field === 'allowMultiple' && input.type === 'checkbox')}
+                onChange={(event) => onChange({ [field]: event.target.checked })}
+                sx={{ mx: 1 }}
+              />
+            }
+          />
+        ))}
+      </Stack>
+      <LabeledField source={`${input.id}-type`} staticLabel={text('inputType')}>
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={input.type}
+          disabled={isReadOnly}
+          onChange={(_, type: PromptInputType | null) =>
+            type && onChange({ type, ...(type === 'checkbox' && { allowMultiple: false }) })
+          }
+          aria-label={text('inputType')}
+          sx={{ flexWrap: 'wrap' }}
+        >
+          {PromptInputType.options.map((type) => (
+            <ToggleButton key={type} value={type} sx={{ px: 2, textTransform: 'none' }}>
+              {text(typeNames[type])}
+            </ToggleButton>
+          ))}
+        </ToggleButtonGroup>
+      </LabeledField>
+      <TypeSettings {...props} />
+    </Stack>
+  );
+}
+
+function TypeSettings({ input, onChange, visit, isReadOnly }: PromptInputFieldsProps) {
+  const changeSettings = (some: object) =>
+    onChange({ settings: { ...(input.settings as object | undefined), ...some } });
+  switch (input.type) {
+    case 'custom_content':
+      return (
+        <CustomContentSettingsEditor
+          settings={settingsOf('custom_content', input)}
+          onChange={changeSettings}
+          visit={visit}
+          allowMultiple={input.allowMultiple}
+          isReadOnly={isReadOnly}
+        />
+      );
+    case 'content_selection':
+      return (
+        <ContentSelectionSettingsEditor
+          settings={settingsOf('content_selection', input)}
+          onChange={changeSettings}
+          visit={visit}
+          isReadOnly={isReadOnly}
+        />
+      );
+    case 'checkbox':
+      return (
+        <CheckboxPreview
+          name={input.name}
+          isTicked={settingsOf('checkbox', input).defaultValue === true}
+          onChange={(isTicked) => changeSettings({ defaultValue: isTicked || null })}
+          isReadOnly={isReadOnly}
+        />
+      );
+  }
+}
+
+interface CheckboxPreviewProps {
+  name: string;
+  isTicked: boolean;
+  onChange: (isTicked: boolean) => void;
+  isReadOnly: boolean;
+}
+
+function CheckboxPreview({ name, isTicked, onChange, isReadOnly }: CheckboxPreviewProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`prompts.inputCheckboxSettings.${key}`);
+  return (
+    <LabeledField
+      source="checkbox-preview"
+      staticLabel={text('previewLabel')}
+      helperDescription={text('previewHelperText')}
+    >
+      <FormControlLabel
+        control={
+          <Checkbox
+            checked={isTicked}
+            disabled={isReadOnly}
+            onChange={(event) => onChange(event.target.checked)}
+          />
+        }
+        label={name}
+      />
+    </LabeledField>
+  );
+}

@@ -1,0 +1,60 @@
+import { Alert, Box, Chip, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { useTranslate } from 'react-admin';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { ChoosePrompt } from '../collection/ChoosePrompt';
+import { Waiting } from '../collection/PromptCollectionMaster';
+import { PromptSheet } from '../editor/PromptSheet';
+import { AddButton, categoryTitles, LibraryChips } from './PromptLibraryList';
+import { useAddToMyPrompts } from './use-add-to-my-prompts';
+
+interface PromptLibraryDetailProps {
+  promptId: string;
+  onAdded: (promptId: string) => void;
+}
+
+/** A prompt of the library, to be read and copied. */
+export function PromptLibraryDetail({ promptId, onAdded }: PromptLibraryDetailProps) {
+  const translate = useTranslate();
+  const { addingId, add } = useAddToMyPrompts(onAdded);
+  const {
+    data: prompt,
+    error,
+    isLoading,
+  } = useQuery({
+    queryKey: ['promptLibrary', 'getOne', { id: promptId }],
+    queryFn: async () => (await bridge.promptLibrary.getOne(promptId)).data,
+    enabled: Boolean(promptId),
+  });
+  if (!promptId) return <ChoosePrompt hint="prompts.library.selectPromptDescription" />;
+  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
+  if (isLoading) return <Waiting />;
+  if (!prompt) return <Alert severity="warning">{translate('prompts.library.promptNotFound')}</Alert>;
+  const { category, changelog, dependencies = [] } = prompt;
+  return (
+    <>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
+        <Chip size="small" label={translate(categoryTitles[category]!)} />
+        <LibraryChips prompt={prompt} />
+        {dependencies.length > 0 && (
+          <Typography variant="body2" color="text.secondary">
+            {translate('prompts.library.dependencies')}
+          </Typography>
+        )}
+        {dependencies.map(({ id, name }) => (
+          <Chip key={id} size="small" variant="outlined" label={name ?? id} />
+        ))}
+        <Box sx={{ ml: 'auto' }}>
+          <AddButton isAdding={addingId !== null} onAdd={() => add(prompt.id)} />
+        </Box>
+      </Box>
+      {changelog && (
+        <Typography variant="body2" color="text.secondary">
+          {changelog}
+        </Typography>
+      )}
+      <PromptSheet prompt={prompt} isReadOnly />
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import { Alert, Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { LibraryPrompt } from '#shared/records/prompts';
+import { messageOf } from '../../shell/errors';
+import { useWholeList } from '../../shell/whole-list';
+import { byName, type PromptListProps, Waiting } from '../collection/PromptCollectionMaster';
+import { isFound, ListHead, PromptGroups } from '../collection/PromptGroups';
+import { SearchField } from '../collection/SearchField';
+import { useAddToMyPrompts } from './use-add-to-my-prompts';
+
+export const categoryTitles = Object.fromEntries(
+  ['default', 'tone', 'genre', 'editing', 'writing', 'general'].map((category) => [
+    category,
+    `prompts.library.categories.${category}`,
+  ]),
+);
+
+interface PromptLibraryListProps extends PromptListProps {
+  onAdded: (promptId: string) => void;
+}
+
+/** The prompts that come with the program. */
+export function PromptLibraryList(props: PromptLibraryListProps) {
+  const { selectedId, onSelect, search, onSearch, onAdded } = props;
+  const translate = useTranslate();
+  const { data: prompts, error } = useWholeList('promptLibrary', byName);
+  const { addingId, add } = useAddToMyPrompts(onAdded);
+  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
+  if (!prompts) return <Waiting />;
+  return (
+    <>
+      <ListHead>
+        <SearchField
+          value={search}
+          onChange={onSearch}
+          label={translate('prompts.library.searchPlaceholder', { context: 'action_behavior' })}
+        />
+      </ListHead>
+      <PromptGroups
+        prompts={prompts.filter(({ name, changelog }) => isFound(search, name, changelog))}
+        titles={categoryTitles}
+        groupOf={({ category }) => category}
+      >
+        {(prompt) => (
+          <PromptLibraryCard
+            key={prompt.id}
+            prompt={prompt}
+            isSelected={prompt.id === selectedId}
+            onSelect={() => onSelect(prompt.id)}
+            isAdding={prompt.id === addingId}
+            onAdd={() => add(prompt.id)}
+          />
+        )}
+      </PromptGroups>
+    </>
+  );
+}
+
+interface PromptLibraryCardProps {
+  prompt: LibraryPrompt;
+  isSelected: boolean;
+  onSelect: () => void;
+  isAdding: boolean;
+  onAdd: () => void;
+}
+
+function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd }: PromptLibraryCardProps) {
+  return (
+    <ListItem sx={{ display: 'block', px: 1.5, py: 0.5 }}>
+      <Box
+        sx={{
+          border: 1,
+          borderColor: isSelected ? 'primary.light' : 'divider',
+          borderRadius: 1,
+          backgroundColor: isSelected ? 'action.selected' : undefined,
+          '&:hover': { backgroundColor: 'action.hover' },
+        }}
+      >
+        <ButtonBase
+          aria-current={isSelected || undefined}
+          onClick={onSelect}
+          sx={{ display: 'block', width: 1, p: 1.5, pb: 0.5, textAlign: 'left' }}
+        >
+          <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+            <Typography component="span" variant="body2" noWrap sx={{ fontWeight: 500, flexGrow: 1 }}>
+              {prompt.name}
+            </Typography>
+            <LibraryChips prompt={prompt} />
+          </Box>
+          {prompt.changelog && (
+            <Typography component="span" variant="caption" color="text.secondary" noWrap display="block">
+              {prompt.changelog}
+            </Typography>
+          )}
+        </ButtonBase>
+        <Box sx={{ px: 1.5, pb: 1.5, pt: 0.5 }}>
+          <AddButton isAdding={isAdding} onAdd={onAdd} />
+        </Box>
+      </Box>
+    </ListItem>
+  );
+}
+
+export function LibraryChips({ prompt: { version, nsfw } }: { prompt: LibraryPrompt }) {
+  const translate = useTranslate();
+  return (
+    <>
+      <Chip size="small" variant="outlined" label={`v${version}`} />
+      {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} />}
+    </>
+  );
+}
+
+export function AddButton({ isAdding, onAdd }: { isAdding: boolean; onAdd: () => void }) {
+  const translate = useTranslate();
+  return (
+    <Button size="small" variant="outlined" disabled={isAdding} onClick={onAdd} sx={{ height: 32 }}>
+      {isAdding
+        ? translate('prompts.library.adding')
+        : translate('prompts.library.addPrompt', { context: 'action_command' })}
+    </Button>
+  );
+}

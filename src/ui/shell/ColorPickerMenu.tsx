@@ -1,0 +1,140 @@
+import FormatColorReset from '@mui/icons-material/FormatColorReset';
+import {
+  Box,
+  Divider,
+  IconButton,
+  ListItemIcon,
+  Menu,
+  MenuItem,
+  type SxProps,
+  type Theme,
+  Tooltip,
+} from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LabelColor } from '#shared/records/labels';
+import { ColorSwatch } from './ColorSwatch';
+import { colorOptions, colorPalette } from './label-colors';
+
+interface ColorPickerMenuProps {
+  value?: LabelColor | null;
+  onChange: (color: LabelColor | null) => void;
+  colors?: typeof colorOptions;
+  /** A row of colours, or one button with a menu. */
+  variant?: 'default' | 'compact';
+  sx?: SxProps<Theme>;
+}
+
+/** Gives something one of the label colours, or none. */
+export function ColorPickerMenu({
+  variant = 'default',
+  colors = colorOptions,
+  ...props
+}: ColorPickerMenuProps) {
+  const translate = useTranslate();
+  const named = colors.map(({ name, value }) => ({
+    value,
+    name: translate(`system.colorPicker.names.${value}`, { _: name }),
+  }));
+  const Picker = variant === 'compact' ? ColorButton : ColorRow;
+  return <Picker {...props} colors={named} />;
+}
+
+type PickerProps = Omit<ColorPickerMenuProps, 'variant'> & { colors: typeof colorOptions };
+
+function ColorRow({ value, onChange, colors, sx }: PickerProps) {
+  const translate = useTranslate();
+  const text = (name: string, context: string) => translate(`system.colorPicker.${name}`, { context });
+  return (
+    <Box
+      role="group"
+      aria-label={text('colorSelectorLabel', 'action_behavior')}
+      sx={[{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }, ...[sx ?? []].flat()]}
+    >
+      {colors.map((color) => (
+        <ColorSwatch
+          key={color.value}
+          color={color.value}
+          tooltip={color.name}
+          isChecked={color.value === value}
+          onClick={() => onChange(color.value)}
+        />
+      ))}
+      <Tooltip title={text('clearColor', 'action_command')}>
+        <IconButton
+          size="small"
+          aria-label={text('clearColorSelectionLabel', 'action_command')}
+          onClick={() => onChange(null)}
+        >
+          <FormatColorReset fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+}
+
+function ColorButton({ value, onChange, colors, sx }: PickerProps) {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const current = colors.find((color) => color.value === value);
+  const label = current
+    ? translate('system.colorPicker.changeColorCurrent', {
+        context: 'action_command',
+        colorName: current.name,
+      })
+    : translate('system.colorPicker.selectColor', { context: 'action_command' });
+  const choose = (color: LabelColor | null) => () => {
+    setAnchor(null);
+    onChange(color);
+  };
+  return (
+    <>
+      <Tooltip title={label}>
+        <IconButton
+          size="small"
+          aria-label={label}
+          aria-haspopup="menu"
+          aria-expanded={Boolean(anchor)}
+          aria-controls={anchor ? menuId : undefined}
+          onClick={(event) => setAnchor(event.currentTarget)}
+          sx={sx}
+        >
+          <Box
+            sx={[dot, current ? { backgroundColor: colorPalette[current.value].backgroundColor } : noColor]}
+          />
+        </IconButton>
+      </Tooltip>
+      <Menu id={menuId} anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
+        {colors.map((color) => (
+          <MenuItem
+            key={color.value}
+            role="menuitemradio"
+            aria-checked={color.value === value}
+            selected={color.value === value}
+            onClick={choose(color.value)}
+          >
+            <ListItemIcon>
+              <ColorSwatch
+                color={color.value}
+                isChecked={color.value === value}
+                sx={{ width: 20, height: 20 }}
+              />
+            </ListItemIcon>
+            {color.name}
+          </MenuItem>
+        ))}
+        <Divider />
+        <MenuItem onClick={choose(null)}>
+          <ListItemIcon>
+            <FormatColorReset fontSize="small" />
+          </ListItemIcon>
+          {translate('system.colorPicker.clearColor', { context: 'action_command' })}
+        </MenuItem>
+      </Menu>
+    </>
+  );
+}
+
+const menuId = 'color-picker-menu';
+const dot = { width: 20, height: 20, borderRadius: '50%', border: 1, borderColor: 'divider' } as const;
+const noColor = { borderStyle: 'dashed', borderColor: 'text.secondary' } as const;
