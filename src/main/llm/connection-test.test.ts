@@ -35,17 +35,18 @@ test.each<[ProviderKey, Partial<ProviderModel>]>([
   ],
   ['ollama', { maxContextLength: 9000, capabilities: { tools: true, reasoning: onOrOff as never } }],
   ['openai', { name: 'A-model' }],
+  ['anthropic', { name: 'A-MODEL', maxContextLength: 9000 }],
+  ['gemini', { name: 'A-MODEL', maxContextLength: 9000 }],
 ])('%s tells of its models', async (providerKey, first) => {
   const { id } = await connections.create(models.connection(providerKey));
   const tested = await testConnection(connections, id);
   expect(tested).toMatchObject({ lastStatus: 'connected', lastTestedAt: tested.modelsCache?.fetchedAt });
   const { chat = [] } = tested.modelsCache ?? {};
   expect(chat[0]).toMatchObject({ id: 'A-model', ...first });
-  expect(chat.map((model) => model.id)).toEqual(
-    providerKey === 'ollama' || providerKey === 'lmstudio'
-      ? ['A-model', 'b-model', 'text-embedding']
-      : ['A-model', 'b-model'],
-  );
+  // Two of the services also list what holds no conversations.
+  const isMixed = providerKey === 'openai' || providerKey === 'gemini';
+  const ids = ['A-model', 'b-model', ...(isMixed ? [] : ['text-embedding'])];
+  expect(chat.map((model) => model.id)).toEqual(ids);
 });
 
 test('a server that does not answer ends the test, and its models stay known', async () => {

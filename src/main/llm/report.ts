@@ -8,6 +8,7 @@ export class RunReport {
   readonly #callbacks: GenerationCallbacks;
   readonly #traits: ModelTraits;
   readonly #onDetectedTraits: (traits: ModelTraits) => void;
+  readonly #signal: AbortSignal;
   #splitter: ReasoningSplitter | undefined;
   /** Something of the run has been told: it cannot be begun again as if nothing had been. */
   hasBegun = false;
@@ -24,10 +25,12 @@ export class RunReport {
     callbacks: GenerationCallbacks,
     traits: ModelTraits,
     onDetectedTraits: (traits: ModelTraits) => void,
+    signal: AbortSignal,
   ) {
     this.#callbacks = callbacks;
     this.#traits = traits;
     this.#onDetectedTraits = onDetectedTraits;
+    this.#signal = signal;
     this.refused.catch(() => {});
   }
 
@@ -74,10 +77,11 @@ export class RunReport {
     this.#callbacks.onComplete();
   }
 
-  /** Nothing is heard after it, however long a client still goes on. */
+  /** What was held back is still told. Nothing is heard after it, however long a client still goes on. */
   fail(error: Error) {
     try {
-      this.thinking(false);
+      this.endTurn();
+      if (this.#isThinking) this.#callbacks.onThinking?.(false);
     } catch {
       // Whoever could not hear the rest still hears how it ended.
     }
@@ -94,7 +98,7 @@ export class RunReport {
   }
 
   #tell(call: () => void) {
-    if (this.#isOver) return;
+    if (this.#isOver || this.#signal.aborted) return;
     this.hasBegun = true;
     try {
       call();

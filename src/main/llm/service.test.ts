@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { LlmUserFacingError } from '#shared/errors';
 import type { LlmMessage, ToolChunk } from '#shared/records/generation';
-import type { ProviderKey } from '#shared/records/models';
+import { PROVIDER_KEYS, type ProviderKey } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
 import { testConnection } from './connection-test';
@@ -69,7 +69,7 @@ async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = 
   return { heard, error, usage };
 }
 
-const services: ProviderKey[] = ['lmstudio', 'ollama', 'openai'];
+const services = PROVIDER_KEYS;
 const bothWays = services.flatMap((service) => [
   { service, isStreaming: true },
   { service, isStreaming: false },

@@ -75,10 +75,10 @@ class ConnectedLlmService implements LlmService {
       return callbacks.onError(toError(error));
     }
     const learn = this.#runtimes.registerDetectedTraits.bind(this.#runtimes, runtime);
-    const report = new RunReport(callbacks, runtime.traits, learn);
     const run = new AbortController();
     const { abortSignal } = completionOpts;
     const signal = abortSignal ? AbortSignal.any([abortSignal, run.signal]) : run.signal;
+    const report = new RunReport(callbacks, runtime.traits, learn, signal);
     try {
       signal.throwIfAborted();
       const answered = this.#run(messages, runtime, report, { ...completionOpts, signal }, options);
@@ -86,11 +86,12 @@ class ConnectedLlmService implements LlmService {
       report.complete();
       this.#remember(runtime, 'connected');
     } catch (error) {
-      run.abort();
       if (abortSignal?.aborted)
         return report.fail(new DOMException('Chat generation aborted.', 'AbortError'));
       this.#remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
       report.fail(this.#normalizeError(error, runtime));
+    } finally {
+      run.abort();
     }
   }
 

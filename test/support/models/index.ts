@@ -76,6 +76,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     connection: (providerKey: ProviderKey): ProviderConnectionInput => ({
       providerKey,
       enabled: true,
+      enableStreaming: true,
       settings: settingsFor(providerKey, place),
     }),
     async stop() {

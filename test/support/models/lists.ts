@@ -23,6 +23,10 @@ export function answerList(request: IncomingMessage, { models, contextLength }: 
       return request.headers['anthropic-version']
         ? anthropicPage(request, models, contextLength)
         : { data: models.map((id) => ({ id, object: 'model' })) };
+    case `/v1/models/${models[0]}`:
+      return describeForAnthropic(models[0]!, contextLength);
+    case `/v1beta/models/${models[0]}`:
+      return describeForGemini(models[0]!, contextLength);
     case '/v1beta/models':
       return geminiPage(request, models, contextLength);
   }
@@ -37,26 +41,30 @@ function pageAfter(models: string[], last: string | null) {
 
 function anthropicPage({ url }: IncomingMessage, models: string[], contextLength: number) {
   const { page, hasMore } = pageAfter(models, new URL(url!, 'http://here').searchParams.get('after_id'));
-  const data = page.map((id) => ({
-    type: 'model',
-    id,
-    display_name: id.toUpperCase(),
-    max_input_tokens: contextLength,
-    max_tokens: 5000,
-  }));
+  const data = page.map((id) => describeForAnthropic(id, contextLength));
   return { data, has_more: hasMore, first_id: page[0] ?? null, last_id: page.at(-1) ?? null };
 }
 
 function geminiPage({ url }: IncomingMessage, models: string[], contextLength: number) {
   const { page, hasMore } = pageAfter(models, new URL(url!, 'http://here').searchParams.get('pageToken'));
   return {
-    models: page.map((id) => ({
-      name: `models/${id}`,
-      displayName: id.toUpperCase(),
-      inputTokenLimit: contextLength,
-      outputTokenLimit: 5000,
-      supportedGenerationMethods: [id.includes('embedding') ? 'embedContent' : 'generateContent'],
-    })),
+    models: page.map((id) => describeForGemini(id, contextLength)),
     ...(hasMore && { nextPageToken: page.at(-1) }),
   };
 }
+
+const describeForAnthropic = (id: string, contextLength: number) => ({
+  type: 'model',
+  id,
+  display_name: id.toUpperCase(),
+  max_input_tokens: contextLength,
+  max_tokens: 5000,
+});
+
+const describeForGemini = (id: string, contextLength: number) => ({
+  name: `models/${id}`,
+  displayName: id.toUpperCase(),
+  inputTokenLimit: contextLength,
+  outputTokenLimit: 5000,
+  supportedGenerationMethods: [id.includes('embedding') ? 'embedContent' : 'generateContent'],
+});

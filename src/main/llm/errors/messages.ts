@@ -5,6 +5,7 @@ import type { ConnectionSecrets } from '../connection-secrets';
 import { ServiceFault, withoutKeys } from './fault';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
+import { walk } from './texts';
 
 /** Where something failed. */
 export interface Failure extends LlmErrorOrigin {
@@ -20,7 +21,9 @@ export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): 
   const kind = classifyProviderError(error);
   const providerLabel = providerDefinitions[origin.providerKey].displayName;
   const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });
-  const words = error instanceof ServiceFault && !sentence.includes(error.message) ? ` ${error.message}` : '';
+  // The libraries wrap what their requests throw.
+  const fault = [...walk(error)].find((value) => value instanceof ServiceFault);
+  const words = fault && !sentence.includes(fault.message) ? ` ${fault.message}` : '';
   const message = withoutKeys(sentence + words, [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }

@@ -1,5 +1,5 @@
 /** Every error and plain object inside a thrown value, once each, from the outside in. */
-function* walk(value: unknown, seen = new Set<object>()): Generator<unknown> {
+export function* walk(value: unknown, seen = new Set<object>()): Generator<unknown> {
   if (value === null || value === undefined) return;
   if (typeof value === 'object') {
     if (seen.has(value)) return;

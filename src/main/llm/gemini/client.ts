@@ -1,11 +1,163 @@
-import type { ListedModel, ModelClient } from '../client';
+import {
+  type Content,
+  FinishReason,
+  FunctionCallingConfigMode,
+  type GenerateContentConfig,
+  type GenerateContentParameters,
+  GoogleGenAI,
+  type Part,
+} from '@google/genai';
+import { settingOf } from '#shared/models/settings';
+import type { Access, ListedModel, ModelClient, Run } from '../client';
+import { BROKEN_OFF, CUT_OFF, faultOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import type { CompletionOpts } from '../generation';
+import { patientFetch } from '../patient-fetch';
+import { splitConversation } from '../turns';
+import { findLongestAnswer, holdsConversations, reasoningOf, thinkingConfig } from './abilities';
 
 export class GeminiProvider implements ModelClient {
-  async generate(): Promise<void> {
-    throw new Error('not yet');
+  async generate(run: Run): Promise<void> {
+    const service = connect(run.runtime);
+    const request = await buildRequest(service, run);
+    let calls = 0;
+    try {
+      for (;;) {
+        const parts = await hearTurn(service, request, run);
+        const answers: Part[] = [];
+        for (const { functionCall: call } of parts) {
+          if (!call?.name || !run.tools) continue;
+          const { name, args: parameters = {} } = call;
+          const { text, isError } = await run.tools.call({ id: `gemini-tool-${++calls}`, name, parameters });
+          const response = isError ? { error: text } : asRecord(text);
+          answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
+        }
+        if (answers.length === 0) return;
+        // What the model has thought goes back as it came: it is signed.
+        request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
+      }
+    } catch (error) {
+      throw faultOf(error);
+    }
   }
 
-  async listModels(): Promise<ListedModel[]> {
-    throw new Error('not yet');
+  async listModels(access: Access, abortSignal: AbortSignal): Promise<ListedModel[]> {
+    const models: ListedModel[] = [];
+    try {
+      for await (const model of await connect(access).models.list({
+        config: { pageSize: 100, abortSignal },
+      })) {
+        if (!holdsConversations(model)) continue;
+        const id = model.name?.replace(/^models\//, '') ?? '';
+        models.push({
+          id,
+          name: model.displayName || id,
+          capabilities: { tools: true, vision: true, reasoning: reasoningOf(model) },
+          ...(model.inputTokenLimit && { maxContextLength: model.inputTokenLimit }),
+        });
+      }
+    } catch (error) {
+      throw faultOf(error);
+    }
+    return models;
   }
+}
+
+function connect({ connection, secrets }: Access): GoogleGenAI {
+  const baseUrl = settingOf(connection, 'baseUrl');
+  return new GoogleGenAI({
+    apiKey: secrets.apiKey,
+    vertexai: false,
+    httpOptions: { fetch: patientFetch(secrets), ...(baseUrl && { baseUrl }) },
+  });
+}
+
+type Request = GenerateContentParameters & { contents: Content[] };
+
+async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, tools }: Run): Promise<Request> {
+  const { connection, modelId } = runtime;
+  const { system, turns } = splitConversation(messages);
+  const longest = await findLongestAnswer(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
+  const config: GenerateContentConfig = {
+    abortSignal: opts.signal,
+    maxOutputTokens: opts.maxTokens ?? longest,
+    temperature: opts.temperature,
+    topP: opts.top_p,
+    topK: opts.top_k,
+    thinkingConfig: thinkingConfig(modelId, opts.reasoningEffort),
+    ...(system && { systemInstruction: system }),
+    ...(tools && {
+      tools: [
+        {
+          functionDeclarations: tools.schemas.map(
+            ({ function: { name, description = name, parameters } }) => ({
+              name,
+              description,
+              parametersJsonSchema: parameters,
+            }),
+          ),
+        },
+      ],
+      toolConfig: opts.toolChoice && { functionCallingConfig: mapToolChoice(opts.toolChoice) },
+    }),
+  };
+  const contents = turns.map(({ role, content }) => ({
+    role: role === 'assistant' ? 'model' : role,
+    parts: [{ text: content }],
+  }));
+  return { model: modelId, contents, config };
+}
+
+/** The service wants every result to be an object. */
+function asRecord(result: string): Record<string, unknown> {
+  const parsed = parseJson(result);
+  const isRecord = typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed);
+  return isRecord ? (parsed as Record<string, unknown>) : { output: result };
+}
+
+function mapToolChoice(choice: NonNullable<CompletionOpts['toolChoice']>) {
+  const { NONE, AUTO, ANY } = FunctionCallingConfigMode;
+  if (choice.type === 'tool') return { mode: ANY, allowedFunctionNames: [choice.name] };
+  return { mode: { none: NONE, auto: AUTO, required: ANY }[choice.type] };
+}
+
+/** Every answer comes as a stream: a long one takes longer than most connections stay open in silence. */
+async function hearTurn(
+  { models }: GoogleGenAI,
+  request: Request,
+  { isStreaming, report }: Run,
+): Promise<Part[]> {
+  const parts: Part[] = [];
+  let finished: FinishReason | undefined;
+  const tell = ({ text = '', thought }: Part) => (thought ? report.reasoning(text) : report.text(text));
+  for await (const { candidates, promptFeedback, usageMetadata: usage } of await models.generateContentStream(
+    request,
+  )) {
+    if (promptFeedback?.blockReason) throw new UnfinishedAnswer('Google Gemini has refused the request.');
+    const [{ content, finishReason } = {}] = candidates ?? [];
+    parts.push(...(content?.parts ?? []));
+    if (isStreaming) content?.parts?.forEach(tell);
+    finished = finishReason ?? finished;
+    report.usage({
+      promptTokens: usage?.promptTokenCount,
+      predictedTokens: usage?.candidatesTokenCount,
+      totalTokens: usage?.totalTokenCount,
+    });
+  }
+  if (!isStreaming) {
+    const said = (isThought: boolean) => parts.filter(({ thought = false }) => thought === isThought);
+    for (const isThought of [true, false])
+      tell({
+        thought: isThought,
+        text: said(isThought)
+          .map(({ text = '' }) => text)
+          .join(''),
+      });
+  }
+  report.endTurn();
+  const hasCalls = parts.some(({ functionCall }) => functionCall);
+  if (!finished) throw new ServiceFault(BROKEN_OFF);
+  if (finished === FinishReason.MAX_TOKENS) throw new UnfinishedAnswer(CUT_OFF);
+  if (finished !== FinishReason.STOP && !hasCalls)
+    throw new UnfinishedAnswer(`Google Gemini has withheld the answer (${finished}).`);
+  return parts;
 }

@@ -1,0 +1,58 @@
+import type Anthropic from '@anthropic-ai/sdk';
+import type { ModelInfo } from '@anthropic-ai/sdk/resources/models';
+import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
+import { askOnce } from '../ask-once';
+
+/** What a request has to know of a model. */
+export interface Abilities {
+  /** The longest answer, thoughts included. */
+  maxTokens: number;
+  /** How the model is told to think: as much as it likes, or so many tokens. */
+  thinking: 'adaptive' | 'budget' | null;
+  efforts: ReasoningEffort[];
+}
+
+const ANY_EFFORT: ReasoningEffort[] = ['off', 'low', 'medium', 'high'];
+
+/** What the names tell where the service does not, the first that fits. */
+const families: { name: RegExp; maxTokens: number; thinking: Abilities['thinking'] }[] = [
+  { name: /claude-(?:3-(?:opus|sonnet|haiku)|2|instant)/, maxTokens: 4096, thinking: null },
+  { name: /claude-3-5/, maxTokens: 8192, thinking: null },
+  { name: /claude-(?:opus-4|4-opus)(?!-[6-9])/, maxTokens: 32_000, thinking: 'budget' },
+  { name: /claude-(?:3-7|(?:sonnet|haiku)-4)(?!-[6-9])/, maxTokens: 64_000, thinking: 'budget' },
+  { name: /claude/, maxTokens: 64_000, thinking: 'adaptive' },
+];
+
+export function abilitiesOf(id: string, info?: ModelInfo | null): Abilities {
+  const { maxTokens, thinking } = families.find(({ name }) => name.test(id)) ?? {
+    maxTokens: 4096,
+    thinking: null,
+  };
+  const told = info?.capabilities?.thinking;
+  if (!told)
+    return { maxTokens: info?.max_tokens ?? maxTokens, thinking, efforts: thinking ? ANY_EFFORT : [] };
+  const { adaptive, enabled, disabled } = told.types;
+  return {
+    maxTokens: info.max_tokens ?? maxTokens,
+    thinking: adaptive.supported ? 'adaptive' : enabled.supported ? 'budget' : null,
+    efforts: told.supported ? ANY_EFFORT.filter((effort) => effort !== 'off' || disabled.supported) : [],
+  };
+}
+
+export function reasoningOf({ efforts }: Abilities): ReasoningCapability | false {
+  return efforts.length > 0 && { allowedOptions: efforts, defaultOption: efforts[0] };
+}
+
+const ask = askOnce<Abilities>();
+
+/** Services that only speak like Anthropic's may not know their models. */
+export async function findAbilities({ models, baseURL }: Anthropic, id: string, signal: AbortSignal) {
+  try {
+    const options = { signal, maxRetries: 0 };
+    return await ask(`${baseURL} ${id}`, async () =>
+      abilitiesOf(id, await models.retrieve(id, null, options)),
+    );
+  } catch {
+    return abilitiesOf(id);
+  }
+}
