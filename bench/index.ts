@@ -1,5 +1,6 @@
 import { measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
+import { measurePrompts } from './prompts.bench';
 import { printRoads, type Road } from './roads';
 import { measureStart } from './start.bench';
 import { measureStory } from './story.bench';
@@ -30,7 +31,14 @@ async function measureOpenNovel(): Promise<Road[]> {
 }
 
 /** One after the other, since they would disturb each other. The first tells the memory that it adds to the process. */
-const measures = [measureTextChecks, measureStory, measureStart, measureEditor, measureOpenNovel];
+const measures = [
+  measureTextChecks,
+  measureStory,
+  measurePrompts,
+  measureStart,
+  measureEditor,
+  measureOpenNovel,
+];
 const roads: Road[] = [];
 const { log } = console;
 console.log = () => {};

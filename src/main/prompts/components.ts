@@ -1,4 +1,4 @@
-import { and, eq, type SQL } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import { extractIncludeReferences } from '#shared/prompts/includes';
 import { Prompt } from '#shared/records/prompts';
 import type { Connection } from '../storage/database';
@@ -7,28 +7,37 @@ import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
 import { readLibraryPrompts } from './prompt-library';
 import { readPrompts } from './stored-prompts';
 
-/**
- * The component that an include names, by its id in the library or by its name. The writer's own come first, so
- * that a copy takes the place of the library's component everywhere.
- */
+/** The components of the writer and of the library. */
+class Components {
+  private readonly own: Prompt[];
+  private readonly library: Prompt[];
+
+  constructor(connection: Connection) {
+    this.own = readPrompts(connection, { where: eq(promptsTable.type, 'component') });
+    this.library = readLibraryPrompts(connection, { where: eq(promptLibraryTable.type, 'component') }).map(
+      (prompt) =>
+        Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
+    );
+  }
+
+  /**
+   * An include names a component by its id in the library, or by its name. The writer's own come first, so that a copy
+   * takes the place of the library's component everywhere.
+   */
+  find(reference: string): Prompt | null {
+    const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
+    for (const components of [this.own, this.library]) {
+      const found =
+        components.find((component) => component.libraryPromptId === libraryPromptId) ??
+        components.find(({ name }) => name === reference);
+      if (found) return found;
+    }
+    return null;
+  }
+}
+
 export function findComponent(connection: Connection, reference: string): Prompt | null {
-  const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
-  const own = (condition: SQL) =>
-    readPrompts(connection, { where: and(eq(promptsTable.type, 'component'), condition), limit: 1 })[0];
-  const ofLibrary = (condition: SQL) =>
-    readLibraryPrompts(connection, {
-      where: and(eq(promptLibraryTable.type, 'component'), condition),
-      limit: 1,
-    }).map((prompt) =>
-      Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
-    )[0];
-  return (
-    own(eq(promptsTable.libraryPromptId, libraryPromptId)) ??
-    own(eq(promptsTable.name, reference)) ??
-    ofLibrary(eq(promptLibraryTable.id, libraryPromptId)) ??
-    ofLibrary(eq(promptLibraryTable.name, reference)) ??
-    null
-  );
+  return new Components(connection).find(reference);
 }
 
 /** The text that takes the place of an include. Null when there is no component, or nothing in it. */
@@ -42,11 +51,12 @@ export function componentTemplate(component: Prompt | null): string | null {
 
 /** The components that a prompt includes, directly or through others, by the names it gives them; null for a missing one. */
 export function findComponents(connection: Connection, prompt: Prompt | null): Map<string, Prompt | null> {
+  const known = new Components(connection);
   const components = new Map<string, Prompt | null>();
   const names = new Set(includedBy(prompt));
   // The set grows while it is walked: what is new comes after what is there.
   for (const name of names) {
-    const component = findComponent(connection, name);
+    const component = known.find(name);
     components.set(name, component);
     for (const included of includedBy(component)) names.add(included);
   }

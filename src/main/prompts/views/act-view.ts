@@ -61,8 +61,7 @@ export class ActView extends HeadingView<StoryAct> {
   }
 
   private write(scene: StoryScene): string {
-    const { attributes } = this.views.scene(scene);
-    const opening = ['scene', ...attributes()].join(' ');
+    const opening = ['scene', ...this.views.scene(scene).attributes()].join(' ');
     const text = this.story.proseOf(scene);
     if (!text) return `      <${opening}/>`;
     const lines = text.split('\n').map((line) => line && `        ${line}`);

@@ -60,7 +60,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     const text = (field: 'summary' | 'fullText') => () =>
       asking(
         () => (this.part.id ? this[field]() : ''),
-        async (asked) => (await this.find(asked))?.[field](),
+        async (asked) => (await this.find(asked))?.[field]() ?? null,
       );
     return { summary: text('summary'), fullText: text('fullText') };
   }
@@ -95,16 +95,16 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     }
     const text = await textOf(asked);
     const { name, title, number } = this.read(text);
-    const isCalled = (view: HeadingView<Part>, called?: string | null) =>
-      [view.name, view.title].some((own) => own?.toLowerCase() === called?.toLowerCase());
+    const isElement = parseElementAttributes(text, this.word) !== undefined;
+    const called = (isElement ? name : title)?.toLowerCase();
+    if (!called && number == null) return undefined;
+    const isCalled = (view: HeadingView<Part>) =>
+      [view.name, view.title].some((own) => own?.toLowerCase() === called);
     const isNumbered = (view: HeadingView<Part>) => number != null && view.number === number;
-    if (parseElementAttributes(text, this.word)) {
-      return views.find((view) => (!name || isCalled(view, name)) && (number == null || isNumbered(view)));
-    }
+    // An element must fit in all that it says.
+    if (isElement) return views.find((view) => (!called || isCalled(view)) && (!number || isNumbered(view)));
     return (
-      views.find(({ part }) => part.id === text.trim()) ??
-      views.find((view) => isCalled(view, title)) ??
-      views.find(isNumbered)
+      views.find(({ part }) => part.id === text.trim()) ?? views.find(isCalled) ?? views.find(isNumbered)
     );
   }
 }

@@ -1,0 +1,65 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { buildStory } from '../src/main/app/story';
+import type { LlmService } from '../src/main/llm/generation';
+import { findPromptLibrary, loadPromptLibraryFiles } from '../src/main/prompts/library/files';
+import { seedPromptLibrary } from '../src/main/prompts/library/seed';
+import { AiOrchestrator } from '../src/main/prompts/orchestrator';
+import { PromptMessagesModel } from '../src/main/prompts/prompt-parts';
+import { openDatabase } from '../src/main/storage/database';
+import { longNovel, storeLongNovel } from '../test/support/long-novel';
+import type { Road } from './roads';
+import { longestHold, median } from './times';
+
+const everything = `
+{novel.fullText} {novel.outline} {novel.outlineStats} {act.fullText} {act.summary} {chapter.fullText}
+{storySoFar} {storyToCome} {lore.all} {lore.context} {scene.labels(act)} {lastWords(scene.hasSubtitle, 500)}
+{wordCount(novel.fullText)} {firstWords(lowercase(novel.fullText), 9)} {firstWords(asXml(novel.fullText), 9)}
+{firstWords(without(novel.fullText, "the"), 9)} {chapter.summary(novel.fullText)} {chapter.title(act)}`;
+
+/** Prompts over the novel of 300,000 words, with summaries and a codex that is filled in. */
+export async function measurePrompts(): Promise<Road[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongNovel(folder);
+  const handles = openDatabase(join(folder, 'app.db'));
+  try {
+    const { db, sqlite } = handles;
+    const words = 'She had come down to the river to mend what the winter had broken. '.repeat(8);
+    const description = JSON.stringify({
+      type: 'doc',
+      content: [{ type: 'paragraph', content: [{ type: 'text', text: words }] }],
+    });
+    sqlite.prepare('UPDATE scenes SET summary = ?, subtitle = id').run(words);
+    sqlite.prepare('UPDATE lore_entries SET description = ?').run(description);
+    seedPromptLibrary(db, loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])));
+    const { prompts, mentions } = buildStory(handles);
+    await mentions.rescanNovel(longNovel.id);
+    const ai = new AiOrchestrator(db, prompts, {} as LlmService);
+    const render = (promptId: string, scene: number) =>
+      ai.previewPrompt({ sceneId: `scene-${scene}`, beatNodeId: 'none', promptId, inputValues: {} });
+
+    const prose = prompts.list().data.find(({ type }) => type === 'scene_beat_completion')!;
+    const renders: number[] = [];
+    for (let scene = 60; scene < 90; scene += 1) {
+      const start = performance.now();
+      await render(prose.id, scene);
+      renders.push(performance.now() - start);
+    }
+
+    const greedy = prompts.create({ name: 'Everything', type: 'component' });
+    new PromptMessagesModel(db, prompts).create({ promptId: greedy.id, role: 'user', content: everything });
+    const hold = await longestHold(5, (round) => render(greedy.id, 70 + round));
+    return [
+      { name: 'render the prompt of a beat in a long novel', takes: median(renders), limit: 50 },
+      {
+        name: 'render a prompt that asks for all of it: longest hold of the main loop',
+        takes: hold,
+        limit: 50,
+      },
+    ];
+  } finally {
+    handles.sqlite.close();
+    rmSync(folder, { recursive: true });
+  }
+}

@@ -1,0 +1,107 @@
+import { beforeEach, expect, test } from 'vitest';
+import { Template } from '#shared/prompts/language/index';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import {
+  loreEntriesTable,
+  loreEntriesToLoreFields,
+  loreFieldsTable,
+  notesTable,
+  seriesTable,
+} from '../storage/schema';
+import { ContextDataLoader, type PromptContext } from './context';
+import { buildScope } from './scope';
+
+const block = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] });
+const content = {
+  type: 'doc' as const,
+  content: [
+    block('Told.'),
+    { type: 'collapsible', attrs: { hideFromAi: true }, content: [block('Hidden.')] },
+  ],
+};
+
+let db: ReturnType<typeof createTestDatabase>['db'];
+let contexts: ContextDataLoader;
+beforeEach(() => {
+  ({ db } = createTestDatabase());
+  insertSmallNovel(db, { scene: 'It rains.' });
+  contexts = new ContextDataLoader(db);
+  const novelId = 'novel';
+  db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
+  db.insert(loreEntriesTable)
+    .values([
+      { id: 'ann', novelId, type: 'character', name: ' Ann ', description: JSON.stringify(content) },
+      { id: 'bob', novelId, type: 'character', name: 'Bob', description: 'Did it.', aiVisibility: 'hidden' },
+      { id: 'cyd', novelId, type: 'character', name: ' ', notes: 'Private.' },
+      { id: 'river', seriesId: 'series', type: 'location', name: 'River' },
+    ])
+    .run();
+  db.insert(loreFieldsTable).values({ id: 'past', name: 'Backstory', type: 'text', novelId }).run();
+  const value = { textarea: { contents: JSON.stringify(content) } };
+  db.insert(loreEntriesToLoreFields)
+    .values({ loreEntryId: 'ann', loreFieldId: 'past', content: value })
+    .run();
+  db.insert(notesTable)
+    .values([
+      { id: 'note', novelId, name: 'Plan', content },
+      { id: 'loose', name: 'No novel' },
+    ])
+    .run();
+});
+
+const read = (template: string, context: PromptContext) =>
+  new Template(template).renderAsync(buildScope(db, context, [], {}, {}), {
+    strict: true,
+    nullSafeMemberAccess: true,
+  });
+
+const rewrite = { promptId: '', inputValues: {}, sourceText: 'Old.' };
+const ofField = {
+  ...rewrite,
+  targetType: 'loreEntry',
+  loreEntryId: 'ann',
+  fieldKind: 'custom_text',
+} as const;
+
+test('a note or a text of the codex takes the scene’s place, without what stands around a scene', async () => {
+  const note = contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'note', noteId: 'note' });
+  const around =
+    '{act}{act.title}{act.summary}{chapter.id}{chapter.title}{chapter.fullText}{scene.act}{scene.previous}{storySoFar}{storyToCome}{pov.character}';
+  expect(await read(`${around}{scene}`, note)).toBe(
+    '<scene title="Chapter 1 - Scene 1: Plan" number="1" subtitle="Plan">Told.</scene>',
+  );
+  expect(await read('{message} {textEnhancement.scope} {dialogueLine}', note)).toBe('Old. selection ');
+
+  const field = contexts.fetchTextEnhancementContext({ ...ofField, fieldId: 'past' });
+  expect(await read('{scene.subtitle}: {scene.plainText}', field)).toBe('Ann > Backstory: Told.');
+  expect(await read('{textEnhancement.targetLabel}, {textEnhancement.fieldLabel}', field)).toBe(
+    'Ann, Backstory',
+  );
+  const description = contexts.fetchTextEnhancementContext({ ...ofField, fieldKind: 'description' });
+  expect(await read('{scene.subtitle}: {scene.plainText}', description)).toBe('Ann > Description: Told.');
+});
+
+test('a character who speaks is described by what a model may know', () => {
+  const line = { promptId: '', sceneId: 'scene', textBeforeCursor: ' ', textAfterCursor: '' };
+  const speaker = (loreEntryId: string) => contexts.fetchDialogueLineContext({ ...line, loreEntryId });
+  expect(speaker('ann')).toMatchObject({
+    isStartOfText: true,
+    dialogueLine: { characterName: 'Ann', characterDescription: 'Told.' },
+  });
+  expect(speaker('bob').dialogueLine).toMatchObject({ characterName: 'Bob', characterDescription: 'Bob' });
+  expect(speaker('cyd').dialogueLine).toMatchObject({
+    characterName: 'Unnamed character',
+    characterDescription: '',
+  });
+});
+
+test('what a request is about must be there', () => {
+  const ofNote = (noteId: string) => () =>
+    contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'note', noteId });
+  expect(ofNote('gone')).toThrow('Note with ID gone not found.');
+  expect(ofNote('loose')).toThrow('Note with ID loose not found.');
+  expect(() => contexts.fetchTextEnhancementContext({ ...ofField, loreEntryId: 'river' })).toThrow(
+    'Lore entry with ID river not found.',
+  );
+});
