@@ -1,0 +1,104 @@
+import { ListItemText, MenuItem, TextField } from '@mui/material';
+import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
+import { useTypedText } from '../../shell/typed-text';
+import { useModels } from '../use-models';
+import {
+  allowedModels,
+  connectionDisplayName,
+  missingModelLabel,
+  nameOf,
+  type PromptModelDraft,
+  withModel,
+} from './prompt-model';
+
+interface ModelChoiceProps {
+  /** Of the choice itself. */
+  modelId: string;
+  draft: PromptModelDraft;
+  onType: (draft: PromptModelDraft) => void;
+  visit: { onFocus: () => void; onBlur: () => void };
+  onChoose: (draft: PromptModelDraft) => void;
+}
+
+/** The name of the choice, its connection and its model. */
+export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: ModelChoiceProps) {
+  const translate = useTranslate();
+  const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
+  const text = (name: string, context?: string) => translate(`prompts.modelEditor.${name}`, { context });
+  const name = useTypedText(draft.name, (name) => onType({ ...draft, name }));
+  const connection = enabledConnections.find((one) => one.id === draft.connectionId);
+  const models = allowedModels(connection, availabilityMap);
+  const isMissing = draft.modelId && !models.some((model) => model.id === draft.modelId);
+
+  const chooseConnection = (connectionId: string) => {
+    if (connectionId === draft.connectionId) return;
+    const chosen = enabledConnections.find((one) => one.id === connectionId);
+    onChoose(withModel({ ...draft, connectionId }, allowedModels(chosen, availabilityMap)[0]));
+  };
+  const chooseModel = (modelId: string) => {
+    if (modelId === (draft.modelId ?? '')) return;
+    onChoose(
+      withModel(
+        draft,
+        models.find((model) => model.id === modelId),
+      ),
+    );
+  };
+  return (
+    <>
+      <TextField
+        {...name}
+        id={`${id}-name`}
+        onFocus={visit.onFocus}
+        onBlur={() => {
+          name.onBlur();
+          visit.onBlur();
+        }}
+        size="small"
+        label={text('name')}
+        placeholder={text('namePlaceholder')}
+        slotProps={shrunk}
+      />
+      <TextField
+        select
+        id={`${id}-connection`}
+        size="small"
+        label={text('connectionLabel')}
+        value={connection?.id ?? ''}
+        disabled={isModelLoading || Boolean(modelError)}
+        onChange={({ target }) => chooseConnection(target.value)}
+        slotProps={shrunk}
+      >
+        {enabledConnections.map((one) => (
+          <MenuItem key={one.id} value={one.id}>
+            {connectionDisplayName(translate, one)}
+          </MenuItem>
+        ))}
+      </TextField>
+      <TextField
+        select
+        id={`${id}-model`}
+        size="small"
+        label={text('modelLabel')}
+        value={draft.modelId ?? ''}
+        disabled={models.length === 0}
+        helperText={text(models.length > 0 ? 'modelHint' : 'noModelsHint')}
+        onChange={({ target }) => chooseModel(target.value)}
+        slotProps={{ ...shrunk, select: { displayEmpty: true } }}
+      >
+        {option('', text('useProviderDefault', 'action_command'), text('connectionDefaultModel'))}
+        {isMissing && option(draft.modelId!, missingModelLabel(translate, draft.modelId!))}
+        {models.map((model) => option(model.id, nameOf(model), model.id))}
+      </TextField>
+    </>
+  );
+}
+
+const shrunk = { inputLabel: { shrink: true } };
+
+const option = (value: string, name: string, detail?: string): ReactNode => (
+  <MenuItem key={value} value={value}>
+    <ListItemText primary={name} secondary={detail} sx={{ my: 0 }} />
+  </MenuItem>
+);

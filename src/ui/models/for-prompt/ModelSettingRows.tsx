@@ -1,0 +1,153 @@
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { ModelSettings, ModelSettingValue } from '#shared/records/prompts';
+import { useTypedText } from '../../shell/typed-text';
+import {
+  generationSettingFields,
+  readSetting,
+  type SamplingParameterField,
+  samplingParameterFields,
+} from './setting-fields';
+
+interface ModelSettingRowsProps {
+  settings: ModelSettings;
+  onChange: (settings: ModelSettings) => void;
+  visit: { onFocus: () => void; onBlur: () => void };
+}
+
+/** How the model writes for this prompt. What is switched off is left to the service. */
+export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRowsProps) {
+  const translate = useTranslate();
+  const [isAdvanced, setAdvanced] = useState(false);
+  const row = (field: SamplingParameterField) => (
+    <SettingRow
+      key={field.key}
+      field={field}
+      setting={settings[field.key]}
+      onChange={(setting) => onChange({ ...settings, [field.key]: setting })}
+      visit={visit}
+    />
+  );
+  return (
+    <Box>
+      {generationSettingFields.map(row)}
+      <Button
+        size="small"
+        aria-expanded={isAdvanced}
+        onClick={() => setAdvanced(!isAdvanced)}
+        endIcon={<ExpandMore sx={{ transform: isAdvanced ? 'rotate(180deg)' : 'none' }} />}
+      >
+        {translate('prompts.modelEditor.advancedSettings')}
+      </Button>
+      <Collapse in={isAdvanced} unmountOnExit>
+        {samplingParameterFields.map(row)}
+        <StreamingRow
+          setting={settings.streaming}
+          onChange={(streaming) => onChange({ ...settings, streaming })}
+        />
+      </Collapse>
+    </Box>
+  );
+}
+
+interface SettingRowProps {
+  field: SamplingParameterField;
+  setting?: ModelSettingValue;
+  onChange: (setting: ModelSettingValue) => void;
+  visit: ModelSettingRowsProps['visit'];
+}
+
+function SettingRow({ field, setting = { enabled: false, value: null }, onChange, visit }: SettingRowProps) {
+  const translate = useTranslate();
+  /** Switched on, and waiting for its number: until then the setting stays as it is stored. */
+  const [isWaiting, setWaiting] = useState(false);
+  const isEnabled = isWaiting || Boolean(setting.enabled);
+  const label = translate(`prompts.modelSettings.${field.key}.label`);
+
+  const toggle = () => {
+    if (setting.value != null) onChange({ ...setting, enabled: !isEnabled });
+    setWaiting(!isEnabled && setting.value == null);
+  };
+  const text = useTypedText(isWaiting ? '' : String(setting.value ?? ''), (typed) => {
+    const value = readSetting(field, typed);
+    if (value === undefined) return;
+    setWaiting(value === null);
+    if (value !== null) onChange({ enabled: true, value });
+  });
+  return (
+    <Box sx={settingRow}>
+      <FormControlLabel
+        control={<Switch size="small" checked={isEnabled} onChange={toggle} />}
+        label={label}
+        slotProps={{ typography: { variant: 'body2' } }}
+      />
+      <TextField
+        {...text}
+        onFocus={visit.onFocus}
+        onBlur={() => {
+          text.onBlur();
+          visit.onBlur();
+        }}
+        size="small"
+        type="number"
+        disabled={!isEnabled}
+        error={isWaiting}
+        slotProps={{
+          htmlInput: { 'aria-label': label, min: field.min, max: field.max, step: field.step ?? 0.1 },
+        }}
+      />
+      <Typography variant="caption" color="text.secondary">
+        {translate(
+          isWaiting ? 'prompts.modelSettings.needsNumber' : `prompts.modelSettings.${field.key}.hint`,
+        )}
+      </Typography>
+    </Box>
+  );
+}
+
+const settingRow = {
+  display: 'grid',
+  gridTemplateColumns: { xs: '1fr 100px', sm: '180px 100px 1fr' },
+  alignItems: 'center',
+  columnGap: 2,
+  py: 0.75,
+  '& > :last-child': { gridColumn: { xs: '1 / -1', sm: 'auto' } },
+} as const;
+
+interface StreamingRowProps {
+  setting: ModelSettings['streaming'];
+  onChange: (setting: NonNullable<ModelSettings['streaming']>) => void;
+}
+
+function StreamingRow({ setting = { enabled: false, value: true }, onChange }: StreamingRowProps) {
+  const translate = useTranslate();
+  const label = translate('prompts.modelEditor.streamingLabel');
+  const value = setting.value ?? true;
+  return (
+    <Box sx={settingRow}>
+      <FormControlLabel
+        control={
+          <Switch
+            size="small"
+            checked={Boolean(setting.enabled)}
+            onChange={() => onChange({ enabled: !setting.enabled, value })}
+          />
+        }
+        label={label}
+        slotProps={{ typography: { variant: 'body2' } }}
+      />
+      <Switch
+        size="small"
+        checked={value}
+        disabled={!setting.enabled}
+        onChange={() => onChange({ enabled: true, value: !value })}
+        slotProps={{ input: { 'aria-label': label } }}
+      />
+      <Typography variant="caption" color="text.secondary">
+        {translate('prompts.modelEditor.streamingHelperText', { context: 'action_instruction' })}
+      </Typography>
+    </Box>
+  );
+}

@@ -1,0 +1,134 @@
+import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
+import Delete from '@mui/icons-material/DeleteOutline';
+import { Box, ButtonBase, Card, Collapse, IconButton, Tooltip, Typography } from '@mui/material';
+import { useMemo, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { PromptModel } from '#shared/records/prompts';
+import { useAutosave } from '../../shell/autosave';
+import { DeletionDialog } from '../../shell/DeletionDialog';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+import { useModels } from '../use-models';
+import { ModelChoice } from './ModelChoice';
+import { ModelSettingRows } from './ModelSettingRows';
+import type { PromptModelChanges } from './PromptModelList';
+import { connectionDisplayName, modelDisplayLabel, type PromptModelDraft } from './prompt-model';
+
+export const modelHandle = 'model-drag-handle';
+
+interface PromptModelCardProps {
+  model: PromptModel;
+  changes: PromptModelChanges;
+  isExpanded: boolean;
+  onToggle: () => void;
+}
+
+export function PromptModelCard({ model, changes, isExpanded, onToggle }: PromptModelCardProps) {
+  const notify = useNotify();
+  const { id, name, connectionId, modelId, settings } = model;
+  const stored = useMemo(
+    () => ({ name, connectionId, modelId, settings }),
+    [name, connectionId, modelId, settings],
+  );
+  const draft = useAutosave<PromptModelDraft>({
+    statusKey: `prompt-model-${id}`,
+    stored,
+    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    delay: 400,
+    save: (edited, undoGroupId) => changes.update(id, edited, undoGroupId),
+    onFailure: (message) => notify(message, { type: 'warning' }),
+  });
+  /** A choice is made with one click; there is nothing to wait for. */
+  const choose = (chosen: PromptModelDraft) => {
+    draft.change(chosen);
+    draft.flush().catch(() => undefined);
+  };
+  const remove = () => {
+    draft.discard();
+    changes.remove(id);
+  };
+  return (
+    <Card variant="outlined" sx={{ mb: 1 }}>
+      <Header
+        draft={draft.value}
+        isExpanded={isExpanded}
+        onToggle={onToggle}
+        onClone={() =>
+          draft.flush().then(
+            () => changes.clone(id),
+            () => undefined,
+          )
+        }
+        onDelete={remove}
+      />
+      <Collapse in={isExpanded} unmountOnExit>
+        <Box sx={{ display: 'grid', gap: 2, p: 2, pt: 1 }}>
+          <ModelChoice
+            modelId={id}
+            draft={draft.value}
+            onType={draft.change}
+            visit={draft.visit}
+            onChoose={choose}
+          />
+          <ModelSettingRows
+            settings={draft.value.settings}
+            onChange={(settings) => draft.change((current) => ({ ...current, settings }))}
+            visit={draft.visit}
+          />
+        </Box>
+      </Collapse>
+    </Card>
+  );
+}
+
+interface HeaderProps {
+  draft: PromptModelDraft;
+  isExpanded: boolean;
+  onToggle: () => void;
+  onClone: () => void;
+  onDelete: () => void;
+}
+
+function Header({ draft, isExpanded, onToggle, onClone, onDelete }: HeaderProps) {
+  const translate = useTranslate();
+  const { enabledConnections } = useModels();
+  const [isAsking, setAsking] = useState(false);
+  const connection = enabledConnections.find(({ id }) => id === draft.connectionId);
+  const model = modelDisplayLabel(translate, draft, connection);
+  const title = draft.name.trim() || model;
+  const text = (name: string) => translate(`prompts.modelEditor.${name}`, { context: 'action_command' });
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, p: 1 }}>
+      <DragHandle className={modelHandle} label={title} />
+      <ButtonBase
+        aria-expanded={isExpanded}
+        onClick={onToggle}
+        sx={{ display: 'block', flex: 1, minWidth: 0, textAlign: 'left', borderRadius: 1, p: 0.5 }}
+      >
+        <Typography variant="subtitle2" noWrap>
+          {title}
+        </Typography>
+        <Typography variant="body2" color="text.secondary" noWrap>
+          {`${connectionDisplayName(translate, connection)} • ${model}`}
+        </Typography>
+      </ButtonBase>
+      <Tooltip title={text('cloneModel')}>
+        <IconButton size="small" onClick={onClone}>
+          <ContentCopy fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      <Tooltip title={text('deleteModel')}>
+        <IconButton size="small" onClick={() => setAsking(true)}>
+          <Delete fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      {isAsking && (
+        <DeletionDialog
+          question={translate('prompts.modelEditor.deleteQuestion')}
+          action={text('deleteModel')}
+          onDelete={onDelete}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </Box>
+  );
+}

@@ -1,0 +1,97 @@
+import Add from '@mui/icons-material/Add';
+import { Alert, Box, Button, CircularProgress, Typography } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { PromptModel } from '#shared/records/prompts';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { useModels } from '../use-models';
+import { modelHandle, PromptModelCard } from './PromptModelCard';
+import { firstChoice, type PromptModelDraft } from './prompt-model';
+
+/** Each tells its failures itself, but for `update`, which then fails. */
+export interface PromptModelChanges {
+  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId'>) => Promise<void>;
+  update: (id: string, model: PromptModelDraft, undoGroupId: string) => Promise<void>;
+  remove: (id: string) => Promise<void>;
+  clone: (id: string) => Promise<void>;
+  reorder: (models: PromptModel[]) => Promise<void>;
+}
+
+interface PromptModelListProps {
+  /** In their order. */
+  models: PromptModel[];
+  changes: PromptModelChanges;
+}
+
+/** The models that a prompt brings along, each with settings of its own. */
+export function PromptModelList({ models, changes }: PromptModelListProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { enabledConnections, availabilityMap, isModelLoading, modelError } = useModels();
+  const [order, setOrder] = useState({ stored: models, shown: models });
+  if (order.stored !== models) setOrder({ stored: models, shown: models });
+  const [expandedId, setExpandedId] = useExpanded(models);
+  const text = (name: string) => translate(`prompts.models.${name}`);
+
+  const add = () => {
+    const first = firstChoice(enabledConnections, availabilityMap);
+    if (first) changes.create(first);
+    else notify(text('needsProvider'), { type: 'warning' });
+  };
+  return (
+    <>
+      {models.length === 0 && !isModelLoading && (
+        <Alert severity={modelError ? 'error' : 'info'} sx={{ mb: 2 }}>
+          {modelError || text(enabledConnections.length > 0 ? 'none' : 'noProviders')}
+        </Alert>
+      )}
+      <SortableList
+        list={order.shown}
+        setList={(shown: PromptModel[]) => {
+          setOrder({ stored: models, shown });
+          changes.reorder(shown);
+        }}
+        group="prompt-models"
+        handle={modelHandle}
+        swapThreshold={0.65}
+      >
+        {order.shown.map((model) => (
+          <PromptModelCard
+            key={model.id}
+            model={model}
+            changes={changes}
+            isExpanded={model.id === expandedId}
+            onToggle={() => setExpandedId(model.id === expandedId ? null : model.id)}
+          />
+        ))}
+      </SortableList>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, mt: 1 }}>
+        <Button
+          variant="outlined"
+          startIcon={<Add />}
+          disabled={isModelLoading || Boolean(modelError)}
+          onClick={add}
+        >
+          {translate('prompts.models.addModel', { context: 'action_command' })}
+        </Button>
+        {isModelLoading && (
+          <>
+            <CircularProgress size={16} />
+            <Typography variant="body2">{text('loadingProviders')}</Typography>
+          </>
+        )}
+      </Box>
+    </>
+  );
+}
+
+/** The last model is open at first, and again whenever the list changes while none is. */
+function useExpanded(models: PromptModel[]) {
+  const [expandedId, setExpandedId] = useState<string | null>(null);
+  const ids = models.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the list decides, not a click on a card
+  useEffect(() => {
+    if (!models.some(({ id }) => id === expandedId)) setExpandedId(models.at(-1)?.id ?? null);
+  }, [ids]);
+  return [expandedId, setExpandedId] as const;
+}

@@ -1,0 +1,40 @@
+import type { ModelSettings } from '#shared/records/prompts';
+
+export type NumberSetting = Exclude<keyof ModelSettings, 'streaming' | 'custom'>;
+
+/** One number that shapes how a model writes. Its texts stand under its key. */
+export interface SamplingParameterField {
+  key: NumberSetting;
+  min?: number;
+  max?: number;
+  /** 0.1 unless given. */
+  step?: number;
+  isInteger?: boolean;
+}
+
+export const generationSettingFields: SamplingParameterField[] = [
+  { key: 'temperature', min: 0, max: 2 },
+  { key: 'topP', min: 0, max: 1, step: 0.05 },
+  { key: 'maxTokens', min: 1, step: 1, isInteger: true },
+  { key: 'frequencyPenalty', min: -2, max: 2 },
+  { key: 'presencePenalty', min: -2, max: 2 },
+];
+
+/** For those who know what they do. */
+export const samplingParameterFields: SamplingParameterField[] = [
+  { key: 'minP', min: 0, max: 1, step: 0.05 },
+  { key: 'topK', min: 0, step: 1, isInteger: true },
+  { key: 'topA', min: 0, max: 1, step: 0.05 },
+  { key: 'repetitionPenalty', min: 0, step: 0.05 },
+];
+
+/** The number that is meant by what was typed: null when nothing is, undefined when it is no number. */
+export function readSetting(field: SamplingParameterField, text: string): number | null | undefined {
+  const typed = text.trim();
+  if (!typed) return null;
+  const number = Number(typed);
+  if (!Number.isFinite(number)) return undefined;
+  const { min = -Infinity, max = Infinity, isInteger } = field;
+  const within = Math.min(Math.max(number, min), max);
+  return isInteger ? Math.round(within) : within;
+}
