@@ -2,13 +2,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import type { ChatMessage } from '#shared/records/chat';
 import { startModels } from '../support/models';
-import { startProgram } from '../support/program';
+import { callMember, startProgram } from '../support/program';
 
 const pageFolder = join(import.meta.dirname, '../support/plain-page');
+const atOnce = '[e2e-chat:chunk-delay=0]';
 let running: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
 
@@ -55,6 +56,11 @@ const askInEach = (novels: string[], text: string) =>
     text,
   );
 
+type Talk = Awaited<ReturnType<typeof askInEach>>[number];
+
+const said = async (place: Pick<Talk, 'conversationId' | 'branchId'>) =>
+  ((await running.call('chat.listMessages', place)) as { data: ChatMessage[] }).data;
+
 const actsOf = (novelId: string) =>
   page.evaluate(async (id) => {
     const { data } = await (globalThis as unknown as Bridge).acts.getList({ filter: { novelId: id } });
@@ -68,7 +74,7 @@ test('the seeded chats are there, and can be talked in', async () => {
 test('two chats at once each work in their own novel, and one undo takes a whole reply back', async () => {
   const novels = ['My Test Novel', 'Novel with Multiple Acts'];
   const before = ['The First Act', 'The Second Act'];
-  const talks = await askInEach(novels, '[e2e-tool:create-outline] [e2e-chat:chunk-delay=0] Go on.');
+  const talks = await askInEach(novels, `[e2e-tool:create-outline] ${atOnce} Go on.`);
   for (const { kinds, answer } of talks) {
     expect(kinds).toEqual(['tool', 'data']);
     expect(answer).toMatchObject({
@@ -83,6 +89,24 @@ test('two chats at once each work in their own novel, and one undo takes a whole
   await running.call('undoHistory.undo', { novelId: full });
   expect(await actsOf(full!)).toEqual(before);
   expect(await actsOf(empty!)).toEqual(['E2E Act I']);
+});
+
+test.each([
+  ['moves to the main window goes on', 'mergeToMain', 'assistant'],
+  ['is closed ends', 'closeDetached', 'user'],
+] as const)('the answer in a chat window that %s', async (_, leave, last) => {
+  const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Talk];
+  await running.call('chat.openDetached', place);
+  const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
+  const window = (await running.windows()).find(isOfChat)!;
+  const request = { ...place, text: `Go on. ${atOnce} [e2e-chat:first-chunk-delay=500]` };
+  await callMember(window, 'chat.sendMessage', [request, {}]);
+  await vi.waitFor(async () => expect((await said(place)).at(-2)!.content).toBe(request.text));
+
+  await running.call(`chat.${leave}`, place);
+  const isSettled = async () => expect((await said(place)).at(-1)!.content).not.toBe('');
+  await vi.waitFor(isSettled, { timeout: 10_000 });
+  expect((await said(place)).at(-1)!.role).toBe(last);
 });
 
 test('who quits in the middle of an answer finds what was written', async () => {

@@ -18,6 +18,7 @@ export class DetachedChats {
   readonly #windows: ProgramWindows;
   readonly #detached = new Map<string, DesktopWindow>();
   readonly #openings = new Map<string, Promise<unknown>>();
+  readonly #moving = new Set<string>();
 
   constructor(windows: ProgramWindows) {
     this.#windows = windows;
@@ -80,7 +81,15 @@ export class DetachedChats {
     if (!hadWindow) this.#announceChatWindows();
   }
 
+  /** Its window closes, and the main window goes on with it. */
+  isMoving(conversationId: string): boolean {
+    return this.#moving.has(conversationId);
+  }
+
   async mergeChatToMain({ id, novelId }: ShownConversation) {
+    const window = this.#detached.get(id);
+    if (window) this.#moving.add(id);
+    window?.onGone(() => this.#moving.delete(id));
     await this.closeDetachedChatWindow(id);
     const { main } = this.#windows;
     await main?.focus();

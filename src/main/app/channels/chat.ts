@@ -47,6 +47,6 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
   answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
 
-  serveChatTurns(router, chat);
+  serveChatTurns(router, chat, (id) => detachedChats.isMoving(id));
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
 }

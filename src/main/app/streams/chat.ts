@@ -28,8 +28,15 @@ export interface ChatTurns {
   abort(conversationId: string): void;
 }
 
-/** The turns of the story chat, piece by piece to the page that asked. */
-export function serveChatTurns(router: Router, turns: ChatTurns) {
+/**
+ * The turns of the story chat, piece by piece to the page that asked. An answer ends with its page, unless its chat
+ * moves to another window.
+ */
+export function serveChatTurns(
+  router: Router,
+  turns: ChatTurns,
+  isMoving: (conversationId: string) => boolean = () => false,
+) {
   const { sendMessage, abort } = channels.chat;
   const shown = new WeakMap<Page, Map<string, () => void>>();
 
@@ -44,7 +51,7 @@ export function serveChatTurns(router: Router, turns: ChatTurns) {
       context: `chat:sendMessage:${conversationId || 'unknown'}`,
       onDestroyed: () => {
         release();
-        if (conversationId) turns.abort(conversationId);
+        if (conversationId && !isMoving(conversationId)) turns.abort(conversationId);
       },
     });
     const send = (kind: StreamKind, piece: unknown) =>
