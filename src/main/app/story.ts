@@ -28,6 +28,7 @@ import { EntitySearchIndexService } from '../story/search/entity-index';
 import { EntitySearchService } from '../story/search/entity-search';
 import { NovelSearchIndexService } from '../story/search/novel-index';
 import { SeriesModel } from '../story/series';
+import { SceneTextKeeper } from '../story/text-keeper';
 import { UndoHistoryService } from '../story/undo';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
@@ -44,8 +45,9 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const novels = new NovelsModel(db, undoLog, novelRevisions);
   const acts = new ActsModel(db, undoLog, novelSearchIndex, mentions);
   const chapters = new ChaptersModel(db, undoLog, novelSearchIndex, mentions);
-  const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex);
   const sceneRevisions = new SceneRevisionsModel(db, undoLog, novelRevisions);
+  const textKeeper = new SceneTextKeeper(sceneRevisions);
+  const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex, textKeeper);
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);

@@ -1,5 +1,5 @@
-import { and, eq, inArray } from 'drizzle-orm';
-import type { EditorDocument } from '#shared/documents/index';
+import { and, eq, inArray, sql } from 'drizzle-orm';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
@@ -7,7 +7,7 @@ import { type ListRules, listPage, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
-import { revisionContent } from '../storage/scene-text';
+import { revisionContent, storedContentHash } from '../storage/scene-text';
 import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
@@ -88,6 +88,28 @@ export class SceneRevisionsModel {
     });
     if (isNew && revision.novelId) this.snapshotNovel(revision.novelId);
     return revision;
+  }
+
+  /**
+   * Makes a version of the text that stands in a scene, unless one holds it already. An empty text is one only where an
+   * undo has to lead back to it.
+   */
+  keepPresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
+    const stored = this.db
+      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, sceneId))
+      .get();
+    if (!stored || this.isHeld(sceneId, storedContentHash(stored.json))) return;
+    const content: EditorDocument | null = JSON.parse(stored.json ?? 'null');
+    if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
+    this.create({ sceneId, content }, { skipUndo });
+  }
+
+  private isHeld(sceneId: string, hash: string): boolean {
+    return [this.current(sceneId), newestSceneRevision(this.db).get({ sceneId })].some(
+      (revision) => revision?.contentHash === hash,
+    );
   }
 
   /** The revision that holds what the writer sees: undo and redo of the text move it. */

@@ -23,6 +23,7 @@ import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel } from './position
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
+import type { SceneTextKeeper } from './text-keeper';
 
 const log = logger.child('SCENES_MODEL');
 
@@ -50,6 +51,7 @@ export class ScenesModel {
     mentions?: LoreMentionService,
     private readonly undoHistory?: UndoHistoryModel,
     searchIndex?: NovelSearchIndexService,
+    private readonly textKeeper?: SceneTextKeeper,
   ) {
     this.visibility = new SceneVisibility(db, mentions, searchIndex);
     this.saving = prepareSaving(db);
@@ -187,14 +189,16 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, content, pov, ...patch } = ScenePatch.parse(payload);
+    const { __undoGroupId, __basedOn, content, pov, ...patch } = ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
-    const updatedAt = new Date().toISOString();
+    const text = content === undefined ? null : { content: content as EditorDocument, basedOn: __basedOn };
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new Error('Scene to update not found');
-      if (content !== undefined) this.saving.writeText.run({ id, content, updatedAt });
+      const hasDisplacedText = text ? this.textKeeper?.makeWay(before, text, options) : undefined;
+      const updatedAt = (text && this.textKeeper?.dateText(id)) ?? new Date().toISOString();
+      if (text) this.saving.writeText.run({ id, content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
         : tx
@@ -206,7 +210,9 @@ export class ScenesModel {
       this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
       this.followTexts(tx, id, content);
       this.saving.dateNovel.run({ id, updatedAt });
-      return Scene.parse({ ...scene, content: content === undefined ? this.find(tx, id)?.content : content });
+      if (text) this.textKeeper?.follow(id, text, options);
+      const stored = text ? text.content : this.find(tx, id)?.content;
+      return Scene.parse({ ...scene, content: stored, hasDisplacedText });
     });
   }
 

@@ -41,7 +41,12 @@ const sceneFields = {
 export const SceneInput = z.object(sceneFields);
 export type SceneInput = z.infer<typeof SceneInput>;
 
-export const ScenePatch = z.object({ ...SceneInput.partial().shape, ...undoGroup });
+export const ScenePatch = z.object({
+  ...SceneInput.partial().shape,
+  ...undoGroup,
+  /** Sent by who types: the `updatedAt` of the text that they have gone on from. */
+  __basedOn: z.string().nullish(),
+});
 export type ScenePatch = z.infer<typeof ScenePatch>;
 
 export const Scene = z.object({
@@ -49,6 +54,8 @@ export const Scene = z.object({
   ...stored,
   /** In an outline, which leaves the text out: about how much there is of it. */
   textLength: z.int().nullish(),
+  /** In the answer to a save: it has taken the place of a text that its writer never saw, now a version. */
+  hasDisplacedText: z.boolean().optional(),
   scenesLabels: z.array(SceneLabelLink).optional(),
   scenesToLoreEntries: z.array(SceneLoreLink).optional(),
 });

@@ -67,8 +67,11 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
   keeper.changed();
   await keeper.keep('auto');
   expect(kept).toEqual([]);
-  await keeper.aiApplied('group');
-  expect(kept).toMatchObject([{ source: 'ai', __undoGroupId: 'group' }]);
+  await keeper.aiApplied('group', { type: 'doc', content: [] });
+  expect(kept).toMatchObject([
+    { source: 'auto', content: { type: 'doc' }, __undoGroupId: null },
+    { source: 'ai', __undoGroupId: 'group' },
+  ]);
 });
 
 test('what an undo within the text leaves is kept only before another text may take its place', async () => {

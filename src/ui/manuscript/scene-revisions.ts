@@ -1,6 +1,6 @@
-import type { EditorDocument } from '#shared/documents/index';
 import type { SceneRevisionSource } from '#shared/records/revisions';
 import { isSceneBeingDeleted } from '../novel/deleted-scenes';
+import type { SceneContent } from '../novel/scene-texts';
 import { bridge } from '../shell/bridge';
 
 const afterLastChange = 30_000;
@@ -10,11 +10,11 @@ const muchText = 500;
 
 interface SceneText {
   sceneId: string;
-  latest: () => EditorDocument | null;
+  latest: () => SceneContent;
   /** Stores what is not saved yet; fails when that fails. */
   save: () => Promise<unknown>;
   /** Stores a text that is already about to change. */
-  saveAsItWas: (content: EditorDocument | null) => Promise<unknown>;
+  saveAsItWas: (content: SceneContent) => Promise<unknown>;
   /** A revision is also a step of the story's undo history. */
   onKept: () => void;
 }
@@ -72,11 +72,13 @@ export class SceneRevisionKeeper {
     this.idle = requestIdleCallback(() => this.keep('auto'), { timeout: afterLeaving });
   }
 
-  aiApplied(undoGroupId: string) {
+  /** What the writer typed until then is a step of its own. */
+  async aiApplied(undoGroupId: string, textBefore: SceneContent) {
     this.isWriting = true;
     this.isDue = true;
     this.stopTimer();
-    return this.keep('ai', undoGroupId);
+    await this.store(textBefore, 'auto').catch((error) => this.report(error));
+    await this.keep('ai', undoGroupId);
   }
 
   /** Before another text may take the place of this one: what an undo within the text has left counts too. */
@@ -119,7 +121,7 @@ export class SceneRevisionKeeper {
     }
   }
 
-  private async store(content: EditorDocument | null, source: SceneRevisionSource, undoGroupId?: string) {
+  private async store(content: SceneContent, source: SceneRevisionSource, undoGroupId?: string) {
     const { sceneId, onKept } = this.text;
     await bridge.sceneRevisions.create({ sceneId, content, source, __undoGroupId: undoGroupId ?? null });
     onKept();

@@ -20,22 +20,28 @@ const saveAfter = 2000;
 export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
   const { texts } = useNovelEditor();
   const reportFailure = useFailureNotice(sceneId);
+  const notify = useNotify();
   /** The stored text that the editor has shown, or has made. */
   const shown = useRef(stored);
+  /** Its date. What the writer makes of it is based on that, whatever has come since. */
+  const basedOn = useRef(texts.dateOf(sceneId));
 
+  const inTurn = useOneByOne();
   const autosaver = useAutosaver<SceneContent>({
     statusKey: sceneId,
     stored,
     delay: saveAfter,
-    async save(content) {
+    save: inTurn(async (content) => {
       shown.current = content;
       if (isSameText(content, texts.stored(sceneId))) return texts.saved(sceneId, content);
       await endOfDeletion(sceneId);
-      const { data } = await bridge.scenes.update(sceneId, { content });
+      const { data } = await bridge.scenes.update(sceneId, { content, __basedOn: basedOn.current });
+      basedOn.current = data.updatedAt;
       texts.saved(sceneId, content, data.updatedAt);
+      if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
       reportFailure(null);
       for (const tell of afterSceneSaved) tell(sceneId);
-    },
+    }),
     onFailure: reportFailure,
   });
   /** Also what could not be saved when the scene was last on screen. */
@@ -47,6 +53,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     if (!editor || text === shown.current || autosaver.isUnsaved || editor.isFocused || isStreaming(editor))
       return;
     shown.current = text;
+    basedOn.current = texts.dateOf(sceneId);
     replaceDocument(editor, text ?? emptyText);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
@@ -58,6 +65,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     // The undo may have been about the summary or another field.
     if (!restored || isSameText(restored.content, texts.stored(sceneId))) return;
     shown.current = restored.content;
+    basedOn.current = restored.updatedAt;
     texts.restored(restored);
     autosaver.discard();
     // The writer may have left the page meanwhile.
@@ -108,9 +116,19 @@ function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): Scene
     if (event.sceneId === sceneId) revisions.stepsThroughOwnHistory();
   });
   usePageEvent('tamberlyn:sceneAiApplied', (event) => {
-    if (event.sceneId === sceneId) revisions.aiApplied(event.undoGroupId);
+    if (event.sceneId === sceneId) revisions.aiApplied(event.undoGroupId, event.textBefore);
   });
   return revisions;
+}
+
+/** Each save says on which text it is based, which it learns from the answer to the one before. */
+function useOneByOne() {
+  const last = useRef<Promise<unknown>>(undefined);
+  return (save: (content: SceneContent) => Promise<void>) => (content: SceneContent) => {
+    const turn = Promise.resolve(last.current).then(() => save(content));
+    last.current = turn.catch(() => undefined);
+    return turn;
+  };
 }
 
 /** Tells the writer once that a text is not safe, however often saving it is tried. */

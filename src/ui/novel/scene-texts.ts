@@ -47,6 +47,9 @@ export class SceneTexts {
   /** Undefined until it has been read. */
   readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
 
+  /** When the text was written that the page has read or saved last. */
+  readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
+
   readonly latest = (sceneId: string): SceneContent | undefined => {
     const text = this.known.get(sceneId);
     return text?.typed === undefined ? text?.stored : text.typed;

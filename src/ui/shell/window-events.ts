@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import type { EditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 
 export type RewriteTarget =
@@ -29,9 +30,13 @@ export interface PageEvents {
   'tamberlyn:storyRestored': { entries: ChangedThing[] };
   /** An editor is about to undo or redo a step of its own history. */
   'tamberlyn:sceneLocalHistory': { sceneId: string };
+  /** The writer has taken a text of the AI, which is in the editor by now. It becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;
+    /** A new one. What else belongs to the step is saved with it as `__undoGroupId`. */
     undoGroupId: string;
+    /** The scene's text without that of the AI: undo leads back to it. */
+    textBefore: EditorDocument;
     appliedProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };

@@ -8,7 +8,6 @@ import { offeredAs, offeredParameters } from '../offered-schema';
 import { textToParagraphDoc } from '../texts';
 import { editingTool, type ToolCall } from '../tool';
 import { findActiveScene, notifyStructureChanged } from './novel';
-import { replaceText } from './scenes';
 
 const text = { type: 'string' };
 const orNull = (schema: object) => ({ anyOf: [schema, { type: 'null' }] });
@@ -49,7 +48,8 @@ export const createSceneBeats = editingTool({
   run({ sceneId, beats, insert, clearExistingBeats }, call) {
     const scene = findActiveScene(call, sceneId?.trim() || findLatestScene(call));
     const nodes = beats.map(buildBeatNode);
-    replaceText(call, scene, insertBeatNodes(scene.content, nodes, insert, clearExistingBeats));
+    const content = insertBeatNodes(scene.content, nodes, insert, clearExistingBeats);
+    call.scenesModel.update(scene.id, { content }, call.options);
     notifyStructureChanged(call, { entity: 'scene', action: 'updated', ids: [scene.id] });
     return {
       sceneId: scene.id,

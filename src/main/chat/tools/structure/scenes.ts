@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import type { EditorDocument } from '#shared/documents/index';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { keepHiddenSections } from '../hidden-sections';
@@ -44,30 +43,12 @@ export const updateScene = editingTool({
     const stored = findActiveScene(call, id);
     const content = resolveSceneContentInput(fields);
     const details = readSceneDetails(call, fields);
-    const scene =
-      content === undefined
-        ? call.scenesModel.update(id, details, call.options)
-        : replaceText(call, stored, keepHiddenSections(stored.content, content), details);
+    const text = content === undefined ? {} : { content: keepHiddenSections(stored.content, content) };
+    const scene = call.scenesModel.update(id, { ...details, ...text }, call.options);
     notifyStructureChanged(call, { entity: 'scene', action: 'updated', ids: [id] });
     return answer(scene);
   },
 });
-
-/**
- * The writer's text becomes a version, and that is no part of the reply. The new text is one: undo goes back from it to
- * the version before.
- */
-export function replaceText(
-  { scenesModel, sceneRevisionsModel, options }: EditingCall,
-  { id: sceneId, content: present }: { id: string; content: EditorDocument | null },
-  content: EditorDocument | null,
-  details: Partial<ReturnType<typeof readSceneDetails>> = {},
-): Scene {
-  sceneRevisionsModel.create({ sceneId, content: present, source: 'auto' });
-  const scene = scenesModel.update(sceneId, { ...details, content }, options);
-  sceneRevisionsModel.create({ sceneId, content, source: 'ai' }, options);
-  return scene;
-}
 
 export const deleteScene = editingTool({
   name: 'delete_scene',

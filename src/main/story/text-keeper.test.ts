@@ -1,0 +1,45 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { buildStory } from '../app/story';
+
+let story: ReturnType<typeof buildStory>;
+beforeEach(() => {
+  const handles = createTestDatabase();
+  insertSmallNovel(handles.db, { dawn: 'Ann rows.' });
+  story = buildStory(handles);
+});
+
+const versions = () => story.sceneRevisions.list().data.map(({ contentText }) => contentText);
+const text = () =>
+  story.sceneRevisions.create({ sceneId: 'dawn', content: story.scenes.getOne('dawn')!.content });
+
+/** A writer who knows the text that stands there when they begin. */
+function sitDown() {
+  let __basedOn = story.scenes.getOne('dawn')!.updatedAt;
+  return (words: string) => {
+    const saved = story.scenes.update('dawn', { content: paragraph(words), __basedOn });
+    __basedOn = saved.updatedAt;
+    return saved.hasDisplacedText;
+  };
+}
+
+test('who types goes on from their own text, and keeps what somebody else has put there', () => {
+  const [write, writeElsewhere] = [sitDown(), sitDown()];
+  expect(['Ann rows home.', 'Ann rows home, sings.'].map(write)).toEqual([false, false]);
+  expect(versions()).toEqual(['Ann rows.']);
+  expect(writeElsewhere('Ann sinks.')).toBe(true);
+  expect(write('Ann rows home, sings low.')).toBe(true);
+  expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
+});
+
+test('one undo takes back what a reply has written, and leads to the words that stood there', async () => {
+  sitDown()('Ann rows home.');
+  const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
+  story.scenes.update('dawn', { content: paragraph('Ann flies.') }, options);
+  story.scenes.update('dawn', { content: paragraph('Ann flies home.') }, options);
+  await story.undoHistory.undo();
+  expect(text().contentText).toBe('Ann rows home.');
+  await story.undoHistory.redo();
+  expect(text().contentText).toBe('Ann flies home.');
+});

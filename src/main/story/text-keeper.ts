@@ -1,0 +1,43 @@
+import type { EditorDocument } from '#shared/documents/index';
+import type { MutationOptions } from '#shared/records/common';
+import type { SceneRevisionsModel } from './scene-revisions';
+
+interface TextChange {
+  content: EditorDocument | null;
+  /** When the text was written that its author has gone on from. Only who types knows one. */
+  basedOn?: string | null;
+}
+
+/**
+ * Answers for what stands in the scenes. A writer may go on from the text that they know. Whoever else puts a text into
+ * a scene, a model, a tool or another window, takes the place of one that becomes a version first.
+ */
+export class SceneTextKeeper {
+  /** The dates of the texts that were written since the program has started, by scene. */
+  private readonly written = new Map<string, string>();
+
+  constructor(private readonly revisions: SceneRevisionsModel) {}
+
+  /** Keeps what another author has put there. Answers whether the writer's text takes the place of one they never saw. */
+  makeWay(scene: { id: string; updatedAt: string }, { basedOn }: TextChange, options: MutationOptions) {
+    const written = this.written.get(scene.id);
+    const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
+    // What was written before a power cut may be in no version either.
+    if (isUnseen || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
+    return isUnseen;
+  }
+
+  /** A date for the text that is about to be written: later than that of any before it, whatever the clock says. */
+  dateText(sceneId: string): string {
+    const now = new Date();
+    const last = this.written.get(sceneId);
+    const date = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
+    this.written.set(sceneId, date);
+    return date;
+  }
+
+  /** What a tool has written is a version of its own: one undo leads back to the text before. */
+  follow(sceneId: string, { content }: TextChange, options: MutationOptions): void {
+    if (options.source === 'chat_tool') this.revisions.create({ sceneId, content, source: 'ai' }, options);
+  }
+}
