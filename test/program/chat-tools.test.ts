@@ -47,8 +47,7 @@ test('what a reply does in the novel shows in the open window, and goes with one
   expect(calls).toMatchObject([{ toolName: 'apply_outline_blueprint', status: 'completed' }]);
   await see('E2E Act I');
 
-  await page.keyboard.down('Control');
-  await page.keyboard.press('z');
-  await page.keyboard.up('Control');
+  await page.locator('[aria-label="Undo"]:not([disabled])').click();
+  await page.locator('[role="menuitem"]::-p-text(Created act "E2E Act I")').click();
   await page.waitForFunction(() => !document.body.textContent.includes('E2E Act I'));
 });

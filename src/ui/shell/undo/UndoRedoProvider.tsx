@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { useNotify, useRefresh, useTranslate } from 'react-admin';
 import { letterOf } from '#shared/keyboard';
+import { bridge } from '../bridge';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { useSavingRegister } from '../SavingStatusProvider';
 import { usePageEvent } from '../window-events';
@@ -43,7 +44,7 @@ function useSurroundings(): UndoSurroundings {
   return { saveAll: ensureSaved, activeNoteId, refreshPage, onFailure };
 }
 
-/** Every save may add an entry, and so may another window. */
+/** Every save may add an entry, and so may another window and a chat. */
 function useFreshLists({ refreshHistory }: UndoRedo) {
   const saving = useSavingRegister();
   useEffect(() => {
@@ -53,9 +54,12 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
     const unsubscribe = saving.subscribe(() => {
       if (saving.globalStatus === 'saved') refresh();
     });
+    const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents];
+    const ends = news.map((events) => events?.onChange(refresh));
     return () => {
       window.removeEventListener('focus', refresh);
       unsubscribe();
+      for (const end of ends) end?.();
     };
   }, [refreshHistory, saving]);
 }
