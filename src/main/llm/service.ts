@@ -10,7 +10,7 @@ import type { RunOptions } from './client';
 import { clientFor } from './clients';
 import type { LlmProvidersModel } from './connections';
 import { resolveContextLength } from './context-length';
-import { UnfinishedAnswer } from './errors/fault';
+import { UnfinishedAnswer, withoutKeys } from './errors/fault';
 import { toUserFacingError } from './errors/messages';
 import { collectErrorTexts } from './errors/texts';
 import type {
@@ -160,7 +160,9 @@ class ConnectedLlmService implements LlmService {
       kind: told.kind,
       userFacingMessage: told.message,
     });
-    log.trace('What the service has said.', { texts: collectErrorTexts(error) });
+    const { apiKey, credentials } = secrets;
+    const texts = collectErrorTexts(error).map((text) => withoutKeys(text, [apiKey, credentials]));
+    log.trace('What the service has said.', { texts });
     return told;
   }
 

@@ -1,4 +1,4 @@
-import { type GoogleGenAI, type Model, type ThinkingConfig, ThinkingLevel } from '@google/genai';
+import { type GoogleGenAI, type Model, type ThinkingConfig, ThinkingLevel } from '@google/genai/web';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import { askOnce } from '../ask-once';
 

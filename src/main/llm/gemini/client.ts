@@ -6,7 +6,7 @@ import {
   type GenerateContentParameters,
   GoogleGenAI,
   type Part,
-} from '@google/genai';
+} from '@google/genai/web';
 import { settingOf } from '#shared/models/settings';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { BROKEN_OFF, CUT_OFF, faultOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
@@ -62,6 +62,7 @@ export class GeminiProvider implements ModelClient {
   }
 }
 
+/** The library's build for browsers: the other one brings along everything that logs in to Google's cloud. */
 function connect({ connection, secrets }: Access): GoogleGenAI {
   const baseUrl = settingOf(connection, 'baseUrl');
   return new GoogleGenAI({
