@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import type { ProviderKey } from '#shared/records/models';
+import { PROVIDER_KEYS } from '#shared/records/models';
 import { type Answer, type Asked, startModels } from '../../../test/support/models';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { startTalk } from '../../../test/support/talk';
 import { openDatabase } from '../storage/database';
 import { applyMigrations } from '../storage/migrations';
 
-const services: ProviderKey[] = ['ollama', 'openai'];
+const services = PROVIDER_KEYS;
 
 let models: Awaited<ReturnType<typeof startModels>>;
 let folder: string;
