@@ -221,3 +221,15 @@ test('what is measured while the writer writes is what is sent then', async () =
     { role: 'user', content: 'And why?' },
   ]);
 });
+
+test('a power cut takes no more than the last seconds of an answer', async () => {
+  await talk.send({ ...place, text: 'Who did it?' }).sent;
+  const run = talk.runs[0]!;
+  run.onData({ text: 'The ' });
+  expect(talk.shown(place)[1]).toBe('assistant: ');
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3000);
+  run.onData({ text: 'cook' });
+  now.mockRestore();
+  run.onData({ text: '.' });
+  expect(talk.shown(place)[1]).toBe('assistant: The cook');
+});
