@@ -1,4 +1,4 @@
-import { Editor } from '@tiptap/core';
+import { Editor, type Extensions } from '@tiptap/core';
 import { createContentComponent, type ReactNodeViewProps } from '@tiptap/react';
 import { type ComponentType, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
@@ -40,7 +40,29 @@ export interface FancyEditorProps {
   enableSceneBeats?: boolean;
   beatView?: ComponentType<ReactNodeViewProps>;
   enablePasteStyleAutocorrect?: boolean;
+  /** Behaviour for this editor alone. Nodes and marks belong to every editor: see `buildEditorExtensions`. */
+  extensions?: Extensions;
   editorUi?: EditorUiOptions;
+}
+
+/** What can be added to an editor whose text is somebody else's. */
+export type AddedEditorProps = Omit<
+  FancyEditorProps,
+  | 'value'
+  | 'sceneId'
+  | 'onChange'
+  | 'onEditorReady'
+  | 'onFocus'
+  | 'onBlur'
+  | 'loreEntries'
+  | 'searchHighlights'
+>;
+
+/** The additions of several: lists are joined; of anything else the last counts. */
+export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps {
+  const extensions = additions.flatMap((added) => added.extensions ?? []);
+  const editorUi = Object.assign({}, ...additions.map((added) => added.editorUi));
+  return Object.assign({}, ...additions, { extensions, editorUi });
 }
 
 type BlockViews = ReturnType<typeof createContentComponent>;
@@ -110,18 +132,22 @@ export function FancyEditor(props: FancyEditorProps) {
 function createEditor(latest: { current: FancyEditorProps }) {
   const { value, sceneId, enableSceneBeats, beatView, enablePasteStyleAutocorrect, editorUi } =
     latest.current;
+  const { extensions = [] } = latest.current;
   const blockViews = createContentComponent();
   const editor: Editor & BlockViewHost = new Editor({
     element: null,
-    extensions: buildEditorExtensions({
-      sceneId,
-      enableSceneBeats,
-      beatView,
-      getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
-      getLoreEntries: () => latest.current.loreEntries ?? none,
-      enablePasteAutocorrect: enablePasteStyleAutocorrect,
-      ui: editorUi,
-    }),
+    extensions: [
+      ...buildEditorExtensions({
+        sceneId,
+        enableSceneBeats,
+        beatView,
+        getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
+        getLoreEntries: () => latest.current.loreEntries ?? none,
+        enablePasteAutocorrect: enablePasteStyleAutocorrect,
+        ui: editorUi,
+      }),
+      ...extensions,
+    ],
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     enablePasteRules: false,
     editorProps: {

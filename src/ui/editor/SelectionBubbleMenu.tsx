@@ -21,6 +21,7 @@ import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
+import { selectionTools } from './places';
 import { useEditorRerender } from './transactions';
 
 export interface SelectionBubbleMenuProps {
@@ -110,6 +111,11 @@ export function SelectionBubbleMenu({
             </Toggle>
           </Card>
         )}
+        {selectionTools.map((Tool, index) => (
+          <Card key={index}>
+            <Tool editor={editor} target={target} />
+          </Card>
+        ))}
       </Box>
     </Box>
   );
@@ -151,6 +157,7 @@ const Card = ({ children }: { children: ReactNode }) => (
       alignItems: 'center',
       padding: '2px',
       borderRadius: 2,
+      '&:empty': { display: 'none' },
       '& .MuiToggleButton-root': {
         border: 'none',
         height: 32,

@@ -1,18 +1,16 @@
 import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { StructureScene } from '../novel/novel-structure';
-import { SceneLabelChips } from '../novel/SceneLabels';
-import { SceneLoreChips } from '../novel/SceneLore';
+import { SceneLabelChips, SceneLabelMenu } from '../novel/SceneLabels';
+import { SceneLoreChips, SceneLoreMenu } from '../novel/SceneLore';
 import { bridge } from '../shell/bridge';
 import { SceneSummary } from './SceneSummary';
 
 interface SceneCardSummaryProps {
   scene: StructureScene;
   novelId: string;
-  onLabelChange?: () => void;
-  onLoreChange?: () => void;
-  labelMenu?: ReactNode;
-  loreMenu?: ReactNode;
+  /** Called after the scene's labels or its lore have changed. */
+  onChanged: () => void;
   actionsMenu?: ReactNode;
   isSummaryGenerating?: boolean;
   isSummarySyncing?: boolean;
@@ -22,13 +20,13 @@ interface SceneCardSummaryProps {
 
 /** What a scene is about: its summary, its labels and the lore linked to it, with the menus that change them. */
 export function SceneCardSummary(props: SceneCardSummaryProps) {
-  const { scene, novelId, onLabelChange, onLoreChange, searchOrderIndex, ...summary } = props;
+  const { scene, novelId, onChanged, actionsMenu, searchOrderIndex, ...summary } = props;
   const translate = useTranslate();
   const notify = useNotify();
-  const remove = async (request: Promise<unknown>, onRemoved: (() => void) | undefined, failure: string) => {
+  const remove = async (request: Promise<unknown>, failure: string) => {
     try {
       await request;
-      onRemoved?.();
+      onChanged();
     } catch {
       notify(translate(failure), { type: 'error' });
     }
@@ -44,7 +42,6 @@ export function SceneCardSummary(props: SceneCardSummaryProps) {
             handleDeleteLabel={(labelId) =>
               remove(
                 bridge.scenesToLabels.delete(`${scene.id}:${labelId}`),
-                onLabelChange,
                 'novels.sceneCard.labels.removeError',
               )
             }
@@ -55,7 +52,6 @@ export function SceneCardSummary(props: SceneCardSummaryProps) {
             handleDeleteEntry={(entryId) =>
               remove(
                 bridge.scenesToLoreEntries.delete(`${scene.id}:${entryId}`),
-                onLoreChange,
                 'novels.sceneCard.lore.unassignError',
               )
             }
@@ -63,9 +59,19 @@ export function SceneCardSummary(props: SceneCardSummaryProps) {
         </div>
       )}
       <div className="scene-menus">
-        {props.actionsMenu}
-        {props.labelMenu}
-        {props.loreMenu}
+        {actionsMenu}
+        <SceneLabelMenu
+          sceneId={scene.id}
+          assignedLabels={scene.labels}
+          onLabelChange={onChanged}
+          novelId={novelId}
+        />
+        <SceneLoreMenu
+          sceneId={scene.id}
+          assignedEntryIds={new Set(scene.manuallyAddedLoreEntryIds)}
+          onEntryChange={onChanged}
+          novelId={novelId}
+        />
       </div>
     </>
   );

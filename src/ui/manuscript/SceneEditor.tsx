@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { memo, type RefObject, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { FancyEditor } from '../editor/FancyEditor';
+import { FancyEditor, joinEditorProps } from '../editor/FancyEditor';
 import { useInTurn } from '../novel/nearest-first';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
@@ -9,7 +9,7 @@ import type { SceneContent } from '../novel/scene-texts';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { clearTrackedCaret } from './caret-registry';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
-import { sceneParts, useSceneEditorProps } from './places';
+import { sceneEditorProps, sceneParts } from './places';
 import { quietEditor } from './quiet-editor';
 import { SceneSubtitle } from './SceneSubtitle';
 import { useSceneCaret } from './scene-caret';
@@ -36,7 +36,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
   useSceneCaret(scene.id, editor);
   const loreEntries = useInTurn(place, surroundings.loreEntries);
   const searchHighlights = useInTurn(place, useSearchHighlights(scene.id, 'editor'));
-  const addedProps = useSceneEditorProps(scene);
+  const { editorUi, ...added } = joinEditorProps(sceneEditorProps.map((hook) => hook(scene)));
   return (
     <>
       {scene.subtitle != null && (
@@ -65,8 +65,11 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
           searchHighlights={searchHighlights}
           spellcheckSettings={surroundings.spellcheckSettings}
           enablePasteStyleAutocorrect
-          editorUi={{ placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder') }}
-          {...addedProps}
+          {...added}
+          editorUi={{
+            placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder'),
+            ...editorUi,
+          }}
         />
       </div>
       {sceneParts.map((Part, index) => (

@@ -7,8 +7,6 @@ import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
-import { SceneLabelMenu } from '../novel/SceneLabels';
-import { SceneLoreMenu } from '../novel/SceneLore';
 import { useLoreOfNovel } from '../novel/SceneSurroundings';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
@@ -18,6 +16,7 @@ import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { enterWhenThere } from './enter';
+import { type AddedSceneActions, sceneActions } from './places';
 import { SceneCardSummary } from './SceneCardSummary';
 import { povTypeLabel, ScenePovDialog } from './ScenePov';
 import { useSetSubtitle } from './SceneSubtitle';
@@ -38,6 +37,10 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
   const { refetch } = useNovelEditor();
   const refreshHistory = useHistoryRefresh();
   const [isPovOpen, setPovOpen] = useState(false);
+  const { isSummaryGenerating, isSummarySyncing, ...addedActions }: AddedSceneActions = Object.assign(
+    {},
+    ...sceneActions.map((hook) => hook(scene)),
+  );
   const onChanged = async () => {
     await refetch();
     refreshHistory();
@@ -70,31 +73,17 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
       <SceneCardSummary
         scene={scene}
         novelId={novelId}
-        onLabelChange={onChanged}
-        onLoreChange={onChanged}
+        onChanged={onChanged}
         searchOrderIndex={orderIndex}
+        isSummaryGenerating={isSummaryGenerating}
+        isSummarySyncing={isSummarySyncing}
         actionsMenu={
           <SceneActions
             {...props}
             label={place.join(' ')}
+            added={addedActions}
             onChanged={onChanged}
             onCustomizePov={() => setPovOpen(true)}
-          />
-        }
-        labelMenu={
-          <SceneLabelMenu
-            sceneId={scene.id}
-            assignedLabels={scene.labels}
-            onLabelChange={onChanged}
-            novelId={novelId}
-          />
-        }
-        loreMenu={
-          <SceneLoreMenu
-            sceneId={scene.id}
-            assignedEntryIds={new Set(scene.manuallyAddedLoreEntryIds)}
-            onEntryChange={onChanged}
-            novelId={novelId}
           />
         }
       />
@@ -134,6 +123,7 @@ function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scen
 
 type SceneActionsProps = SceneOutlinePanelProps & {
   label: string;
+  added: AddedSceneActions;
   onChanged: () => void;
   onCustomizePov: () => void;
 };
@@ -144,6 +134,7 @@ function SceneActions({
   scene,
   novelId,
   label,
+  added,
   onChanged,
   onCustomizePov,
   onDeleteScene,
@@ -202,6 +193,7 @@ function SceneActions({
       onCompareRevisions={hasScreen(compareScreen) ? compareRevisions : undefined}
       onSaveVersion={saveVersion}
       saveVersionDisabled={isSaving}
+      {...added}
     />
   );
 }

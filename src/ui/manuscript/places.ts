@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType, ReactNode } from 'react';
-import type { FancyEditorProps } from '../editor/FancyEditor';
+import type { AddedEditorProps } from '../editor/FancyEditor';
 import type { StructureScene } from '../novel/novel-structure';
+import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
@@ -14,6 +15,9 @@ export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [];
 /** In the toolbar, before the button of the novel's revisions. */
 export const toolbarButtons: ComponentType[] = [];
 
+/** Over the text, below the toolbar and one below the other: what is at work, or waits for an answer. */
+export const toolbarCards: ComponentType<{ novelId: string }>[] = [];
+
 export interface ScenePartProps {
   scene: StructureScene;
   editor: Editor | null;
@@ -22,10 +26,16 @@ export interface ScenePartProps {
 /** Below a scene's text, in its card. */
 export const sceneParts: ComponentType<ScenePartProps>[] = [];
 
-const noProps: Partial<FancyEditorProps> = {};
+/** Hooks for more properties of a scene's editor, such as the view of beats or the findings of checks. */
+export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] = [];
 
-/** More properties of a scene's editor, such as the view of beats or the findings of checks. */
-export const useSceneEditorProps = (_scene: StructureScene): Partial<FancyEditorProps> => noProps;
+export interface AddedSceneActions extends Partial<StructureActionsMenuProps> {
+  isSummaryGenerating?: boolean;
+  isSummarySyncing?: boolean;
+}
+
+/** Hooks for more entries of a scene's actions menu, and for what its summary tells of them. */
+export const sceneActions: ((scene: StructureScene) => AddedSceneActions)[] = [];
 
 /** Told after a scene's text was stored. */
 export const afterSceneSaved: ((sceneId: string) => void)[] = [];

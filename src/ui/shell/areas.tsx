@@ -1,4 +1,6 @@
+import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import type { ComponentType, ReactNode } from 'react';
+import { matchPath } from 'react-router';
 import { NovelList } from '../novels/list/NovelList';
 import { part } from './parts';
 
@@ -23,6 +25,20 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
+/** The tabs of a novel's settings, in their order. */
+export const novelSettingsTabs = [
+  {
+    path: 'meta',
+    label: 'novels.settings.metaTab',
+    icon: InfoOutlined,
+    screen: part(() => import('../novels/settings/NovelMetaSettings'), 'NovelMetaSettings'),
+  },
+];
+
+/** More of the program's own settings, each a `SettingsSection`, below those of its languages. */
+export const settingsSections: ComponentType[] = [];
+
+/** What stands below `/novels/:novelId/` is a page of the open novel and gets its frame: bar, sidebar, history. */
 export const screens: Screen[] = [
   {
     path: '/prompts',
@@ -44,12 +60,7 @@ export const screens: Screen[] = [
   {
     path: '/novels/:novelId/settings',
     screen: part(() => import('../novels/settings/NovelSettingsLayout'), 'NovelSettingsLayout'),
-    tabs: [
-      {
-        path: 'meta',
-        screen: part(() => import('../novels/settings/NovelMetaSettings'), 'NovelMetaSettings'),
-      },
-    ],
+    tabs: novelSettingsTabs,
   },
 ];
 
@@ -57,6 +68,12 @@ export const hasScreen = (path: string) =>
   path === '/novels' ||
   screens.some(
     (screen) => screen.path === path || screen.tabs?.some((tab) => `${screen.path}/${tab.path}` === path),
+  );
+
+export const isPageOfNovel = (pathname: string) =>
+  screens.some(
+    ({ path, isBare }) =>
+      !isBare && path.startsWith('/novels/:novelId/') && matchPath({ path, end: false }, pathname),
   );
 
 /** The whole page of the window that floats over the manuscript. */

@@ -1,12 +1,10 @@
-import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { useLayoutEffect } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import { novelSettingsTabs as views } from '../../shell/areas';
 import { CenteredNotice, NovelNotFound } from '../Notices';
-
-const views = [{ path: 'meta', label: 'novels.settings.metaTab', icon: InfoOutlined }];
 
 /** The settings of one novel, a tab for each kind. */
 export function NovelSettingsLayout() {

@@ -5,8 +5,6 @@ import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import { useAwake } from '../../novel/nearest-first';
 import type { StructureScene } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
-import { SceneLabelMenu } from '../../novel/SceneLabels';
-import { SceneLoreMenu } from '../../novel/SceneLore';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
 import { DragHandle } from '../../shell/sorting/DragHandle';
@@ -72,28 +70,7 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
           onDelete={() => onDeleteScene(scene.id)}
         />
       </header>
-      <SceneCardSummary
-        scene={scene}
-        novelId={novelId}
-        onLabelChange={onLabelChange}
-        onLoreChange={onLabelChange}
-        labelMenu={
-          <SceneLabelMenu
-            sceneId={scene.id}
-            assignedLabels={scene.labels}
-            onLabelChange={onLabelChange}
-            novelId={novelId}
-          />
-        }
-        loreMenu={
-          <SceneLoreMenu
-            sceneId={scene.id}
-            assignedEntryIds={new Set(scene.manuallyAddedLoreEntryIds)}
-            onEntryChange={onLabelChange}
-            novelId={novelId}
-          />
-        }
-      />
+      <SceneCardSummary scene={scene} novelId={novelId} onChanged={onLabelChange} />
     </>
   );
 }

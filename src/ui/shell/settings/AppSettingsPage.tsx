@@ -1,9 +1,10 @@
-import { Box, Card, MenuItem, Select, Typography } from '@mui/material';
-import type { ReactNode } from 'react';
+import { Card, MenuItem, Select } from '@mui/material';
 import { useLocaleState, useLocales, useTranslate } from 'react-admin';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
+import { settingsSections } from '../areas';
 import { LabeledField } from '../LabeledField';
+import { SettingsSection } from './SettingsSection';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {
@@ -15,35 +16,26 @@ export function AppSettingsPage() {
         title={text('title', 'title_settings')}
         description={text('description', 'action_instruction_settings')}
       />
-      <Section
+      <SettingsSection
         title={text('appLanguage.title', 'title_settings')}
         description={text('appLanguage.description', 'action_instruction_settings')}
       >
         <Card variant="outlined" sx={{ p: 2 }}>
           <AppLanguage label={text('appLanguage.label', 'title_settings')} />
         </Card>
-      </Section>
-      <Section
+      </SettingsSection>
+      <SettingsSection
         title={text('languages.title', 'settings_title')}
         description={text('languages.hint', 'settings_action_command')}
       >
         <LanguagesManager />
-      </Section>
+      </SettingsSection>
+      {settingsSections.map((Added, index) => (
+        <Added key={index} />
+      ))}
     </>
   );
 }
-
-const Section = (props: { title: string; description: string; children: ReactNode }) => (
-  <Box component="section" sx={{ mb: 5 }}>
-    <Typography variant="h6" component="h2">
-      {props.title}
-    </Typography>
-    <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
-      {props.description}
-    </Typography>
-    {props.children}
-  </Box>
-);
 
 function AppLanguage({ label }: { label: string }) {
   const locales = useLocales();

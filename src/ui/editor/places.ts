@@ -1,0 +1,14 @@
+import type { Editor } from '@tiptap/core';
+import type { ComponentType } from 'react';
+import type { RewriteTarget } from '../shell/window-events';
+
+/** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
+
+export interface SelectionToolProps {
+  editor: Editor;
+  /** What the text belongs to. */
+  target: RewriteTarget | undefined;
+}
+
+/** Beside the format buttons over selected text, a card each. A tool that shows nothing has none. */
+export const selectionTools: ComponentType<SelectionToolProps>[] = [];
