@@ -35,6 +35,7 @@ export function NovelSettingsLayout() {
       }}
     >
       <Tabs
+        variant="scrollable"
         value={views.some(({ path }) => path === view) ? view : 'meta'}
         onChange={(_, path) => navigate(`/novels/${novel.id}/settings/${path}`)}
         sx={{ mb: 3 }}
