@@ -90,6 +90,7 @@ Object.assign(globalThis, {
   novelViewPositions: { get: async () => ({ data: null }) },
   loreEvents: heard('announceLore'),
   noteEvents: { onChange: never },
+  llmProviders: { onChange: never },
   novelStructureEvents: heard('announceStructure'),
   appInfo: { getInfo: async () => ({ version: '1.2.3' }) },
   windowControls: {
