@@ -2,16 +2,13 @@ import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import { Box, Button, Typography } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/words';
+import type { LlmMessage } from '#shared/records/generation';
+import { MarkupView } from './MarkupView';
 
-export interface PreviewedMessage {
-  role: string;
-  content: string;
-}
-
-export function PromptPreviewMessage({ message: { role, content } }: { message: PreviewedMessage }) {
+export function PromptPreviewMessage({ message: { role, content } }: { message: LlmMessage }) {
   const translate = useTranslate();
   const notify = useNotify();
-  const caption = captionOf(role, translate);
+  const caption = translate(`prompts.preview.${role}Message`);
   const copy = () =>
     navigator.clipboard.writeText(content).then(
       () => notify('prompts.preview.copySuccess', { type: 'info' }),
@@ -30,29 +27,7 @@ export function PromptPreviewMessage({ message: { role, content } }: { message: 
           {translate('prompts.preview.copy', { context: 'action_command' })}
         </Button>
       </Box>
-      <Typography component="pre" variant="body2" sx={text} tabIndex={0}>
-        {content}
-      </Typography>
+      <MarkupView text={content} label={translate('prompts.preview.messageLabel', { caption })} />
     </section>
   );
-}
-
-const text = {
-  m: 0,
-  p: 1.5,
-  minHeight: 120,
-  maxHeight: 300,
-  overflow: 'auto',
-  whiteSpace: 'pre-wrap',
-  overflowWrap: 'anywhere',
-  userSelect: 'text',
-  border: 1,
-  borderColor: 'divider',
-  borderRadius: 1,
-} as const;
-
-function captionOf(role: string, translate: (key: string) => string): string {
-  if (role === 'system') return translate('prompts.preview.systemMessage');
-  if (role === 'user') return translate('prompts.preview.userMessage');
-  return translate('prompts.preview.assistantMessage');
 }

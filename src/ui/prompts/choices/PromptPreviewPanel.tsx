@@ -1,12 +1,13 @@
 import { Alert, AlertTitle, Box, CircularProgress, Stack } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
+import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
-import { type PreviewedMessage, PromptPreviewMessage } from './PromptPreviewMessage';
+import { PromptPreviewMessage } from './PromptPreviewMessage';
 
 export interface PreviewRequest {
   sceneId: string;
@@ -16,12 +17,6 @@ export interface PreviewRequest {
   model: ModelConfig | null;
 }
 
-interface Preview {
-  messages: PreviewedMessage[];
-  missingComponents: string[];
-  warnings: string[];
-}
-
 /** So begins what is told of a component that a prompt includes and that cannot be had. */
 const aboutComponent = 'Prompt component';
 
@@ -29,19 +24,20 @@ const aboutComponent = 'Prompt component';
 export function PromptPreviewPanel(request: PreviewRequest) {
   const { sceneId, beatNodeId, promptId, inputValues, model } = request;
   const { ensureSaved } = useSavingRegister();
-  const { data, error, isFetching } = useQuery({
+  const { data, error, isLoading } = useQuery({
     queryKey: ['promptPreview', { sceneId, beatNodeId, promptId, inputValues, model }],
     // The prompt is rendered from what is stored: the last typed words belong to it.
     queryFn: async () => {
       await ensureSaved();
-      return (await bridge.ai.previewPrompt({ ...request })).data as Preview;
+      return (await bridge.ai.previewPrompt(request)).data;
     },
     enabled: Boolean(sceneId && beatNodeId && promptId),
     retry: (failures, reason) => failures < 2 && !messageOf(reason).includes(aboutComponent),
-    staleTime: 0,
+    // Nothing of it is kept: the story may be another one the next time.
     gcTime: 0,
+    refetchOnWindowFocus: false,
   });
-  if (isFetching) {
+  if (isLoading) {
     return (
       <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
         <CircularProgress />
@@ -63,7 +59,7 @@ function Failure({ message }: { message: string }) {
   );
 }
 
-function Rendered({ messages, missingComponents, warnings }: Preview) {
+function Rendered({ messages, missingComponents, warnings }: PromptRenderResult) {
   const translate = useTranslate();
   return (
     <Stack sx={{ gap: 2 }}>
