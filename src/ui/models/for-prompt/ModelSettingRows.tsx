@@ -2,7 +2,7 @@ import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import type { ModelSettings, ModelSettingValue } from '#shared/records/prompts';
+import type { PromptModel } from '#shared/records/prompts';
 import { useTypedText } from '../../shell/typed-text';
 import {
   generationSettingFields,
@@ -11,9 +11,12 @@ import {
   samplingParameterFields,
 } from './setting-fields';
 
+type Settings = PromptModel['settings'];
+type NumberValue = NonNullable<Settings['temperature']>;
+
 interface ModelSettingRowsProps {
-  settings: ModelSettings;
-  onChange: (settings: ModelSettings) => void;
+  settings: Settings;
+  onChange: (settings: Settings) => void;
   visit: { onFocus: () => void; onBlur: () => void };
 }
 
@@ -54,8 +57,8 @@ export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRows
 
 interface SettingRowProps {
   field: SamplingParameterField;
-  setting?: ModelSettingValue;
-  onChange: (setting: ModelSettingValue) => void;
+  setting?: NumberValue;
+  onChange: (setting: NumberValue) => void;
   visit: ModelSettingRowsProps['visit'];
 }
 
@@ -63,7 +66,7 @@ function SettingRow({ field, setting = { enabled: false, value: null }, onChange
   const translate = useTranslate();
   /** Switched on, and waiting for its number: until then the setting stays as it is stored. */
   const [isWaiting, setWaiting] = useState(false);
-  const isEnabled = isWaiting || Boolean(setting.enabled);
+  const isEnabled = isWaiting || setting.enabled;
   const label = translate(`prompts.modelSettings.${field.key}.label`);
 
   const toggle = () => {
@@ -117,8 +120,8 @@ const settingRow = {
 } as const;
 
 interface StreamingRowProps {
-  setting: ModelSettings['streaming'];
-  onChange: (setting: NonNullable<ModelSettings['streaming']>) => void;
+  setting: Settings['streaming'];
+  onChange: (setting: NonNullable<Settings['streaming']>) => void;
 }
 
 function StreamingRow({ setting = { enabled: false, value: true }, onChange }: StreamingRowProps) {
@@ -131,7 +134,7 @@ function StreamingRow({ setting = { enabled: false, value: true }, onChange }: S
         control={
           <Switch
             size="small"
-            checked={Boolean(setting.enabled)}
+            checked={setting.enabled}
             onChange={() => onChange({ enabled: !setting.enabled, value })}
           />
         }

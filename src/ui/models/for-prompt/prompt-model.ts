@@ -1,12 +1,10 @@
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
-import type { ModelSettings, PromptModel } from '#shared/records/prompts';
+import type { PromptModel } from '#shared/records/prompts';
 import { modelOptionKey, type OfModels } from '../model-options';
 
 /** What the writer edits of a model that a prompt brings along. */
-export type PromptModelDraft = Pick<PromptModel, 'name' | 'connectionId' | 'modelId'> & {
-  settings: ModelSettings;
-};
+export type PromptModelDraft = Pick<PromptModel, 'name' | 'connectionId' | 'modelId' | 'settings'>;
 
 type Translate = (key: string, values?: object) => string;
 

@@ -1,6 +1,8 @@
+import ArrowBack from '@mui/icons-material/ArrowBack';
 import Close from '@mui/icons-material/Close';
 import {
   Box,
+  Button,
   CircularProgress,
   Dialog,
   DialogContent,
@@ -13,6 +15,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { PromptEditor } from '../editor/PromptEditor';
 import type { PromptInputValues } from './input-values';
 import { PromptInputTweaker } from './PromptInputTweaker';
 import { PromptPreviewPanel } from './PromptPreviewPanel';
@@ -37,42 +40,80 @@ export interface PromptTweakerDialogProps extends TweakerFooterProps {
  * to the caller, who also closes the dialog once a text is on its way.
  */
 export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
-  const { open, onClose } = props;
+  const { open, prompt } = props;
   const translate = useTranslate();
-  const [tab, setTab] = useState<'tweak' | 'preview'>('tweak');
+  const [tab, setTab] = useState<Tab>('tweak');
+  const [isEditing, setEditing] = useState(false);
   const title = translate('prompts.tweakerDialog.generateText', { context: 'title' });
+  const close = () => {
+    setEditing(false);
+    props.onClose();
+  };
   return (
     <Dialog
       open={open}
-      onClose={onClose}
+      onClose={close}
       maxWidth="md"
       fullWidth
       aria-label={title}
       slotProps={{ paper: { sx: { height: '80vh' } } }}
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, pl: 3, pr: 2, py: 2 }}>
-        <DialogTitle sx={{ p: 0, flexGrow: 1 }}>{title}</DialogTitle>
-        <ToggleButtonGroup
-          exclusive
-          size="small"
-          value={tab}
-          onChange={(_, chosen: typeof tab | null) => chosen && setTab(chosen)}
-        >
-          {(['tweak', 'preview'] as const).map((name) => (
-            <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>
-              {translate(`prompts.tweakerDialog.${name}`, { context: 'action' })}
-            </ToggleButton>
-          ))}
-        </ToggleButtonGroup>
-        <IconButton aria-label={translate('ra.action.close')} onClick={onClose}>
+        {isEditing ? (
+          <BackButton onClick={() => setEditing(false)} />
+        ) : (
+          <>
+            <DialogTitle sx={{ p: 0, flexGrow: 1 }}>{title}</DialogTitle>
+            <TabButtons tab={tab} onChange={setTab} />
+            <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
+              {translate('prompts.tweakerDialog.edit', { context: 'action_command' })}
+            </Button>
+          </>
+        )}
+        <IconButton aria-label={translate('ra.action.close')} onClick={close}>
           <Close />
         </IconButton>
       </Box>
       <DialogContent dividers>
-        {tab === 'tweak' ? <Tweak {...props} /> : <Preview {...props} />}
+        {isEditing && prompt ? (
+          <PromptEditor promptId={prompt.id} onDeleted={close} />
+        ) : tab === 'tweak' ? (
+          <Tweak {...props} />
+        ) : (
+          <Preview {...props} />
+        )}
       </DialogContent>
-      <TweakerFooter {...props} />
+      {!isEditing && <TweakerFooter {...props} />}
     </Dialog>
+  );
+}
+
+type Tab = 'tweak' | 'preview';
+
+function BackButton({ onClick }: { onClick: () => void }) {
+  const translate = useTranslate();
+  return (
+    <Button startIcon={<ArrowBack />} onClick={onClick} sx={{ mr: 'auto' }}>
+      {translate('prompts.tweakerDialog.backToTweak', { context: 'action_command' })}
+    </Button>
+  );
+}
+
+function TabButtons({ tab, onChange }: { tab: Tab; onChange: (tab: Tab) => void }) {
+  const translate = useTranslate();
+  return (
+    <ToggleButtonGroup
+      exclusive
+      size="small"
+      value={tab}
+      onChange={(_, chosen: Tab | null) => chosen && onChange(chosen)}
+    >
+      {(['tweak', 'preview'] as const).map((name) => (
+        <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>
+          {translate(`prompts.tweakerDialog.${name}`, { context: 'action' })}
+        </ToggleButton>
+      ))}
+    </ToggleButtonGroup>
   );
 }
 

@@ -1,7 +1,8 @@
 import { Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { Prompt, PromptType } from '#shared/records/prompts';
+import type { Prompt, PromptModel, PromptType } from '#shared/records/prompts';
+import { PromptModelList } from '../../models/for-prompt/PromptModelList';
 import { useAutosave } from '../../shell/autosave';
 import { PromptGeneralTab } from './PromptGeneralTab';
 import { PromptInputsTab } from './PromptInputsTab';
@@ -18,7 +19,14 @@ interface PromptSheetProps {
   children?: ReactNode;
 }
 
-type TabName = 'general' | 'instructions' | 'inputs';
+type TabName = 'general' | 'models' | 'instructions' | 'inputs';
+
+function tabsOf(type: PromptType, isReadOnly: boolean): TabName[] {
+  if (type === 'component') return ['instructions', 'inputs'];
+  return ['general', ...(isReadOnly ? [] : (['models'] as const)), 'instructions', 'inputs'];
+}
+
+const noModels: PromptModel[] = [];
 
 /** Everything that a prompt says, on a few tabs: the writer's own to be changed, the library's to be read. */
 export function PromptSheet({
@@ -31,8 +39,7 @@ export function PromptSheet({
   const id = useId();
   const changes = usePromptChanges(prompt.id);
   const fields = usePromptFields(prompt, changes.update);
-  const tabs: TabName[] =
-    prompt.type === 'component' ? ['instructions', 'inputs'] : ['general', 'instructions', 'inputs'];
+  const tabs = tabsOf(prompt.type, isReadOnly);
   const [chosen, setTab] = useState<TabName>('general');
   const tab = tabs.includes(chosen) ? chosen : 'instructions';
   const change = (some: Partial<PromptFields>) => fields.change((all) => ({ ...all, ...some }));
@@ -45,6 +52,7 @@ export function PromptSheet({
         isReadOnly={isReadOnly}
       />
     ),
+    models: () => <PromptModelList models={prompt.models ?? noModels} changes={changes.models} />,
     instructions: () => (
       <PromptInstructionsTab
         prompt={prompt}
