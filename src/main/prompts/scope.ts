@@ -6,20 +6,10 @@ import type { Connection } from '../storage/database';
 import type { Audience } from '../story/codex-for-ai';
 import type { PromptContext } from './context';
 import { resolveInputValues } from './input-values';
-import { PovContext } from './views/pov-view';
 import { readSelection } from './views/selection';
 import { Story } from './views/story';
 import { keeping } from './views/story-object';
 import { StoryViews } from './views/story-views';
-
-/** What the prompt of a chat can name: the novel, and how it is told. */
-export function buildChatScope(connection: Connection, novelId: string, audience?: Audience): TemplateObject {
-  const story = new Story(connection, novelId, audience);
-  const { novel } = new StoryViews(connection, story);
-  return new TemplateObject({
-    members: { novel: () => novel, pov: () => new PovContext(story, story.novel.pov ?? undefined) },
-  });
-}
 
 /** All that the prompt of a request can name. */
 export function buildScope(

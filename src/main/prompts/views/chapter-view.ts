@@ -57,8 +57,7 @@ export class ChapterView extends HeadingView<StoryChapter> {
   /** The texts of its scenes. What follows on a scene's first line stands one step further in. */
   async fullText() {
     const indent = this.isShown ? '  ' : '';
-    const write = (line: string, index: number) =>
-      line && indent + (index && !/^\s*<\/scene/i.test(line) ? '  ' : '') + line;
+    const write = (line: string, index: number) => line && indent + (index ? '  ' : '') + line;
     const scenes = await this.story.throughScenes(this.part.scenes, (scene) =>
       this.views.scene(scene).element().split('\n').map(write).join('\n'),
     );

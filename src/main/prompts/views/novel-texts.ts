@@ -47,11 +47,8 @@ export async function writeNovel(views: StoryViews): Promise<string> {
     showsActs ? '    ' : '  ',
     ' '.repeat(2 + 2 * (+showsActs + +showsChapters)),
   ];
-  const texts = await views.story.throughScenes(
-    scenes,
-    (scene) => sceneIndent + views.scene(scene).element(),
-  );
-  const written = new Map(scenes.map((scene, index) => [scene, texts[index]!]));
+  const write = (scene: StoryScene) => [scene, sceneIndent + views.scene(scene).element()] as const;
+  const written = new Map(await views.story.throughScenes(scenes, write));
 
   const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
     const lines = chapter.scenes.map((scene) => written.get(scene)!);
@@ -70,9 +67,10 @@ export async function writeNovel(views: StoryViews): Promise<string> {
 /** The parts of the novel, each with its length in words. */
 export async function writeSizes(story: Story, attributes: string[]): Promise<string> {
   const { showsActs, showsChapters, scenes, acts, novel, codex } = story;
-  const counts = await story.throughScenes(scenes, (scene) => countWords(story, scene));
-  const wordsOf = (part: readonly StoryScene[]) =>
-    part.reduce((sum, scene) => sum + counts[scenes.indexOf(scene)]!, 0);
+  const counts = new Map(
+    await story.throughScenes(scenes, (scene) => [scene, countWords(story, scene)] as const),
+  );
+  const wordsOf = (part: readonly StoryScene[]) => part.reduce((sum, scene) => sum + counts.get(scene)!, 0);
 
   const writeScene = (scene: StoryScene) => {
     const { attrs } = buildSceneAttributes({

@@ -46,9 +46,10 @@ export class StoryViews {
   members(request: string): Members {
     const { story, lore } = this;
     const here = this.here!;
-    const ofTarget = (target: ReadyValue) => {
+    const loreOf = (target: ReadyValue) => {
+      if (target instanceof LoreList) return target.entries;
       const part = this.partOf(target);
-      return target instanceof LoreList ? target : lore.list(part ? lore.linkedTo(scenesOf(part)) : []);
+      return part ? lore.linkedTo(scenesOf(part)) : story.codex.entries.filter(({ id }) => id === target);
     };
     return {
       storySoFar: () => writeOutlineAround(story, here, 'storySoFar'),
@@ -65,7 +66,7 @@ export class StoryViews {
             all: () =>
               asking(
                 () => textOf(lore.list(story.codex.entries)),
-                (target) => textOf(ofTarget(target)),
+                (target) => textOf(lore.list(loreOf(target))),
               ),
           }),
         }),

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { findNodes } from '#shared/documents/index';
+import type { StructureMode } from '#shared/records/novels';
+import type { LibraryPrompt, PromptType } from '#shared/records/prompts';
+import { createSampleNovel } from '../../../../test/support/sample-novel';
+import { renderPromptTexts } from '../../chat/prompt-rendering';
+import { buildChatPromptContext } from '../../chat/prompt-scope';
+import { putLanguageName } from '../../story/languages';
+import { ContextDataLoader, type PromptContext } from '../context';
+import { PromptLibraryModel } from '../prompt-library';
+import { TamberPromptService } from '../render';
+
+const { db, story, scenes, novelId } = createSampleNovel();
+const library = new PromptLibraryModel(db).list({ perPage: 500 }).data;
+
+/** Requests of every kind over the sample novel: in the middle of a scene, at its beginning, and beside the manuscript. */
+function requests(): Partial<Record<PromptType, PromptContext[]>> {
+  const contexts = new ContextDataLoader(db);
+  const scene = scenes[4]!;
+  const [beat] = findNodes(scenes[0]!.content!, 'beat');
+  const asked = { promptId: '', inputValues: {}, sceneId: scene.id };
+  const rewrite = { ...asked, sourceText: 'It rained.', instruction: 'Make it colder.' };
+  const pia = story.loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Pia Laskaris')!;
+  const line = { ...asked, loreEntryId: pia.id, textAfterCursor: 'He laughed.' };
+  const update = { mode: 'update', existingSummary: 'It rained.', appliedProse: 'It stopped.' } as const;
+  return {
+    scene_beat_completion: [
+      contexts.fetchContext({ ...asked, beatNodeId: 'none' }),
+      contexts.fetchContext({ ...asked, sceneId: scenes[0]!.id, beatNodeId: String(beat!.attrs!.id) }),
+    ],
+    scene_summarization: [{}, update].map((more) => contexts.fetchSceneSummaryContext({ ...asked, ...more })),
+    text_enhancement: [
+      contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'scene' }),
+      contexts.fetchTextEnhancementContext({
+        ...rewrite,
+        targetType: 'note',
+        noteId: story.notes.list().data[0]!.id,
+        sourceMarkdown: '- It *rained*.',
+      }),
+    ],
+    dialogue_line: ['Snow fell.', ''].map((textBeforeCursor) =>
+      contexts.fetchDialogueLineContext({ ...line, textBeforeCursor }),
+    ),
+  };
+}
+
+async function render(prompt: LibraryPrompt, context: PromptContext) {
+  const service = new TamberPromptService(db);
+  const { messages, ...problems } = await service.render(prompt, context, {}, { validate: true });
+  expect(problems, prompt.name).toEqual({ warnings: [], missingComponents: [] });
+  return messages.map(({ content }) => content);
+}
+
+const modes: StructureMode[] = ['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'];
+test.each(modes)(
+  'every prompt of the library is whole and tidy as it is sent, with the novel in %s',
+  async (mode) => {
+    putLanguageName({ id: story.novels.getOne(novelId)!.language, name: 'English' });
+    story.novels.update(novelId, { structureMode: mode });
+    for (const prompt of library) {
+      const texts = (requests()[prompt.type] ?? []).map((context) => render(prompt, context));
+      if (prompt.type === 'chat' || prompt.type === 'character_chat') {
+        const templates = prompt.messages!.map(({ content }) => content);
+        texts.push(renderPromptTexts(db, templates, buildChatPromptContext(db, novelId, {})));
+      }
+      if (prompt.type !== 'component') expect(texts, prompt.name).not.toEqual([]);
+      for (const text of (await Promise.all(texts)).flat()) {
+        expect(text, prompt.name).toBe(text.trim());
+        expect(text, prompt.name).not.toBe('');
+        expect(text, prompt.name).not.toMatch(/[{}]|\n{3}|\S {2}\S| \n|undefined|null/);
+      }
+    }
+  },
+);
