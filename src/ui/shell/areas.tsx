@@ -44,6 +44,10 @@ export const screens: Screen[] = [
     path: '/prompts',
     screen: part(() => import('../prompts/collection/PromptCollectionScreen'), 'PromptCollectionScreen'),
   },
+  {
+    path: '/tamberprompt-demo',
+    screen: part(() => import('../prompts/demo/TamberPromptDemoPage'), 'TamberPromptDemoPage'),
+  },
   { path: '/settings', screen: part(() => import('./settings/AppSettingsPage'), 'AppSettingsPage') },
   {
     path: '/novels/:novelId/manuscript',

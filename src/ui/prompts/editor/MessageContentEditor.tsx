@@ -17,7 +17,7 @@ interface MessageContentEditorProps {
   isReadOnly: boolean;
 }
 
-const height = { minHeight: 80, maxHeight: 400 };
+const height = { minHeight: '80px', maxHeight: '400px' };
 
 /** The text of one message, with what is wrong in it told below. */
 export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageContentEditorProps) {

@@ -39,7 +39,7 @@ interface TemplateEditorProps {
   label: string;
   placeholder?: string;
   isReadOnly?: boolean;
-  height: { minHeight: number | string; maxHeight: number | string };
+  height: { height?: string; minHeight: string; maxHeight?: string };
 }
 
 /** Marks a text that came from outside, not from the writer's keys. */
@@ -59,7 +59,8 @@ const tools = [
   history(),
   drawSelection(),
   closeBrackets(),
-  autocompletion({ icons: false }),
+  // Nothing opens by itself in prose, so that no key can be meant for the text below the list.
+  autocompletion({ icons: false, interactionDelay: 0 }),
   keys,
   EditorView.lineWrapping,
 ];
@@ -124,7 +125,13 @@ export function TemplateEditor(props: TemplateEditorProps) {
         // It closes the list of the editor, not the dialog around it.
         if (event.key === 'Escape' && event.isDefaultPrevented()) event.stopPropagation();
       }}
-      sx={{ minWidth: 0, '& .cm-editor': height, '& .cm-scroller': { overflow: 'auto' } }}
+      sx={{
+        minWidth: 0,
+        '& .cm-editor': height,
+        '& .cm-scroller': { overflow: 'auto' },
+        // The editor itself makes them as high as its lines.
+        '& .cm-content, & .cm-gutters': { minHeight: `${height.minHeight} !important` },
+      }}
     />
   );
 }

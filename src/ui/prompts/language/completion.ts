@@ -98,7 +98,7 @@ function keywordCompletions(translate: Translate): Completion[] {
     keyword('{#else}', 'condition'),
     keyword('{#endif}', 'end'),
     keyword('{!', 'comment'),
-  ];
+  ].map((option, index) => ({ ...option, boost: -index }));
 }
 
 /** The editor has closed the brace already. */

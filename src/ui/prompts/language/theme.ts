@@ -40,7 +40,7 @@ export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme)
       '.cm-cursor': { borderLeftColor: palette.primary.main },
       '&.cm-focused .cm-selectionBackground, .cm-selectionBackground': selection,
       '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
-      '&.cm-focused .cm-activeLine': { backgroundColor: alpha(palette.action.hover, 0.1) },
+      '&.cm-focused .cm-activeLine': { backgroundColor: alpha(palette.action.hover, 0.06) },
       '&.cm-focused .cm-activeLineGutter': { backgroundColor: palette.action.hover },
       '.cm-panel.cm-panel-lint': {
         color: palette.text.primary,

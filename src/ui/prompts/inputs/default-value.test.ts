@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { PromptInput } from '#shared/records/prompts';
+import type { CustomContentSettings } from '../input-settings';
+import { allowedDefault, withAllowedDefault } from './default-value';
+
+const options = [
+  { id: 'dry', label: 'Dry' },
+  { id: 'warm', label: 'Warm' },
+];
+const text = { allowCustom: true, options };
+const choice = { allowDropdown: true, options };
+
+test.each<[string, CustomContentSettings, boolean, CustomContentSettings['defaultValue']]>([
+  ['a text stays as it is typed', { ...text, defaultValue: 'around 300 ' }, false, 'around 300 '],
+  ['a blank text is none', { ...text, defaultValue: '  ' }, false, null],
+  ['a text is no option', { ...choice, defaultValue: 'around 300' }, false, null],
+  ['an option is one', { ...choice, defaultValue: 'dry' }, false, 'dry'],
+  ['one of several options', { ...choice, defaultValue: 'dry' }, true, ['dry']],
+  ['an option that is gone', { ...choice, defaultValue: ['gone', 'warm'] }, true, ['warm']],
+  ['several where one is asked for', { ...choice, defaultValue: ['gone', 'warm', 'dry'] }, false, 'warm'],
+  ['options that are all gone', { ...choice, defaultValue: ['gone'] }, true, null],
+  ['nothing can be entered', { options, defaultValue: 'dry' }, false, null],
+])('the default follows what the input takes: %s', (_, settings, allowMultiple, expected) => {
+  expect(allowedDefault(settings, allowMultiple)).toEqual(expected);
+});
+
+test('an input whose default is right is left alone, whatever its type', () => {
+  const input = {
+    type: 'custom_content',
+    allowMultiple: false,
+    settings: { ...choice, defaultValue: 'dry' },
+  };
+  expect(withAllowedDefault(input as PromptInput)).toBe(input);
+  const checkbox = { ...input, type: 'checkbox', settings: { defaultValue: true } };
+  expect(withAllowedDefault(checkbox as PromptInput)).toBe(checkbox);
+});

@@ -1,0 +1,156 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Prompt } from '#shared/records/prompts';
+import { inspectPage, untilCalm } from './support/inspect-page';
+import { startProgram } from './support/program';
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let prompt: Prompt;
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+const stored = () => call<Prompt>('prompts.getOne', prompt.id);
+const press = (text: string) =>
+  page.locator(`:is(button, [role=tab], [role=menuitem])::-p-text(${text})`).click();
+const savedAs = (holds: (stored: Prompt) => boolean) =>
+  expect.poll(async () => holds(await stored())).toBe(true);
+
+beforeAll(async () => {
+  program = await startProgram({ scripted: false });
+  page = program.page;
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1400, height: 900 });
+  await page.waitForSelector('#main-content');
+});
+afterAll(() => program?.stop());
+
+/** Comes from another screen to the prompt of this test. */
+async function open() {
+  await page.evaluate((focusPromptId) => {
+    history.pushState({ usr: { focusPromptId }, key: focusPromptId }, '', '#/prompts');
+    dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
+  }, prompt.id);
+  await page.waitForSelector(`input[value="${prompt.name}"]`);
+}
+
+beforeEach(async ({ task }) => {
+  prompt = await call('prompts.create', {
+    name: `House Voice ${task.id.slice(-1)}`,
+    type: 'scene_beat_completion',
+  });
+  await open();
+});
+
+async function replaceText(field: string, text: string) {
+  await page.focus(field);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.sendCharacter(text);
+}
+
+const editors = () => page.$$('.cm-content');
+const textOf = (index: number) => page.$$eval('.cm-content', (all, at) => all[at]!.textContent, index);
+
+test('what is typed is saved, by the keyboard alone, and offered where it fits', async () => {
+  await press('Instructions');
+  await press('Add Message');
+  await expect.poll(async () => (await editors()).length).toBe(2);
+  await (await editors())[1]!.focus();
+  await page.keyboard.type('Before: {scene.prev');
+  await page.waitForSelector('.cm-tooltip-autocomplete [aria-selected]');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('.summ');
+  await page.waitForSelector('.cm-tooltip-autocomplete [aria-selected]');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('} {nobody} end');
+  await page.waitForSelector('.cm-lintRange-error');
+  await page.locator("::-p-text(Variable or function 'nobody' is not defined.)").wait();
+  await savedAs(({ messages }) => messages?.[1]?.content === 'Before: {scene.previous.summary} {nobody} end');
+});
+
+test('an input is known to the messages as soon as it has a name', async () => {
+  await press('Inputs');
+  await press('Add Input');
+  await press('New Input');
+  await replaceText('input[value="New Input"]', 'Narrative Distance');
+  await press('Instructions');
+  await page.waitForSelector('.cm-content');
+  await (await editors())[0]!.focus();
+  await page.keyboard.type('{narr');
+  await page.locator('.cm-tooltip-autocomplete ::-p-text(narrativeDistance)').wait();
+  await savedAs(({ inputs }) => inputs?.[0]?.name === 'Narrative Distance');
+});
+
+test('typing goes on while something else is stored, and a change from elsewhere is shown', async () => {
+  await press('Instructions');
+  const [system] = (await stored()).messages!;
+  await replaceText('.cm-content', '');
+  for (const word of 'One two three four five six seven eight nine ten'.split(' ')) {
+    await page.keyboard.type(`${word} `);
+    await program.call('prompts.update', prompt.id, { description: word });
+  }
+  await savedAs(({ messages }) => messages?.[0]?.content.endsWith('nine ten ') === true);
+  expect(await textOf(0)).toBe('One two three four five six seven eight nine ten ');
+
+  await program.call('promptMessages.update', system!.id, { content: 'From elsewhere' });
+  await press('Prompt Library');
+  await press('My Prompts');
+  await press('Instructions');
+  await expect.poll(() => textOf(0)).toBe('From elsewhere');
+});
+
+test('messages are put in another order with the keys of their handles', async () => {
+  await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'first' });
+  await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'second' });
+  await page.locator('li ::-p-text(Scene Summary)').click();
+  await page.waitForSelector('input[value="Scene Summary"]');
+  await open();
+  await press('Instructions');
+  await page.waitForSelector('.message-drag-handle');
+  await page.focus('.message-drag-handle');
+  await page.keyboard.press('Space');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Space');
+  await savedAs(({ messages }) => messages?.map(({ content }) => content).at(1) === 'second');
+  expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
+});
+
+test('a copy holds the letters typed last, and travels as a text', async () => {
+  await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
+  await page.locator('button[aria-label="Prompt options"]').click();
+  await press('Duplicate Prompt');
+  await page.waitForSelector('input[value="Night Voice (Copy)"]');
+
+  const { encoded } = await call<{ encoded: string }>('prompts.exportToEncoded', prompt.id);
+  await press('New');
+  await press('Import Prompt from Clipboard');
+  await replaceText('[role=dialog] textarea', 'nonsense');
+  await press('Import');
+  await page.locator('[role=dialog] [role=alert]::-p-text(Unable to decode)').wait();
+  await replaceText('[role=dialog] textarea', ` ${encoded} `);
+  await press('Import');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector('input[value="Night Voice"]');
+});
+
+test('a deleted prompt leaves its place empty', async () => {
+  await page.locator('button[aria-label="Prompt options"]').click();
+  await press('Delete Prompt');
+  await page.locator('[role=dialog] button::-p-text(Delete Prompt)').click();
+  await page.locator('::-p-text(Select a prompt)').wait();
+  expect(await stored()).toBeNull();
+});
+
+test('a prompt of the library is read, copied and led back to', async () => {
+  await press('Prompt Library');
+  await page.locator('li button ::-p-text(Rewrite: Tighten)').click();
+  await press('Instructions');
+  await page.waitForSelector('.cm-content[contenteditable=false]');
+  await untilCalm(page);
+  expect(await inspectPage(page)).toEqual([]);
+  await press('Add to My Prompts');
+  await page.locator('button[aria-label="View in Prompt Library"]').click();
+  await page.locator('::-p-text(Requires)').wait();
+});
