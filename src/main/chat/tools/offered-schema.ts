@@ -16,6 +16,12 @@ export function offeredParameters(schema: z.ZodType): JsonSchema {
   return bare(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }));
 }
 
+/** Everything that the parameters may hold, for a call that got wrong what it had not been told. */
+export function describeParameters(schema: z.ZodType): string {
+  const accepted = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' });
+  return JSON.stringify(accepted, (key, value) => (['$schema', 'offered'].includes(key) ? undefined : value));
+}
+
 function bare(schema: JsonSchema): JsonSchema {
   if (schema.offered) return schema.offered as JsonSchema;
   const choices = (schema.anyOf as JsonSchema[] | undefined)?.filter(({ type }) => type !== 'null');

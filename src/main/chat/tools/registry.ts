@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { ToolSchema } from '../../llm/generation';
-import { normalizeToolSchema } from './offered-schema';
+import { describeParameters, normalizeToolSchema } from './offered-schema';
 import type { ChatTool, ChatToolExecutionContext } from './tool';
 
 /** All tools by name. Filled once, when the program starts. */
@@ -30,7 +30,10 @@ export class ChatToolRegistry {
     const tool = this.get(name);
     if (!tool) throw new Error(`Tool "${name}" is not registered.`);
     const checked = tool.inputSchema.safeParse(parameters);
-    if (!checked.success) throw new Error(z.prettifyError(checked.error));
+    if (!checked.success)
+      throw new Error(
+        `${z.prettifyError(checked.error)}\nThe parameters are: ${describeParameters(tool.inputSchema)}`,
+      );
     return tool.execute(checked.data, context);
   }
 }

@@ -13,7 +13,7 @@ import type { NotesModel } from '../../story/notes';
 import type { NovelsModel } from '../../story/novels';
 import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
-import { offeredParameters } from './offered-schema';
+import { type JsonSchema, offeredParameters } from './offered-schema';
 
 const log = logger.child('CHAT_TOOLS');
 
@@ -126,12 +126,16 @@ function define<Input extends z.ZodType>(
   { name, description, input }: Omit<Definition<Input, never>, 'run'>,
   execute: (input: z.output<Input>, call: ToolCall) => Promise<unknown>,
 ): DefinedTool {
-  const parameters = offeredParameters(input);
+  let parameters: JsonSchema | undefined;
   return (dependencies) => ({
     name,
     description,
     inputSchema: input,
-    toolSchema: { type: 'function', function: { name, description, parameters } },
+    /** Written when the first model asks: the program starts without it. */
+    get toolSchema() {
+      parameters ??= offeredParameters(input);
+      return { type: 'function' as const, function: { name, description, parameters } };
+    },
     execute: (given, context) =>
       execute(given, { ...dependencies, ...context, options: chatToolMutationOptions(context) }),
   });

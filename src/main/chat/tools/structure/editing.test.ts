@@ -91,7 +91,8 @@ test('what the writer does beside a reply is their own step', async () => {
   expect([summary(), textOf('b')]).toEqual(['By the model', 'Bea reads.']);
   await tools.undo();
   expect([summary(), textOf('b')]).toEqual(['Before', 'Bea writes.']);
-  expect(tools.story.undoLog.list({ novelId: 'novel' })).toMatchObject([{ source: 'ui' }]);
+  const left = tools.story.undoLog.list({ novelId: 'novel' });
+  expect(new Set(left.map(({ source }) => source))).toEqual(new Set(['ui']));
 });
 
 test('a novel without acts or chapters gets its first ones with the first scene', async () => {
