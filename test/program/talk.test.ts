@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import type { ChatMessage } from '#shared/records/chat';
 import { startModels } from '../support/models';
 import { callMember, startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 const pageFolder = join(import.meta.dirname, '../support/plain-page');
 const atOnce = '[e2e-chat:chunk-delay=0]';
@@ -101,11 +102,11 @@ test.each([
   const window = (await running.windows()).find(isOfChat)!;
   const request = { ...place, text: `Go on. ${atOnce} [e2e-chat:first-chunk-delay=500]` };
   await callMember(window, 'chat.sendMessage', [request, {}]);
-  await vi.waitFor(async () => expect((await said(place)).at(-2)!.content).toBe(request.text));
+  await eventually(async () => expect((await said(place)).at(-2)!.content).toBe(request.text));
 
   await running.call(`chat.${leave}`, place);
   const isSettled = async () => expect((await said(place)).at(-1)!.content).not.toBe('');
-  await vi.waitFor(isSettled, { timeout: 10_000 });
+  await eventually(isSettled);
   expect((await said(place)).at(-1)!.role).toBe(last);
 });
 

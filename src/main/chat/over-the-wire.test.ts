@@ -7,6 +7,7 @@ import { PROVIDER_KEYS } from '#shared/records/models';
 import { type Answer, type Asked, startModels } from '../../../test/support/models';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { startTalk } from '../../../test/support/talk';
+import { eventually } from '../../../test/support/waiting';
 import { openDatabase } from '../storage/database';
 import { applyMigrations } from '../storage/migrations';
 
@@ -36,7 +37,7 @@ type Talk = Awaited<ReturnType<typeof openTalk>>;
 async function ask(talk: Talk, request: Parameters<Talk['send']>[0]) {
   const { heard, sent } = talk.send(request);
   await sent;
-  await vi.waitFor(() => expect(heard.map(([kind]) => kind).join()).toMatch(/complete|error/));
+  await eventually(() => expect(heard.map(([kind]) => kind).join()).toMatch(/complete|error/));
   return heard;
 }
 
@@ -106,11 +107,11 @@ test.each(services)(
     await sent;
     const heardText = () =>
       heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : [])).join('');
-    await vi.waitFor(() => expect(heardText().length).toBeGreaterThan(20));
+    await eventually(() => expect(heardText().length).toBeGreaterThan(20));
     talk.chat.abort(place.conversationId);
     expect(talk.shown(place)).toEqual(['user: Ring!', `assistant: ${heardText()}`]);
     expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
-    await vi.waitFor(() => expect(models.answering.size).toBe(0));
+    await eventually(() => expect(models.answering.size).toBe(0));
     expect(execute).toHaveBeenCalledTimes(1);
     expect(talk.chat.listToolInvocations(place).data).toMatchObject([{ status: 'completed' }]);
     talk.sqlite.close();

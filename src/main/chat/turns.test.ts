@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { startTalk } from '../../../test/support/talk';
+import { eventually } from '../../../test/support/waiting';
 
 let talk: Awaited<ReturnType<typeof startTalk>>;
 let place: { conversationId: string; branchId: string };
@@ -22,7 +23,7 @@ async function exchange(text: string, answer: string, request: object = {}) {
   const run = talk.runs.at(-1)!;
   run.onData({ text: answer });
   run.onComplete();
-  await vi.waitFor(() => expect(kinds(heard)).toContain('complete'));
+  await eventually(() => expect(kinds(heard)).toContain('complete'));
   return talk.stores.messagesModel.list().data.at(-1)!;
 }
 
@@ -44,7 +45,7 @@ test('two quick questions get one answer, which knows both', async () => {
   await talk.send({ ...place, text: ' And why? ' }).sent;
   talk.runs[1]!.onData({ text: 'The cook.' });
   talk.runs[1]!.onComplete();
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(talk.shown(place)).toEqual(['user: Who did it?', 'user: And why?', 'assistant: The cook.']),
   );
 });
@@ -166,7 +167,7 @@ test('an answer tells what it was written with, and how much room is left', asyn
   run.onData({ text: 'The cook.' });
   run.onUsage!({ promptTokens: 1000 });
   run.onComplete();
-  await vi.waitFor(() => expect(kinds(heard)).toContain('complete'));
+  await eventually(() => expect(kinds(heard)).toContain('complete'));
   const { metadataJson } = talk.stores.messagesModel.list().data.at(-1)!;
   expect(metadataJson).toMatchObject({
     reasoningText: 'Hm.',
@@ -183,13 +184,13 @@ test('an answer tells what it was written with, and how much room is left', asyn
 test('a new chat is named after its first answer, unless the writer names it meanwhile', async () => {
   const title = () => talk.stores.conversationsModel.getOne(place.conversationId)?.title;
   const nameIt = async (answer: string) => {
-    await vi.waitFor(() => expect(talk.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
+    await eventually(() => expect(talk.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
     talk.runs.at(-1)!.onData({ text: answer });
     talk.runs.at(-1)!.onComplete();
   };
   await exchange('Who did it?', 'The cook.');
   await nameIt('{"title": "The Cook"}');
-  await vi.waitFor(() => expect(title()).toBe('The Cook'));
+  await eventually(() => expect(title()).toBe('The Cook'));
   await exchange('Why?', 'For the ring.');
   expect(talk.runs).toHaveLength(3);
 
@@ -197,7 +198,7 @@ test('a new chat is named after its first answer, unless the writer names it mea
   await exchange('Who did it?', 'The cook.');
   talk.chat.updateConversation(place.conversationId, { title: 'Mine', userRenamed: true });
   await nameIt('{"title": "The Cook"}');
-  await vi.waitFor(() => expect(talk.titled).toHaveLength(2));
+  await eventually(() => expect(talk.titled).toHaveLength(2));
   expect(title()).toBe('Mine');
 });
 
