@@ -1,30 +1,35 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { findNodes } from '#shared/documents/index';
-import type { LlmMessage } from '#shared/records/generation';
+import { type Asked, startModels } from '../../../test/support/models';
 import { createSampleNovel } from '../../../test/support/sample-novel';
-import type { GenerationCallbacks, LlmService } from '../llm/generation';
-import { NO_CONNECTIONS } from '../llm/missing-settings';
-import { llmProvidersTable } from '../storage/schema';
+import { LlmProvidersModel } from '../llm/connections';
+import type { GenerationCallbacks } from '../llm/generation';
+import { createLlmService } from '../llm/service';
+import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
 import { AiOrchestrator } from './orchestrator';
 import { PromptMessagesModel, PromptModelsModel } from './prompt-parts';
 
-let sample: ReturnType<typeof createSampleNovel>;
-let ai: AiOrchestrator;
-const llm = {
-  generate: vi.fn<LlmService['generate']>(async (_messages, { onData, onComplete }) => {
-    for (const text of ['It ', 'was night. ', ' ']) onData({ text });
-    onComplete();
-  }),
-  estimateTokens: vi.fn<LlmService['estimateTokens']>(async ({ messages }) => ({
-    promptTokens: messages.length,
-  })),
-} satisfies LlmService;
+/** A model on this machine, which always writes the same. */
+const play = vi.fn((_asked: Asked) => ({ text: ' It was night. ' }));
 
-beforeEach(() => {
-  vi.clearAllMocks();
-  sample ??= createSampleNovel();
-  ai ??= new AiOrchestrator(sample.db, sample.story.prompts, llm);
+let models: Awaited<ReturnType<typeof startModels>>;
+let sample: ReturnType<typeof createSampleNovel>;
+let connections: LlmProvidersModel;
+let connectionId: string;
+let ai: AiOrchestrator;
+
+beforeAll(async () => {
+  models = await startModels({ play });
+  sample = createSampleNovel();
+  const { db, story } = sample;
+  const plain = { seal: async (text: string) => text, open: async (text: string) => text };
+  connections = new LlmProvidersModel(db, plain);
+  ({ id: connectionId } = await connections.create(models.connection('ollama')));
+  const llm = createLlmService(connections, new ModelOverridesModel(db), new ModelAvailabilityModel(db));
+  ai = new AiOrchestrator(db, story.prompts, llm);
 });
+afterAll(() => models.stop());
+beforeEach(() => play.mockClear());
 
 const promptOf = (libraryId: string) =>
   sample.story.prompts.list().data.find((prompt) => prompt.libraryPromptId === `prompt_lib_${libraryId}`)!.id;
@@ -35,10 +40,11 @@ const prose = () => ({
   promptId: promptOf('general_prose_generation'),
   inputValues: {},
 });
-const sent = (): LlmMessage[] => llm.generate.mock.lastCall![0];
+const asked = () => play.mock.lastCall![0];
+const request = () => asked().messages.at(-1)!.content;
 
 /** Runs a streamed request to its end. */
-function run(member: 'generateProse' | 'generateTextEnhancement' | 'generateDialogueLine', request: object) {
+function run(member: 'generateProse' | 'generateTextEnhancement' | 'generateDialogueLine', payload: object) {
   return new Promise<string>((resolve, reject) => {
     const pieces: string[] = [];
     const callbacks: GenerationCallbacks = {
@@ -46,87 +52,86 @@ function run(member: 'generateProse' | 'generateTextEnhancement' | 'generateDial
       onComplete: () => resolve(pieces.join('')),
       onError: reject,
     };
-    ai[member](request, callbacks);
+    ai[member](payload, callbacks);
   });
 }
 
 test('a model gets exactly the messages that the preview shows', async () => {
-  expect(await run('generateProse', prose())).toBe('It was night.  ');
-  const { messages, missingComponents, warnings } = await ai.previewPrompt(prose());
-  expect(sent()).toEqual(messages);
-  expect([missingComponents, warnings]).toEqual([[], []]);
+  const { messages, ...problems } = await ai.previewPrompt(prose());
+  expect(problems).toEqual({ missingComponents: [], warnings: [] });
   expect(messages.map(({ role }) => role)).toEqual(['system', 'user']);
-  expect(await ai.estimateProseTokens(prose())).toEqual({ promptTokens: 2 });
+  expect(await run('generateProse', prose())).toBe(' It was night. ');
+  expect(asked().messages).toEqual(messages);
+});
+
+test('the estimate follows the story, and there is none without a model', async () => {
+  const before = await ai.estimateProseTokens(prose());
+  sample.story.scenes.update(scene().id, { summary: 'They row on. '.repeat(100) });
+  expect((await ai.estimateProseTokens(prose()))!.promptTokens).toBeGreaterThan(before!.promptTokens! + 200);
+  await connections.update(connectionId, { enabled: false });
+  expect(await ai.estimateProseTokens(prose())).toBeNull();
+  await connections.update(connectionId, { enabled: true });
 });
 
 test('rewrites, lines of dialogue and summaries send what they are about', async () => {
   const { id: sceneId } = scene();
   const rewrite = { promptId: promptOf('rewrite'), inputValues: {}, sourceText: 'The rain fell.' };
   await run('generateTextEnhancement', { ...rewrite, targetType: 'scene', sceneId, instruction: 'Colder.' });
-  expect(sent().at(-1)!.content).toMatch(/The rain fell\.[\s\S]*Colder\./);
+  expect(request()).toMatch(/The rain fell\.[\s\S]*Colder\./);
 
   const lore = sample.story.loreEntries.list({ perPage: 500 }).data;
   const pia = lore.find(({ name }) => name === 'Pia Laskaris')!;
   const line = { sceneId, promptId: promptOf('dialogue_line_default'), textBeforeCursor: 'Snow.' };
-  const asked = { ...line, textAfterCursor: 'He laughed.', loreEntryId: pia.id };
-  await run('generateDialogueLine', asked);
-  expect(sent().at(-1)!.content).toMatch(/Pia Laskaris[\s\S]*nine years old[\s\S]*Snow\.[\s\S]*He laughed\./);
+  const ofPia = { ...line, textAfterCursor: 'He laughed.', loreEntryId: pia.id };
+  await run('generateDialogueLine', ofPia);
+  expect(request()).toMatch(
+    /speaker name="Pia Laskaris"[\s\S]*Patient with adults[\s\S]*Snow\.[\s\S]*He laughed\./,
+  );
 
-  const summary = {
-    sceneId,
-    promptId: promptOf('scene_summary'),
-    mode: 'update',
-    existingSummary: 'Old news.',
-  };
-  expect(await ai.generateSceneSummary({ ...summary, reasoningEffort: 'off' })).toEqual({
-    summary: 'It was night.',
-  });
-  expect(sent().at(-1)!.content).toContain('Old news.');
-  expect(llm.generate.mock.lastCall?.[3]).toEqual({ reasoningEffort: 'off' });
+  const update = { mode: 'update', existingSummary: 'Old news.' };
+  const summary = await ai.generateSceneSummary({ sceneId, promptId: promptOf('scene_summary'), ...update });
+  expect(summary).toEqual({ summary: 'It was night.' });
+  expect(request()).toContain('Old news.');
 
   const place = lore.find(({ type }) => type === 'location')!;
-  await expect(run('generateDialogueLine', { ...asked, loreEntryId: place.id })).rejects.toThrow(
+  await expect(run('generateDialogueLine', { ...ofPia, loreEntryId: place.id })).rejects.toThrow(
     'Dialogue lines can only be generated for character lore entries.',
   );
-  await expect(run('generateDialogueLine', { ...asked, promptId: promptOf('rewrite') })).rejects.toThrow(
+  await expect(run('generateDialogueLine', { ...ofPia, promptId: promptOf('rewrite') })).rejects.toThrow(
     'Selected prompt is not a dialogue-line prompt.',
   );
 });
 
 test('a request that cannot be sent whole sends nothing', async () => {
   const { prompts } = sample.story;
+  const messages = new PromptMessagesModel(sample.db, prompts);
   const component = prompts.create({ name: 'Broken', type: 'component' });
+  messages.create({ promptId: component.id, role: 'user', content: '{#if a}' });
   const withMessage = (content: string) => {
     const { id } = prompts.create({ name: 'Test', type: 'scene_beat_completion' });
-    const [message] = prompts.getOne(id)!.messages!;
-    new PromptMessagesModel(sample.db, prompts).update(message!.id, { content });
+    messages.update(prompts.getOne(id)!.messages![0]!.id, { content });
     return { ...prose(), promptId: id };
   };
-  new PromptMessagesModel(sample.db, prompts).create({
-    promptId: component.id,
-    role: 'user',
-    content: '{#if a}',
-  });
   const unfinished = withMessage('{include("Broken")}');
   const missing = withMessage('{include("A")} {#if 1}{include( "B" )}{#endif}');
   const failures: [object, string][] = [
     [{ ...prose(), sceneId: 'gone' }, 'Scene with ID gone not found.'],
     [{ ...prose(), promptId: 'gone' }, 'Prompt with ID gone not found.'],
     [
-      { ...prose(), model: { connectionId: 'c' } },
+      { ...prose(), model: { connectionId } },
       'No AI provider is connected. Configure a provider and try again before generating.',
     ],
     [missing, 'Prompt components "A", "B" were not found.'],
     [unfinished, "Unclosed if statement, expected '{#endif}' but found end of template"],
   ];
-  for (const [request, message] of failures) {
-    await expect(run('generateProse', request)).rejects.toThrow(message);
+  for (const [payload, message] of failures) {
+    await expect(run('generateProse', payload)).rejects.toThrow(message);
   }
-  expect(llm.generate).not.toHaveBeenCalled();
+  expect(play).not.toHaveBeenCalled();
 
   expect((await ai.previewPrompt(missing)).missingComponents).toEqual(['A', 'B']);
-  const { messages } = await ai.previewPrompt(unfinished);
-  expect(messages[0]?.content).toMatch(
+  const preview = await ai.previewPrompt(unfinished);
+  expect(preview.messages[0]?.content).toMatch(
     /^--- TAMBERPROMPT RENDER ERROR: Unclosed .* ---\n\n\{include\("Broken"\)\}$/,
   );
 });
@@ -134,23 +139,37 @@ test('a request that cannot be sent whole sends nothing', async () => {
 test('the page’s choice of a model comes first, then the prompt’s own', async () => {
   const { prompts } = sample.story;
   const { id: promptId } = prompts.duplicate(prose().promptId);
-  sample.db.insert(llmProvidersTable).values({ id: 'c', providerKey: 'ollama', name: 'C' }).run();
-  const models = new PromptModelsModel(sample.db, prompts);
-  models.create({ promptId, connectionId: 'c' });
-  models.create({ promptId, connectionId: 'c', modelId: ' small ' });
+  const ofPrompt = new PromptModelsModel(sample.db, prompts);
+  ofPrompt.create({ promptId, connectionId });
+  ofPrompt.create({ promptId, connectionId, modelId: ' model-b ' });
   const chosen = async (model: unknown) => {
     await run('generateProse', { ...prose(), promptId, model });
-    return llm.generate.mock.lastCall?.[2];
+    return asked().model;
   };
-  const large = { connectionId: 'c', modelId: 'large' };
+  const large = { connectionId, modelId: 'model-c' };
   expect([await chosen(large), await chosen(null), await chosen('?')]).toEqual([
-    large,
-    { connectionId: 'c', modelId: 'small' },
-    { connectionId: 'c', modelId: 'small' },
+    'model-c',
+    'model-b',
+    'model-b',
   ]);
+});
 
-  llm.estimateTokens.mockRejectedValueOnce(new Error(NO_CONNECTIONS));
-  expect(await ai.estimateProseTokens(prose())).toBeNull();
-  llm.estimateTokens.mockRejectedValueOnce(new Error('no route'));
-  await expect(ai.estimateProseTokens(prose())).rejects.toThrow('no route');
+test('what is meant for prompts marked NSFW goes into no other', async () => {
+  const { prompts, loreFields, loreEntries } = sample.story;
+  const field = loreFields.create({
+    name: 'Scars',
+    type: 'line',
+    aiContext: 'nsfw',
+    novelId: sample.novelId,
+  });
+  const { id } = loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Runa Halle')!;
+  const fields = loreEntries.buildSnapshot(sample.db, id)!.fields;
+  await loreEntries.update(id, {
+    fields: { ...fields, [field.id]: { textarea: { contents: 'On her back.' } } },
+  });
+  const { id: promptId } = prompts.duplicate(prose().promptId);
+  const preview = async () => JSON.stringify(await ai.previewPrompt({ ...prose(), promptId }));
+  expect(await preview()).not.toContain('On her back.');
+  prompts.update(promptId, { nsfw: true });
+  expect(await preview()).toContain('On her back.');
 });
