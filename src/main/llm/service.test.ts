@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { LlmUserFacingError } from '#shared/errors';
 import type { LlmMessage, ToolChunk } from '#shared/records/generation';
-import { PROVIDER_KEYS, type ProviderKey } from '#shared/records/models';
+import { PROVIDER_KEYS, type ProviderKey, type ReasoningEffort } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
 import { testConnection } from './connection-test';
@@ -19,13 +19,15 @@ afterAll(() => models.stop());
 const usual = () => ({ ...models.setting });
 let before: ReturnType<typeof usual>;
 let connections: LlmProvidersModel;
+let availability: ModelAvailabilityModel;
 let llm: LlmService;
 
 beforeEach(() => {
   const { db } = createTestDatabase();
   const plain = { seal: async (text: string) => text, open: async (text: string) => text };
   connections = new LlmProvidersModel(db, plain);
-  llm = createLlmService(connections, new ModelOverridesModel(db), new ModelAvailabilityModel(db));
+  availability = new ModelAvailabilityModel(db);
+  llm = createLlmService(connections, new ModelOverridesModel(db), availability);
   before ??= usual();
   Object.assign(models.setting, before);
   models.asked.length = 0;
@@ -313,3 +315,78 @@ test.each<ProviderKey>(['lmstudio', 'ollama'])(
     expect(models.asked[0]!.headers).toMatchObject({ authorization });
   },
 );
+
+test.each<[ProviderKey, string, ReasoningEffort, object]>([
+  ['ollama', 'model-a', 'off', { think: false }],
+  ['ollama', 'gpt-oss:20b', 'high', { think: 'high' }],
+  ['openai', 'gpt-5-mini', 'low', { reasoning: { summary: 'auto', effort: 'low' } }],
+  ['openai', 'gpt-5-mini', 'off', { reasoning: { summary: 'auto', effort: 'medium' } }],
+  [
+    'anthropic',
+    'claude-opus-4-1',
+    'low',
+    { thinking: { type: 'enabled', budget_tokens: 4096 }, max_tokens: 32_000 },
+  ],
+  [
+    'anthropic',
+    'claude-sonnet-5',
+    'high',
+    { thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
+  ],
+  [
+    'anthropic',
+    'claude-sonnet-5',
+    'off',
+    { thinking: { type: 'disabled' }, max_tokens: 64_000, temperature: 0.5 },
+  ],
+  ['gemini', 'gemini-2.5-flash', 'off', { generationConfig: { thinkingConfig: { thinkingBudget: 0 } } }],
+  ['gemini', 'gemini-3.5-flash', 'high', { generationConfig: { thinkingConfig: { thinkingLevel: 'HIGH' } } }],
+])('%s tells %s to think: %s', async (service, model, reasoningEffort, asked) => {
+  models.setting.models = [
+    'model-a',
+    'gpt-oss:20b',
+    'gpt-5-mini',
+    'claude-opus-4-1',
+    'claude-sonnet-5',
+    'gemini-2.5-flash',
+    'gemini-3.5-flash',
+  ];
+  const { id } = await connections.create(models.connection(service));
+  await testConnection(connections, id);
+  await connections.update(id, {
+    settings: { ...models.connection(service).settings, model, defaultModel: model },
+  });
+  expect((await run({ reasoningEffort, temperature: 0.5 })).error).toBeUndefined();
+  expect(models.asked.at(-1)!.body).toMatchObject(asked);
+});
+
+test('a prompt that Ollama would cut off gets the room that it needs, and no more than the model has', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = () => ({ text: 'Yes.' });
+  const roomFor = async (letters: number) => {
+    await run({}, {}, [{ role: 'user', content: 'ї'.repeat(letters) }]);
+    return (models.asked.at(-1)!.body as { options: { num_ctx?: number } }).options.num_ctx;
+  };
+  expect(await roomFor(1000)).toBeUndefined();
+  expect(await roomFor(5000)).toBe(8192);
+  expect(await roomFor(50_000)).toBe(9000);
+});
+
+test('how a model marks its thoughts is learnt once and kept with it', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  await testConnection(connections, id);
+  models.setting.play = () => ({ text: '<thinking>Hm.</thinking>Yes.' });
+  expect((await run()).heard).toContainEqual(['reasoning', 'Hm.']);
+  const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '<thinking>', end: '</thinking>' } };
+  expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
+});
+
+test('a default model that the service does not have gives way to one that the writer has switched on', async () => {
+  const { settings, ...connection } = models.connection('openai');
+  const { defaultModel, ...others } = settings!;
+  const { id } = await connections.create({ ...connection, settings: others });
+  await testConnection(connections, id);
+  availability.upsert({ providerId: id, modelId: 'model-b', enabled: true });
+  await run();
+  expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });
+});

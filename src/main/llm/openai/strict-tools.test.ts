@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { describeTool, withoutForcedNulls } from './strict-tools';
+
+const text = { type: 'string' };
+const nothing = { type: 'null' };
+const tool = (parameters?: Record<string, unknown>) =>
+  describeTool({ type: 'function', function: { name: 'update', parameters } });
+
+const scene = {
+  type: 'object',
+  properties: {
+    id: text,
+    title: { ...text, default: 'Untitled' },
+    pov: { anyOf: [text, nothing] },
+    beats: { type: 'array', items: { type: 'object', properties: { note: text }, required: [] } },
+  },
+  required: ['id'],
+};
+
+test('what may be left out may be null, at every depth', () => {
+  const beat = {
+    type: 'object',
+    properties: { note: { anyOf: [text, nothing] } },
+    required: ['note'],
+    additionalProperties: false,
+  };
+  expect(tool(scene)).toEqual({
+    type: 'function',
+    name: 'update',
+    description: 'update',
+    strict: true,
+    parameters: {
+      type: 'object',
+      properties: {
+        id: text,
+        title: { anyOf: [text, nothing] },
+        pov: { anyOf: [text, nothing] },
+        beats: { anyOf: [{ type: 'array', items: beat }, nothing] },
+      },
+      required: ['id', 'title', 'pov', 'beats'],
+      additionalProperties: false,
+    },
+  });
+  expect(tool()).toMatchObject({ strict: true, parameters: { properties: {}, required: [] } });
+});
+
+test.each([
+  { type: 'object', properties: { fields: { type: 'object' } } },
+  { type: 'object', properties: { fields: { type: 'object', properties: {}, additionalProperties: text } } },
+  { type: 'object', properties: { content: {} } },
+  { type: 'object', properties: { either: { oneOf: [text] } } },
+])('an open object goes out as it is: %j', (parameters) => {
+  expect(tool(parameters)).toMatchObject({ strict: false, parameters });
+});
+
+test('a null that the model only had to give does not reach the tool', () => {
+  const given = { id: '1', title: null, pov: null, beats: [{ note: null }, { note: 'Run.' }], unknown: null };
+  expect(withoutForcedNulls(given, scene)).toEqual({
+    id: '1',
+    pov: null,
+    beats: [{}, { note: 'Run.' }],
+    unknown: null,
+  });
+});
