@@ -12,7 +12,11 @@ export interface ModelClient {
   /** Ends when the service has said that its answer is finished, and fails in every other case. */
   generate(run: Run): Promise<void>;
   /** Counts with the model's own tokenizer. Nothing when that would mean to load the model. */
-  countTokens?(runtime: RuntimeConfig, request: TokenEstimateRequest): Promise<TokenEstimate | undefined>;
+  countTokens?(
+    runtime: RuntimeConfig,
+    request: TokenEstimateRequest,
+    signal: AbortSignal,
+  ): Promise<TokenEstimate | undefined>;
   /** The models that can hold a conversation, in any order. */
   listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]>;
 }

@@ -1,5 +1,5 @@
 import type { TokenEstimate } from '#shared/records/chat';
-import type { LlmMessage, TokenUsage, ToolChunk } from '#shared/records/generation';
+import type { LlmMessage, Refusal, TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig, ReasoningEffort } from '#shared/records/models';
 
 /** Runs messages on a model of the writer's connections. */
@@ -39,6 +39,8 @@ export interface CompletionOpts {
   /** False keeps the run's tools from the model. */
   tools?: boolean;
   toolChoice?: { type: 'none' | 'auto' | 'required' } | { type: 'tool'; name: string };
+  /** Looks at each call before it runs, and answers why it must not. */
+  toolExecutionValidation?: (call: ToolCallRequest) => Refusal | null | Promise<Refusal | null>;
   structuredOutput?: { name: string; structure: unknown };
   maxTokens?: number;
   temperature?: number;
@@ -57,7 +59,12 @@ export interface GenerateOptions {
 export interface ToolProvider {
   getTools(): ToolSchema[] | Promise<ToolSchema[]>;
   /** What it throws is told to the model as the call's result, and the run goes on. */
-  execute(context: object, call: { tool: string; parameters: unknown }): Promise<unknown>;
+  execute(context: object, call: ToolCallRequest): Promise<unknown>;
+}
+
+export interface ToolCallRequest {
+  tool: string;
+  parameters: unknown;
 }
 
 export interface ToolSchema {

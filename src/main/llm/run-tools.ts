@@ -1,6 +1,8 @@
 import { toError } from '#shared/errors';
-import type { ToolProvider, ToolSchema } from './generation';
+import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import type { RunReport } from './report';
+
+type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
 /** A call as the model wrote it. */
 export interface ToolCall {
@@ -14,34 +16,43 @@ export class RunTools {
   readonly schemas: ToolSchema[];
   readonly #provider: ToolProvider;
   readonly #report: RunReport;
-  readonly #signal: AbortSignal | undefined;
+  readonly #signal: AbortSignal;
+  readonly #validate: Validation | undefined;
 
   private constructor(
     schemas: ToolSchema[],
     provider: ToolProvider,
     report: RunReport,
-    signal: AbortSignal | undefined,
+    signal: AbortSignal,
+    validate?: Validation,
   ) {
     this.schemas = schemas;
     this.#provider = provider;
     this.#report = report;
     this.#signal = signal;
+    this.#validate = validate;
   }
 
   /** Null when the provider has nothing to offer. */
   static async open(
     provider: ToolProvider,
     report: RunReport,
-    signal?: AbortSignal,
+    signal: AbortSignal,
+    validate?: Validation,
   ): Promise<RunTools | null> {
     const tools = await provider.getTools();
     const schemas = tools.filter(({ type, function: tool }) => type === 'function' && tool?.name);
-    return schemas.length > 0 ? new RunTools(schemas, provider, report, signal) : null;
+    return schemas.length > 0 ? new RunTools(schemas, provider, report, signal, validate) : null;
   }
 
   /** What the model reads of it. A call that fails tells it why; nothing is begun for a run that was cancelled. */
   async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
-    this.#signal?.throwIfAborted();
+    this.#signal.throwIfAborted();
+    const reason = await this.#validate?.({ tool: name, parameters });
+    if (reason) {
+      this.#report.tool({ type: 'tool_abort', name, params: parameters, reason });
+      return { text: `Error: ${asText(reason.extra?.reason ?? reason)}`, isError: true };
+    }
     const event = { type: 'tool', id, name } as const;
     this.#report.tool({
       ...event,

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { LlmUserFacingError } from '#shared/errors';
 import type { LlmMessage, ToolChunk } from '#shared/records/generation';
 import { PROVIDER_KEYS, type ProviderKey, type ReasoningEffort } from '#shared/records/models';
@@ -32,6 +32,9 @@ beforeEach(() => {
   Object.assign(models.setting, before);
   models.asked.length = 0;
 });
+
+/** However a run ends, nobody keeps a service busy. */
+afterEach(() => expect.poll(() => models.answering.size).toBe(0));
 
 const question: LlmMessage[] = [
   { role: 'system', content: 'Be brief.' },
@@ -389,4 +392,53 @@ test('a default model that the service does not have gives way to one that the w
   availability.upsert({ providerId: id, modelId: 'model-b', enabled: true });
   await run();
   expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });
+});
+
+test('an account that may not read thoughts still gets answers', async () => {
+  models.setting.models = ['gpt-5-mini'];
+  const { settings, ...connection } = models.connection('openai');
+  const { id } = await connections.create({
+    ...connection,
+    settings: { ...settings, defaultModel: 'gpt-5-mini' },
+  });
+  await testConnection(connections, id);
+  models.asked.length = 0;
+  const message = 'Your organization must be verified to generate reasoning summaries.';
+  models.setting.play = () =>
+    models.asked.length === 1 ? { refusal: { status: 400, message } } : { text: 'Yes.' };
+  expect((await run({ reasoningEffort: 'low' })).heard).toEqual([
+    ['data', 'Yes.'],
+    ['complete', true],
+  ]);
+  expect(models.asked.map(({ body }) => (body as { reasoning: unknown }).reasoning)).toEqual([
+    { summary: 'auto', effort: 'low' },
+    { effort: 'low' },
+  ]);
+});
+
+test('a call that must not be made is refused before it runs, and the model hears why', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = ({ messages }) => {
+    const answer = messages.find(({ role }) => role === 'tool');
+    return answer ? { text: answer.content } : { calls: [{ name: 'ask', arguments: { name: 'Ann' } }] };
+  };
+  const reason = { extra: { reason: 'Ann sleeps.' } };
+  const execute = vi.fn();
+  const { heard } = await run({ toolExecutionValidation: () => reason }, toolbox(execute));
+  expect(heard).toEqual([
+    ['tool', { type: 'tool_abort', name: 'ask', params: { name: 'Ann' }, reason }],
+    ['data', 'Error: Ann sleeps.'],
+    ['complete', true],
+  ]);
+  expect(execute).not.toHaveBeenCalled();
+});
+
+test('who cannot take what a model writes hears that the run has ended', async () => {
+  await connections.create(models.connection('lmstudio'));
+  const onError = vi.fn();
+  const onData = () => {
+    throw new Error('The page is gone.');
+  };
+  await llm.generate(question, { onData, onError, onComplete: () => {} });
+  expect(onError).toHaveBeenCalledOnce();
 });

@@ -29,6 +29,11 @@ import { untilAborted } from './until-aborted';
 
 const log = logger.child('LLM_SERVICE');
 
+/** In milliseconds. A guess at once is better than the truth too late. */
+const TIME_FOR_COUNT = 5000;
+
+const wasStopped = () => new DOMException('Chat generation aborted.', 'AbortError');
+
 type Status = 'connected' | 'error';
 
 export interface LlmServiceOptions {
@@ -67,27 +72,26 @@ class ConnectedLlmService implements LlmService {
     completionOpts: CompletionOpts = {},
     options: GenerateOptions = {},
   ): Promise<void> {
-    let runtime: RuntimeConfig;
-    try {
-      runtime = await this.#runtimes.resolve(modelSelection);
-    } catch (error) {
-      log.warn('No model could be chosen for a generation.', toError(error));
-      return callbacks.onError(toError(error));
-    }
-    const learn = this.#runtimes.registerDetectedTraits.bind(this.#runtimes, runtime);
     const run = new AbortController();
     const { abortSignal } = completionOpts;
     const signal = abortSignal ? AbortSignal.any([abortSignal, run.signal]) : run.signal;
+    const stopped = untilAborted(signal);
+    let runtime: RuntimeConfig;
+    try {
+      runtime = await Promise.race([this.#runtimes.resolve(modelSelection), stopped]);
+    } catch (error) {
+      log.warn('No model could be chosen for a generation.', toError(error));
+      return callbacks.onError(abortSignal?.aborted ? wasStopped() : toError(error));
+    }
+    const learn = this.#runtimes.registerDetectedTraits.bind(this.#runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, learn, signal);
     try {
-      signal.throwIfAborted();
       const answered = this.#run(messages, runtime, report, { ...completionOpts, signal }, options);
-      await Promise.race([answered, report.refused, untilAborted(signal)]);
+      await Promise.race([answered, report.refused, stopped]);
       report.complete();
       this.#remember(runtime, 'connected');
     } catch (error) {
-      if (abortSignal?.aborted)
-        return report.fail(new DOMException('Chat generation aborted.', 'AbortError'));
+      if (abortSignal?.aborted) return report.fail(wasStopped());
       this.#remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
       report.fail(this.#normalizeError(error, runtime));
     } finally {
@@ -101,7 +105,9 @@ class ConnectedLlmService implements LlmService {
     const { connection, modelId, traits } = runtime;
     const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
     const client = await clientFor(connection.providerKey);
-    const counted = await client.countTokens?.(runtime, asked).catch((error) => {
+    const signal = AbortSignal.timeout(TIME_FOR_COUNT);
+    const counting = client.countTokens?.(runtime, asked, signal);
+    const counted = await Promise.race([counting, untilAborted(signal)]).catch((error) => {
       log.warn('Failed to estimate tokens with the model; using heuristic.', {
         modelId,
         error: toError(error).message,
@@ -122,6 +128,7 @@ class ConnectedLlmService implements LlmService {
     {
       abortSignal: _,
       tools: wantsTools = true,
+      toolExecutionValidation,
       reasoningEffort,
       signal,
       ...opts
@@ -146,7 +153,7 @@ class ConnectedLlmService implements LlmService {
 
     const client = await clientFor(connection.providerKey);
     const [provider] = wantsTools && traits.supportsTools !== false ? plugins : [];
-    const tools = provider ? await RunTools.open(provider, report, signal) : null;
+    const tools = provider ? await RunTools.open(provider, report, signal, toolExecutionValidation) : null;
     await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
   }
 

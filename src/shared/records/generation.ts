@@ -34,8 +34,13 @@ export type ToolChunk =
       type: 'tool_abort';
       name: string;
       params: unknown;
-      reason?: { extra?: { reason?: unknown } };
+      reason?: Refusal;
     };
+
+/** Why a tool must not be called. */
+export interface Refusal {
+  extra?: { reason?: unknown };
+}
 
 /** One piece of text as a model writes it. */
 export interface TextChunk {

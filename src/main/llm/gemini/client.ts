@@ -72,19 +72,24 @@ function connect({ connection, secrets }: Access): GoogleGenAI {
   });
 }
 
+/** In tokens. They count as part of the answer. */
+const ROOM_FOR_THOUGHTS = 8192;
+
 type Request = GenerateContentParameters & { contents: Content[] };
 
 async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, tools }: Run): Promise<Request> {
   const { connection, modelId } = runtime;
   const { system, turns } = splitConversation(messages);
   const longest = await findLongestAnswer(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
+  const thoughts = thinkingConfig(modelId, opts.reasoningEffort);
+  const wanted = opts.maxTokens && opts.maxTokens + (thoughts?.includeThoughts ? ROOM_FOR_THOUGHTS : 0);
   const config: GenerateContentConfig = {
     abortSignal: opts.signal,
-    maxOutputTokens: opts.maxTokens ?? longest,
+    maxOutputTokens: wanted && longest ? Math.min(wanted, longest) : (wanted ?? longest),
     temperature: opts.temperature,
     topP: opts.top_p,
     topK: opts.top_k,
-    thinkingConfig: thinkingConfig(modelId, opts.reasoningEffort),
+    thinkingConfig: thoughts,
     ...(system && { systemInstruction: system }),
     ...(tools && {
       tools: [

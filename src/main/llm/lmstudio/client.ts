@@ -15,8 +15,8 @@ export class LmStudioProvider implements ModelClient {
     if (isPlainRequest(run)) return sendPlainRequest(run);
     const { runtime, opts, report } = run;
     const attempt = () =>
-      onLine(runtime, opts.signal, async ({ llm }) => {
-        await converse(await llm.model(runtime.modelId, { signal: opts.signal, verbose: false }), run);
+      onLine(runtime, opts.signal, async ({ llm }, signal) => {
+        await converse(await llm.model(runtime.modelId, { signal, verbose: false }), run, signal);
       });
     try {
       await attempt().catch((error) => {
@@ -32,10 +32,11 @@ export class LmStudioProvider implements ModelClient {
   async countTokens(
     runtime: RuntimeConfig,
     { messages, ...parts }: TokenEstimateRequest,
+    signal: AbortSignal,
   ): Promise<TokenEstimate | undefined> {
     // A template needs a question to be applied.
     if (!messages.some(({ role, content }) => role === 'user' && content.trim())) return undefined;
-    return onLine(runtime, undefined, async ({ llm }) => {
+    return onLine(runtime, signal, async ({ llm }) => {
       const loaded = await llm.listLoaded();
       const model = loaded.find(({ modelKey, identifier }) =>
         [modelKey, identifier].includes(runtime.modelId),

@@ -11,7 +11,7 @@ import type { ToolSchema } from '../generation';
 import { answerShapeOf } from '../structured-output';
 
 /** Lets the library carry the conversation on until the model has no more questions for the tools. */
-export async function converse(model: LLM, run: Run): Promise<void> {
+export async function converse(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
   const { messages, opts, tools, isStreaming } = run;
   let last: PredictionResult | undefined;
   let unreadable: string | undefined;
@@ -20,7 +20,7 @@ export async function converse(model: LLM, run: Run): Promise<void> {
     (tools?.schemas ?? []).map((schema) => describeTool(schema, run)),
     {
       ...predictionConfig(opts),
-      signal: opts.signal,
+      signal,
       onRoundStart: () => {
         unreadable = undefined;
       },

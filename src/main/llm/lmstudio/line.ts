@@ -16,11 +16,14 @@ class Client extends LMStudioClient {
 /** In milliseconds: for a server that is to hear that nobody wants its answer any more. */
 const TIME_FOR_GOODBYE = 2000;
 
-/** Speaks to an LM Studio server and hangs up afterwards. */
+/**
+ * Speaks to an LM Studio server and hangs up afterwards. `talk` gets a signal of its own: the library answers to one
+ * that comes after the end by calling again.
+ */
 export async function onLine<Result>(
   { connection, secrets }: Access,
-  signal: AbortSignal | undefined,
-  talk: (client: LMStudioClient) => Promise<Result>,
+  signal: AbortSignal,
+  talk: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
@@ -30,12 +33,16 @@ export async function onLine<Result>(
     verboseErrorMessages: false,
     logger: { info: note, warn: note, error: note, debug: note },
   });
-  const leave = () => setTimeout(() => hangUp(client), TIME_FOR_GOODBYE).unref();
-  signal?.addEventListener('abort', leave, { once: true });
+  const line = new AbortController();
+  const leave = () => {
+    line.abort(signal.reason);
+    setTimeout(() => hangUp(client), TIME_FOR_GOODBYE).unref();
+  };
+  signal.addEventListener('abort', leave, { once: true });
   try {
-    return await talk(client);
+    return await talk(client, line.signal);
   } finally {
-    signal?.removeEventListener('abort', leave);
+    signal.removeEventListener('abort', leave);
     hangUp(client);
   }
 }

@@ -7,6 +7,9 @@ import { askOllama } from './server';
 
 const log = logger.child('OLLAMA_CONTEXT');
 
+/** In milliseconds. */
+const PATIENCE = 5000;
+
 /** What Ollama knows of one model. */
 interface Details {
   model_info?: Record<string, unknown>;
@@ -17,7 +20,7 @@ interface Details {
 export async function fetchOllamaModelDetails(
   access: Access,
   modelId: string,
-  signal?: AbortSignal,
+  signal = AbortSignal.timeout(PATIENCE),
 ): Promise<Details | null> {
   try {
     const answer = await askOllama(access, '/api/show', { body: { model: modelId }, signal });

@@ -4,18 +4,21 @@ import type { Run } from '../client';
 import type { CompletionOpts } from '../generation';
 import { describeTool } from './strict-tools';
 
+/** In tokens. */
+const ROOM_FOR_THOUGHTS = 8192;
+
 /** The instructions go with every turn: the service does not keep them. */
 export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseCreateParamsBase {
   const { maxTokens, temperature, top_p } = opts;
+  const { supportsReasoningEffort: reasons } = runtime.traits;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   return {
     model: runtime.modelId,
     instructions: system.join('\n').trim() || undefined,
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
-    max_output_tokens: maxTokens || undefined,
-    temperature,
-    top_p,
-    ...(runtime.traits.supportsReasoningEffort && { reasoning: { summary: 'auto', effort: effortOf(opts) } }),
+    // Thoughts count as part of the answer, and whoever thinks chooses its words itself.
+    max_output_tokens: maxTokens && maxTokens + (reasons ? ROOM_FOR_THOUGHTS : 0),
+    ...(reasons ? { reasoning: { summary: 'auto', effort: effortOf(opts) } } : { temperature, top_p }),
     ...(tools && { tools: tools.schemas.map(describeTool), tool_choice: mapToolChoice(opts.toolChoice) }),
   };
 }
