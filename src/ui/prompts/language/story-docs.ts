@@ -25,7 +25,7 @@ export const promptContextDocs = {
   documented: {
     novel: {
       ...all('value', 'id', 'title', 'author', 'tense', 'language', 'outline', 'outlineStats', 'fullText'),
-      ...all('unlisted', 'hasSeries', 'acts'),
+      ...all('unlisted', 'hasSeries'),
     },
     act: {
       ...all('function', 'number', 'title', 'name'),
