@@ -116,14 +116,15 @@ export class ChatTurn {
   }
 
   private offerTools({ attachedLoreEntryIds }: PreparedRun): ToolProvider | undefined {
-    const { toolRegistry: registry, messagesModel } = this.desk;
-    const { conversation, question } = this.asked;
+    const { toolRegistry: registry, messagesModel, prompts } = this.desk;
+    const { conversation, question, promptId } = this.asked;
     if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
       novelId: conversation.novelId,
       allowHiddenLoreEntryIds: attachedLoreEntryIds.size > 0 ? attachedLoreEntryIds : undefined,
       undoGroupId: `chat_message:${question.id}`,
       undoSource: 'chat_tool',
+      isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.stopping.signal,
     });
     return {
