@@ -41,7 +41,8 @@ function useSurroundings(): UndoSurroundings {
     console.error(`Failed to ${direction}`, error);
     notify(translate(`history.errors.${direction}Failed`, { context: 'undo_redo' }), { type: 'warning' });
   };
-  return { saveAll: ensureSaved, activeNoteId, refreshPage, onFailure };
+  const onLostModel = () => notify(translate('history.promptWithoutModel'), { type: 'warning' });
+  return { saveAll: ensureSaved, activeNoteId, refreshPage, onFailure, onLostModel };
 }
 
 /** Every save may add an entry, and so may another window and a chat. */

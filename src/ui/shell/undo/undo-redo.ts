@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
 import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
@@ -23,6 +24,8 @@ export interface UndoSurroundings {
   refreshPage: () => void;
   activeNoteId: string | null;
   onFailure: (direction: Direction, error: unknown) => void;
+  /** A prompt came back without a model: the connection to it is gone. */
+  onLostModel: () => void;
 }
 
 export interface UndoRedoState {
@@ -203,6 +206,8 @@ export class UndoRedo {
   private async restore(direction: Direction, id: string) {
     const { data: entry } = await bridge.undoHistory[direction]({ id });
     if (entry) announce('tamberlyn:storyRestored', { entries: await changedWith(entry) });
+    if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
+      this.surroundings.onLostModel();
     this.surroundings.refreshPage();
     await this.refreshHistory();
     announce('tamberlyn:novelStructureChanged');
@@ -229,3 +234,9 @@ async function takesTextAway(direction: Direction, { actionType, entityId }: Und
 /** One step may have changed more things than the history shows. */
 const changedWith = async (entry: UndoHistoryEntry): Promise<ChangedThing[]> =>
   entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
+
+async function lacksModels(direction: Direction, { entityId, before, after }: UndoHistoryEntry) {
+  const { models = [] } = ((direction === 'undo' ? before : after) ?? {}) as Partial<Prompt>;
+  const { data: prompt } = await bridge.prompts.getOne(entityId);
+  return (prompt?.models?.length ?? models.length) < models.length;
+}
