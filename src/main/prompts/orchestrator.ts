@@ -111,6 +111,7 @@ export class AiOrchestrator {
 
   /** Answers once the model has written all of it. The page stores it. */
   async generateSceneSummary(payload: unknown): Promise<SceneSummaryResult> {
+    log.info('Received scene summary generation request.');
     const request = SceneSummaryRequest.parse(normalizeModelField(payload));
     const context = this.contexts.fetchSceneSummaryContext(request);
     const prompt = this.findPrompt(request);
@@ -153,6 +154,7 @@ export class AiOrchestrator {
     callbacks: GenerationCallbacks,
     options?: RunOptions,
   ): Promise<void> {
+    log.info(`Received ${subject} request.`);
     try {
       const request = readRequest(schema, payload, wish);
       const context = find(request);

@@ -59,7 +59,9 @@ export class TamberPromptService {
         messages.push({ role, content: `${banner}\n\n${content}` });
       }
     }
-    return { messages: joinNeighbours(messages), missingComponents, warnings, failure };
+    const joined = joinNeighbours(messages);
+    log.info(`Rendered ${joined.length} messages for prompt "${name}".`);
+    return { messages: joined, missingComponents, warnings, failure };
   }
 }
 
