@@ -23,6 +23,10 @@ const SIGNS: Readonly<Record<string, ExpressionTokenType>> = {
   '+': ExpressionTokenType.Operator,
 };
 
+const SPACE = /\s+/y;
+const NUMBER = /[0-9]+/y;
+const NAME = /[A-Za-z_][A-Za-z0-9_]*/y;
+
 /** Cuts what stands inside a tag into names, literals and signs. */
 export class ExpressionLexer {
   readonly #text: string;
@@ -33,13 +37,13 @@ export class ExpressionLexer {
   }
 
   nextToken(): ExpressionToken {
-    this.#take(/\s+/y);
+    this.#take(SPACE);
     const character = String.fromCodePoint(this.#text.codePointAt(this.#position) ?? 0);
     if (this.#position >= this.#text.length) return { type: ExpressionTokenType.EOF, value: '' };
     if (character === '"' || character === "'") return this.#readString(character);
-    const digits = this.#take(/[0-9]+/y);
+    const digits = this.#take(NUMBER);
     if (digits) return { type: ExpressionTokenType.Number, value: digits };
-    const name = this.#take(/[A-Za-z_][A-Za-z0-9_]*/y);
+    const name = this.#take(NAME);
     if (name) {
       return {
         type: name === 'is' ? ExpressionTokenType.Operator : ExpressionTokenType.Identifier,

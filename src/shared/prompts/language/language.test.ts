@@ -152,6 +152,7 @@ describe('a template from a stranger', () => {
     ['includes ever more', '{include("C0")}', 'The template takes too many steps.'],
     ['adds without end', `{${'1 + '.repeat(50_000)}1}`, 'Invalid expression: The expression is too long.'],
     ['calls inside calls', `{${'not('.repeat(50_000)}}`, 'Invalid expression: The expression is too long.'],
+    ['tags without end', '{a}'.repeat(50_000), 'The template has too many tags.'],
     ['asks inside questions', '{#if 1}'.repeat(50_000), 'Too many if statements inside each other.'],
     [
       'asks on and on',

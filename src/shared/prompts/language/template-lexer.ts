@@ -16,20 +16,20 @@ export interface TemplateToken {
   value: string;
 }
 
-/** A longer tag stands before the one with which it begins. */
-const TAGS: readonly TemplateToken[] = [
-  { value: '{#elseif', type: TemplateTokenType.Elseif },
-  { value: '{#if', type: TemplateTokenType.If },
-  { value: '{#else}', type: TemplateTokenType.Else },
-  { value: '{#endif}', type: TemplateTokenType.Endif },
-  { value: '{!', type: TemplateTokenType.CommentStart },
-  { value: '!}', type: TemplateTokenType.CommentEnd },
-  { value: '{', type: TemplateTokenType.ExpressionStart },
-  { value: '}', type: TemplateTokenType.ExpressionEnd },
-];
+const TYPES: Readonly<Record<string, TemplateTokenType>> = {
+  '{#elseif': TemplateTokenType.Elseif,
+  '{#if': TemplateTokenType.If,
+  '{#else}': TemplateTokenType.Else,
+  '{#endif}': TemplateTokenType.Endif,
+  '{!': TemplateTokenType.CommentStart,
+  '!}': TemplateTokenType.CommentEnd,
+  '{': TemplateTokenType.ExpressionStart,
+  '}': TemplateTokenType.ExpressionEnd,
+};
 
 /** Cuts a template into its tags and the text around and inside them. */
 export class TemplateLexer {
+  readonly #tag = /\{(?:#elseif|#if|#else\}|#endif\}|!)?|!?\}/g;
   #position = 0;
 
   constructor(private readonly text: string) {}
@@ -37,14 +37,13 @@ export class TemplateLexer {
   nextToken(): TemplateToken {
     const start = this.#position;
     if (start >= this.text.length) return { type: TemplateTokenType.EOF, value: '' };
-    const tag = TAGS.find(({ value }) => this.text.startsWith(value, start));
-    if (tag) {
-      this.#position += tag.value.length;
-      return tag;
+    this.#tag.lastIndex = start;
+    const tag = this.#tag.exec(this.text);
+    if (tag?.index === start) {
+      this.#position = this.#tag.lastIndex;
+      return { type: TYPES[tag[0]]!, value: tag[0] };
     }
-    const nextTag = /[{}]|!}/g;
-    nextTag.lastIndex = start;
-    this.#position = nextTag.exec(this.text)?.index ?? this.text.length;
+    this.#position = tag?.index ?? this.text.length;
     return { type: TemplateTokenType.PlainText, value: this.text.slice(start, this.#position) };
   }
 }

@@ -4,6 +4,8 @@ import { TemplateLexer, type TemplateToken, TemplateTokenType } from './template
 
 /** Deeper than anyone writes, and a tree so deep can still be walked. */
 const DEEPEST = 500;
+/** More than a prompt has, and read in a moment. */
+const MOST_STATEMENTS = 20_000;
 
 const BRANCH_ENDS = [TemplateTokenType.Elseif, TemplateTokenType.Else, TemplateTokenType.Endif];
 
@@ -16,6 +18,7 @@ export class TemplateParser {
   #token: TemplateToken;
   /** If statements that stand inside each other, alternatives included. */
   #depth = 0;
+  #statements = 0;
 
   constructor(private readonly lexer: TemplateLexer) {
     this.#token = lexer.nextToken();
@@ -34,6 +37,7 @@ export class TemplateParser {
   }
 
   #parseStatement(): Statement {
+    if (++this.#statements > MOST_STATEMENTS) throw new Error('The template has too many tags.');
     switch (this.#token.type) {
       case TemplateTokenType.CommentStart:
         return this.#parseComment();
