@@ -35,6 +35,8 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
       return Response.json({ error: NO_SERVICE }, { status: 404 });
     }
     const { statusCode: status = 0, statusMessage: statusText, headers: said } = answer;
+    // The services' libraries would wait for up to a minute before they ask again, and the writer with them.
+    for (const name of ['retry-after', 'retry-after-ms']) delete said[name];
     const entries = Object.entries(said).map(([name, value]): [string, string] => [name, String(value)]);
     const isEmpty = status === 204 || status === 304;
     const body = isEmpty ? null : (ReadableStream.from(bytesOf(answer, signal)) as unknown as string);

@@ -210,6 +210,27 @@ test.each(
       '',
     ],
     [
+      'ends in an error',
+      service,
+      { fault: 'error', play: () => ({ text: 'Once upon a time' }) },
+      `${failed(service)} Too much to do.`,
+      'Once',
+    ],
+    [
+      'talks nonsense',
+      service,
+      { fault: 'nonsense' },
+      `${failed(service)} The answer has a form that no such service uses. Check the address.`,
+      '',
+    ],
+    [
+      'limits the rate',
+      service,
+      { play: () => ({ refusal: { status: 429, message: 'Try again in 20 s.' } }) },
+      `${failed(service)} Try again in 20 s.`,
+      '',
+    ],
+    [
       'has no credit',
       service,
       { play: () => ({ refusal: { status: 402, message: 'No credit\nfor key-of-openai.' } }) },

@@ -8,7 +8,7 @@ import { answerList } from './lists';
 import { LmStudioLine, LoadedModels } from './lm-studio';
 import { answerLmStudioChat } from './lm-studio-chat';
 import { answerOllamaChat } from './ollama';
-import { type Asked, breakOff, FIRST_WORDS, type Setting } from './play';
+import { type Asked, isSpoilt, type Setting } from './play';
 
 export type { Answer, Asked, Fault, Play, Setting } from './play';
 
@@ -44,8 +44,10 @@ export async function startModels(given: Partial<Setting> = {}) {
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
       return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
+    response.setHeader('Content-Type', 'application/json');
+    if (setting.fault === 'nonsense') return response.end('{ "hello": "there" }');
     const list = answerList(request, setting);
-    if (list) return response.setHeader('Content-Type', 'application/json').end(JSON.stringify(list));
+    if (list) return response.end(JSON.stringify(list));
     if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
     if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
     await passOn(player.port, request, body, response, setting);
@@ -138,7 +140,7 @@ async function passOn(
   for (const event of events) {
     await wait(setting.pace);
     response.write(event);
-    if (setting.fault === 'cut' && event.includes(FIRST_WORDS)) return breakOff(response);
+    if (isSpoilt(response, setting.fault, event)) return;
   }
   response.end();
 }

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { breakOff, inPieces, type Setting } from './play';
+import { inPieces, isSpoilt, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -39,7 +39,7 @@ export async function answerLmStudioChat(
   if (reasoning) await send('reasoning.end');
   for (const content of inPieces(text)) {
     await send('message.delta', { content });
-    if (fault === 'cut') return breakOff(response);
+    if (isSpoilt(response, fault, `event: data: ${content}`)) return;
   }
   await send('chat.end', { result });
   response.end();

@@ -36,7 +36,7 @@ export class LmStudioLine {
   #hear(message: Message) {
     if (!this.#isGreeted) {
       this.#isGreeted = true;
-      return this.#send({ success: true });
+      return this.#send(this.#setting.fault === 'nonsense' ? { hello: 'there' } : { success: true });
     }
     if (this.#setting.fault === 'silent') return;
     const { type, endpoint, callId, channelId } = message;
@@ -92,6 +92,7 @@ export class LmStudioLine {
       const fragment = { ...piece, tokensCount: 1, containsDrafted: false, isStructural: false };
       this.#tell(channelId, { type: 'fragment', fragment });
       if (this.#setting.fault === 'cut') return this.#socket.destroy();
+      if (this.#setting.fault === 'error') return this.#fail(channelId, 'Too much to do.');
     }
     for (const [index, call] of (answer.calls ?? []).entries()) {
       this.#tell(channelId, { type: 'toolCallGenerationStart' });

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { breakOff, inPieces, type Setting } from './play';
+import { inPieces, isSpoilt, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -33,8 +33,9 @@ export async function answerOllamaChat(
   ];
   for (const piece of pieces) {
     await wait(pace);
-    response.write(`${JSON.stringify({ model, message: { role: 'assistant', ...piece }, done: false })}\n`);
-    if (fault === 'cut') return breakOff(response);
+    const line = JSON.stringify({ model, message: { role: 'assistant', ...piece }, done: false });
+    response.write(`${line}\n`);
+    if (isSpoilt(response, fault, line)) return;
   }
   response.end(`${JSON.stringify({ model, message: { role: 'assistant', content: '' }, ...counts })}\n`);
 }

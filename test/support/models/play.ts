@@ -18,8 +18,11 @@ export interface Answer {
 
 export type Play = (asked: Asked) => Answer;
 
-/** What goes wrong with every answer: it breaks off after `FIRST_WORDS`, it never comes, or it is a page for browsers. */
-export type Fault = 'cut' | 'silent' | 'web page';
+/**
+ * What goes wrong with every answer. After `FIRST_WORDS` it breaks off or becomes an error; or it never comes, is a
+ * page for browsers, or something that no model would say.
+ */
+export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense';
 
 /** Everything may be changed while the servers run. */
 export interface Setting {
@@ -34,8 +37,19 @@ export interface Setting {
 
 export const FIRST_WORDS = 'Once';
 
-/** What was written still arrives. */
-export const breakOff = (response: ServerResponse) => response.socket?.end();
+const ERROR = { type: 'error', message: 'Too much to do.', error: { code: 503, message: 'Too much to do.' } };
+
+/** Ends an answer after its first words, if that is what goes wrong. What was written still arrives. */
+export function isSpoilt(response: ServerResponse, fault: Fault | null, written: string): boolean {
+  if (!written.includes(FIRST_WORDS)) return false;
+  if (fault === 'cut') response.socket?.end();
+  if (fault === 'error') {
+    const name = written.startsWith('event:') ? 'event: error\n' : '';
+    const data = written.includes('data:') ? 'data: ' : '';
+    response.end(`${name}${data}${JSON.stringify(ERROR)}\n\n`);
+  }
+  return fault === 'cut' || fault === 'error';
+}
 
 /** Text as a model writes it. */
 export const inPieces = (text = '') => text.match(/.{1,4}/gs) ?? [];

@@ -15,21 +15,23 @@ export class ServiceFault extends Error {
 /** What the clients find out by themselves, in the same words for every service. */
 export const NO_SERVICE = 'A web page answers there, and no model. Check the address.';
 export const BROKEN_OFF = 'The connection broke off before the answer was complete.';
+export const STRANGE = 'The answer has a form that no such service uses. Check the address.';
+/** An answer that has no end. One that has no beginning either was none. */
+export const endless = (hasBegun: boolean) => new ServiceFault(hasBegun ? BROKEN_OFF : STRANGE);
 export const CUT_OFF = 'The answer was cut off at the limit of the model.';
 
 /** The service works, and has cut off its answer or withheld it. */
 export class UnfinishedAnswer extends ServiceFault {}
 
+/** What the libraries say of a stream that is none. */
+const NO_ANSWER = /incomplete json segment|without sending any chunks/i;
+
 /** An error answer as the services' libraries report it, in the words of the service; other errors as they are. */
 export function faultOf(error: unknown): unknown {
-  const {
-    status,
-    error: body,
-    message,
-  } = (error ?? {}) as { status?: unknown; error?: unknown; message?: unknown };
-  return typeof status === 'number'
-    ? new ServiceFault(errorTextOf(body ?? message) ?? `HTTP ${status}`)
-    : error;
+  const { status, error: body, message } = (error ?? {}) as Record<string, unknown>;
+  if (NO_ANSWER.test(String(message))) return new ServiceFault(STRANGE);
+  if (status === undefined && !body) return error;
+  return new ServiceFault(errorTextOf(body ?? message) ?? `HTTP ${status}`);
 }
 
 /** What an answer says that is an error, in whatever form the service gives it. */
@@ -37,7 +39,8 @@ export function errorTextOf(answer: unknown): string | undefined {
   if (typeof answer === 'string') {
     const text = answer.trim();
     if (text.startsWith('<')) return undefined;
-    const parsed = parseJson(text);
+    // Some libraries put the status before it.
+    const parsed = parseJson(text) ?? parseJson(text.replace(/^[^{]*/, ''));
     return parsed === undefined ? text || undefined : errorTextOf(parsed);
   }
   if (typeof answer !== 'object' || answer === null) return undefined;

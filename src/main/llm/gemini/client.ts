@@ -9,7 +9,7 @@ import {
 } from '@google/genai/web';
 import { settingOf } from '#shared/models/settings';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { BROKEN_OFF, CUT_OFF, faultOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import { CUT_OFF, endless, faultOf, parseJson, UnfinishedAnswer } from '../errors/fault';
 import type { CompletionOpts } from '../generation';
 import { patientFetch } from '../patient-fetch';
 import { splitConversation } from '../turns';
@@ -161,7 +161,7 @@ async function hearTurn(
   }
   report.endTurn();
   const hasCalls = parts.some(({ functionCall }) => functionCall);
-  if (!finished) throw new ServiceFault(BROKEN_OFF);
+  if (!finished) throw endless(parts.length > 0);
   if (finished === FinishReason.MAX_TOKENS) throw new UnfinishedAnswer(CUT_OFF);
   if (finished !== FinishReason.STOP && !hasCalls)
     throw new UnfinishedAnswer(`Google Gemini has withheld the answer (${finished}).`);

@@ -1,5 +1,5 @@
 import { toError } from '#shared/errors';
-import { BROKEN_OFF, NO_SERVICE, ServiceFault } from '../errors/fault';
+import { BROKEN_OFF, NO_SERVICE, ServiceFault, STRANGE } from '../errors/fault';
 import { cleanLmStudioRawError } from '../errors/lm-studio';
 import { collectErrorProperty } from '../errors/texts';
 
@@ -14,6 +14,7 @@ export function lmStudioFault(error: unknown): unknown {
   const { message } = toError(error);
   if (error instanceof ServiceFault || /econn|enotfound|ehost|timeout/i.test(message)) return error;
   if (/unexpected server response/i.test(message)) return new ServiceFault(NO_SERVICE);
+  if (/authenticat/i.test(message)) return new ServiceFault(STRANGE);
   if (/websocket connection closed/i.test(message)) return new ServiceFault(BROKEN_OFF);
   const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
   const [said = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);

@@ -1,7 +1,7 @@
 import { settingOf } from '#shared/models/settings';
 import { normalizeEndpoint } from '../addresses';
 import type { Access, Run } from '../client';
-import { BROKEN_OFF, errorTextOf, parseJson, ServiceFault } from '../errors/fault';
+import { endless, errorTextOf, parseJson, ServiceFault, STRANGE } from '../errors/fault';
 import { linesOf } from '../lines';
 import { patientFetch } from '../patient-fetch';
 
@@ -41,7 +41,7 @@ export async function sendPlainRequest(run: Run): Promise<void> {
   const result = isStreaming
     ? await follow(answer, run)
     : (parseJson(await answer.text()) as Result | undefined);
-  if (!result?.output) throw new ServiceFault('The answer has a form that LM Studio does not use.');
+  if (!result?.output) throw new ServiceFault(STRANGE);
   if (!isStreaming) tell(result, run);
   report.endTurn();
   const {
@@ -73,9 +73,11 @@ function buildRequest({ messages, runtime, opts, isStreaming }: Run) {
 /** Answers the result that ends the stream. */
 async function follow(answer: Response, run: Run): Promise<Result> {
   const { report } = run;
+  let hasBegun = false;
   let hasText = false;
   for await (const { event, data } of eventsOf(answer)) {
     const { content = '', result } = data;
+    hasBegun = true;
     if (event === 'reasoning.delta') report.reasoning(content);
     if (event === 'message.delta') {
       report.text(content);
@@ -86,7 +88,7 @@ async function follow(answer: Response, run: Run): Promise<Result> {
     if (!hasText && result) tell(result, run);
     return result ?? {};
   }
-  throw new ServiceFault(BROKEN_OFF);
+  throw endless(hasBegun);
 }
 
 function tell({ output = [] }: Result, { report }: Run) {

@@ -1,6 +1,14 @@
 import type { LlmMessage } from '#shared/records/generation';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { BROKEN_OFF, CUT_OFF, errorTextOf, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import {
+  BROKEN_OFF,
+  CUT_OFF,
+  errorTextOf,
+  parseJson,
+  ServiceFault,
+  STRANGE,
+  UnfinishedAnswer,
+} from '../errors/fault';
 import { linesOf } from '../lines';
 import { answerShapeOf } from '../structured-output';
 import { contextFor } from './context';
@@ -111,8 +119,7 @@ async function hear({ isStreaming, report }: Run, answer: Response): Promise<Sai
 
 function readReply(line: string): Reply {
   const reply = parseJson(line) as Reply | undefined;
-  if (typeof reply !== 'object' || reply === null)
-    throw new ServiceFault('The answer has a form that Ollama does not use. Check the endpoint.');
+  if (!reply?.message && !reply?.error) throw new ServiceFault(STRANGE);
   if (reply.error) throw new ServiceFault(errorTextOf(reply) ?? 'Ollama reports an error.');
   return reply;
 }

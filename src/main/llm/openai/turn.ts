@@ -5,7 +5,7 @@ import type {
   ResponseStreamEvent,
 } from 'openai/resources/responses/responses';
 import type { Run } from '../client';
-import { BROKEN_OFF, CUT_OFF, ServiceFault, UnfinishedAnswer } from '../errors/fault';
+import { CUT_OFF, endless, ServiceFault, STRANGE, UnfinishedAnswer } from '../errors/fault';
 import type { RunReport } from '../report';
 
 /** Hears one turn of the model, and answers it whole once the service has said that it is finished. */
@@ -26,7 +26,9 @@ export async function hearTurn(
 }
 
 async function follow(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
+  let hasBegun = false;
   for await (const event of events) {
+    hasBegun ||= event.type === 'response.created';
     switch (event.type) {
       case 'response.output_text.delta':
         report.text(event.delta);
@@ -41,13 +43,15 @@ async function follow(events: AsyncIterable<ResponseStreamEvent>, report: RunRep
           report.tool({ type: 'tool', id, name, state: 'preparing', status, done: false });
         }
         break;
+      case 'error':
+        throw new ServiceFault(event.message);
       case 'response.completed':
       case 'response.incomplete':
       case 'response.failed':
         return event.response;
     }
   }
-  throw new ServiceFault(BROKEN_OFF);
+  throw endless(hasBegun);
 }
 
 /** An answer that came in one piece. */
@@ -63,7 +67,7 @@ function assertFinished({ status, error, incomplete_details: incomplete, output 
   if (error) throw new ServiceFault(error.message);
   if (incomplete?.reason === 'content_filter') throw new UnfinishedAnswer('OpenAI has withheld the answer.');
   if (incomplete) throw new UnfinishedAnswer(CUT_OFF);
-  if (status !== 'completed') throw new ServiceFault('The answer has a form that OpenAI does not use.');
+  if (status !== 'completed') throw new ServiceFault(STRANGE);
   const parts = output.flatMap((item) => (item.type === 'message' ? item.content : []));
   const refused = parts.find((part) => part.type === 'refusal');
   if (refused) throw new UnfinishedAnswer(`The model has refused: ${refused.refusal}`);
