@@ -4,7 +4,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
 import { useWholeList } from '../../shell/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
-import { isFound, ListHead, PromptGroups } from './PromptGroups';
+import { isFound, ListHead, PromptGroups, type PromptStop } from './PromptGroups';
 import { SearchField } from './SearchField';
 
 export interface PromptListProps {
@@ -44,12 +44,14 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
       </ListHead>
       <PromptGroups
         prompts={prompts.filter(({ name, description }) => isFound(search, name, description))}
+        selectedId={selectedId}
         titles={groupTitles}
         groupOf={({ type }) => type}
       >
-        {(prompt) => (
+        {(prompt, stop) => (
           <PromptListItem
             key={prompt.id}
+            stop={stop}
             prompt={prompt}
             isSelected={prompt.id === selectedId}
             onSelect={() => onSelect(prompt.id)}
@@ -67,16 +69,22 @@ export const Waiting = () => (
 );
 
 interface PromptListItemProps {
+  stop: PromptStop;
   prompt: Prompt;
   isSelected: boolean;
   onSelect: () => void;
 }
 
-function PromptListItem({ prompt: { name, nsfw }, isSelected, onSelect }: PromptListItemProps) {
+function PromptListItem({ prompt: { name, nsfw }, isSelected, onSelect, stop }: PromptListItemProps) {
   const translate = useTranslate();
   return (
     <ListItem disablePadding>
-      <ListItemButton selected={isSelected} aria-current={isSelected || undefined} onClick={onSelect}>
+      <ListItemButton
+        {...stop}
+        selected={isSelected}
+        aria-current={isSelected || undefined}
+        onClick={onSelect}
+      >
         <ListItemText primary={name} sx={{ overflowWrap: 'anywhere' }} />
         {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} />}
       </ListItemButton>

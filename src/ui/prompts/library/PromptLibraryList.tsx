@@ -4,7 +4,7 @@ import type { LibraryPrompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
 import { useWholeList } from '../../shell/whole-list';
 import { byName, type PromptListProps, Waiting } from '../collection/PromptCollectionMaster';
-import { isFound, ListHead, PromptGroups } from '../collection/PromptGroups';
+import { isFound, ListHead, PromptGroups, type PromptStop } from '../collection/PromptGroups';
 import { SearchField } from '../collection/SearchField';
 import { useAddToMyPrompts } from './use-add-to-my-prompts';
 
@@ -38,12 +38,14 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
       </ListHead>
       <PromptGroups
         prompts={prompts.filter(({ name, changelog }) => isFound(search, name, changelog))}
+        selectedId={selectedId}
         titles={categoryTitles}
         groupOf={({ category }) => category}
       >
-        {(prompt) => (
+        {(prompt, stop) => (
           <PromptLibraryCard
             key={prompt.id}
+            stop={stop}
             prompt={prompt}
             isSelected={prompt.id === selectedId}
             onSelect={() => onSelect(prompt.id)}
@@ -57,6 +59,7 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
 }
 
 interface PromptLibraryCardProps {
+  stop: PromptStop;
   prompt: LibraryPrompt;
   isSelected: boolean;
   onSelect: () => void;
@@ -64,7 +67,7 @@ interface PromptLibraryCardProps {
   onAdd: () => void;
 }
 
-function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd }: PromptLibraryCardProps) {
+function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd, stop }: PromptLibraryCardProps) {
   return (
     <ListItem sx={{ display: 'block', px: 1.5, py: 0.5 }}>
       <Box
@@ -77,6 +80,7 @@ function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd }: Pr
         }}
       >
         <ButtonBase
+          {...stop}
           aria-current={isSelected || undefined}
           onClick={onSelect}
           sx={{ display: 'block', width: 1, p: 1.5, pb: 0.5, textAlign: 'left' }}
@@ -94,7 +98,7 @@ function PromptLibraryCard({ prompt, isSelected, onSelect, isAdding, onAdd }: Pr
           )}
         </ButtonBase>
         <Box sx={{ px: 1.5, pb: 1.5, pt: 0.5 }}>
-          <AddButton isAdding={isAdding} onAdd={onAdd} />
+          <AddButton isAdding={isAdding} onAdd={onAdd} tabIndex={stop.tabIndex} />
         </Box>
       </Box>
     </ListItem>
@@ -111,10 +115,23 @@ export function LibraryChips({ prompt: { version, nsfw } }: { prompt: LibraryPro
   );
 }
 
-export function AddButton({ isAdding, onAdd }: { isAdding: boolean; onAdd: () => void }) {
+interface AddButtonProps {
+  isAdding: boolean;
+  onAdd: () => void;
+  tabIndex?: number;
+}
+
+export function AddButton({ isAdding, onAdd, tabIndex }: AddButtonProps) {
   const translate = useTranslate();
   return (
-    <Button size="small" variant="outlined" disabled={isAdding} onClick={onAdd} sx={{ height: 32 }}>
+    <Button
+      size="small"
+      variant="outlined"
+      disabled={isAdding}
+      onClick={onAdd}
+      tabIndex={tabIndex}
+      sx={{ height: 32 }}
+    >
       {isAdding
         ? translate('prompts.library.adding')
         : translate('prompts.library.addPrompt', { context: 'action_command' })}
