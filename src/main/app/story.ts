@@ -5,6 +5,7 @@ import { UndoHistoryModel } from '../records/undo-log';
 import type { DatabaseHandles } from '../storage/database';
 import { ActsModel } from '../story/acts';
 import { ChaptersModel } from '../story/chapters';
+import { EditorSteps } from '../story/editor-steps';
 import { NovelExportService } from '../story/export/novel-export';
 import { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { LabelsModel } from '../story/labels';
@@ -46,7 +47,8 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const acts = new ActsModel(db, undoLog, novelSearchIndex, mentions);
   const chapters = new ChaptersModel(db, undoLog, novelSearchIndex, mentions);
   const sceneRevisions = new SceneRevisionsModel(db, undoLog, novelRevisions);
-  const textKeeper = new SceneTextKeeper(sceneRevisions);
+  const editorSteps = new EditorSteps(undoLog, sceneRevisions);
+  const textKeeper = new SceneTextKeeper(sceneRevisions, editorSteps);
   const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex, textKeeper);
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
@@ -104,6 +106,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
       scenesToLabelsModel: scenesToLabels,
       scenesToLoreEntriesModel: scenesToLoreEntries,
       sceneRevisionsModel: sceneRevisions,
+      editorSteps,
       novelRevisionsModel: novelRevisions,
       loreFieldsModel: loreFields,
       loreFieldSelectOptionsModel: loreFieldSelectOptions,

@@ -51,6 +51,10 @@ export class PromptsModel {
     return readPrompts(this.db, { where: eq(id, promptId), limit: 1 })[0] ?? null;
   }
 
+  snapshot(promptId: string): Prompt | null {
+    return this.getOne(promptId);
+  }
+
   /** Answers the bare prompt, without what belongs to it. */
   create(payload: PromptPayload, options: PromptWriteOptions = {}): Prompt {
     const values = PromptPayload.parse(payload);

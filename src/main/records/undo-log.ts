@@ -2,18 +2,20 @@ import {
   and,
   desc,
   eq,
+  gt,
   gte,
   inArray,
   isNotNull,
   isNull,
   lte,
   max,
+  ne,
   notInArray,
   or,
   type SQL,
   sql,
 } from 'drizzle-orm';
-import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { alias, type SQLiteColumn, type SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { UndoSource } from '#shared/records/common';
 import type {
   ChangedThing,
@@ -67,6 +69,13 @@ type Scope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
 /** Entries of these kinds, which nothing records any more, are never offered. */
 const ignoredActionTypes = ['scene.content'];
 
+const textsWithoutVersions: UndoActionType[] = [
+  'scene.summary',
+  'note.content',
+  'lore.entry.update',
+  'prompt.update',
+];
+
 const live = isNull(log.undoneAt);
 const redoable = and(isNotNull(log.undoneAt), isNull(log.invalidatedAt))!;
 const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
@@ -75,6 +84,9 @@ const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
 const rowid = sql`${log}.rowid`;
 const newestFirst = [desc(log.createdAt), desc(rowid)];
 const latestUndoneFirst = [desc(log.undoneAt)];
+
+/** So many steps away an earlier state is still looked for. */
+const farthest = 100;
 
 /**
  * The lasting record of every change to the story that can be taken back. A service records its change in the
@@ -96,16 +108,11 @@ export class UndoHistoryModel {
         .from(log)
         .get(),
     );
-    if (options.invalidateRedo !== false) {
-      connection
-        .update(log)
-        .set({ invalidatedAt: at, updatedAt: at })
-        .where(and(inScope(draft), redoable))
-        .run();
-    }
-    const earlier = options.allowMerge
-      ? this.mergeable(connection, draft, now, options.mergeWindowMs)
-      : undefined;
+    const overwritten = options.invalidateRedo === false ? [] : this.endRedo(connection, draft, at);
+    const earlier =
+      options.allowMerge && !overwritten.length
+        ? this.mergeable(connection, draft, now, options.mergeWindowMs)
+        : undefined;
     const change = {
       afterJson: draft.after ?? null,
       description: draft.description ?? null,
@@ -114,7 +121,8 @@ export class UndoHistoryModel {
       updatedAt: at,
     };
     if (!earlier) {
-      const { entityType, entityId, actionType, novelId, before, groupId } = draft;
+      const { entityType, entityId, actionType, novelId, groupId } = draft;
+      const before = overwritten.length ? (overwritten.at(-1)!.afterJson as object) : draft.before;
       const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
       return this.toEntry(connection.insert(log).values(row).returning().get());
     }
@@ -126,6 +134,29 @@ export class UndoHistoryModel {
       .get();
     moveToTop(connection, earlier.id);
     return this.toEntry(merged);
+  }
+
+  /**
+   * What was undone of the same action on the same thing can no longer be redone. A text that was undone has no other
+   * place than the history: it stays there, on the way back from the new one. Answers the steps that do.
+   */
+  private endRedo(connection: Connection, draft: UndoDraft, at: string): Row[] {
+    const undone = connection
+      .update(log)
+      .set({ invalidatedAt: at, updatedAt: at })
+      .where(and(inScope(draft), redoable))
+      .returning()
+      .all()
+      .sort((one, other) => (one.undoneAt! < other.undoneAt! ? 1 : -1));
+    if (!textsWithoutVersions.includes(draft.actionType)) return [];
+    return undone.map(({ id: _, ...step }) => {
+      const standing = { undoneAt: null, invalidatedAt: null, groupId: null, createdAt: at, updatedAt: at };
+      return connection
+        .insert(log)
+        .values({ ...step, ...standing })
+        .returning()
+        .get();
+    });
   }
 
   /**
@@ -232,17 +263,65 @@ export class UndoHistoryModel {
     return this.first(inScope({ entityType, entityId, actionType }));
   }
 
-  /** The steps on either side of the text that a scene shows: the one that led to it, and the one undone last. */
-  getTextSteps(sceneId: string): { standing: UndoHistoryEntry | null; undone: UndoHistoryEntry | null } {
-    const ofText = inScope({
-      entityType: 'scene',
-      entityId: sceneId,
-      actionType: 'scene.content.revision',
-    });
-    const standing = this.first(and(ofText, live));
-    const undone = this.first(and(ofText, isNotNull(log.undoneAt)), latestUndoneFirst);
+  /** Whether the writer has done something else since the entry was undone. */
+  isOvertaken({ novelId, undoneAt }: UndoHistoryEntry): boolean {
+    const since = and(live, gt(log.createdAt, undoneAt ?? ''), ne(log.source, 'chat_tool'));
+    return this.first(and(since, ofNovel(novelId))) !== null;
+  }
+
+  /** Whether one of the last steps ends at the state, undone or not. */
+  hasLedTo(scope: Scope, state: UndoState): boolean {
+    return this.find(inScope(scope), newestFirst, farthest).some(({ after }) => isAt(after, state));
+  }
+
+  /** The steps on either side of a thing's present state: the one that led to it, and the one undone last. */
+  getNeighbours(scope: Scope): { standing: UndoHistoryEntry | null; undone: UndoHistoryEntry | null } {
+    const standing = this.first(and(inScope(scope), live));
+    const undone = this.first(and(inScope(scope), isNotNull(log.undoneAt)), latestUndoneFirst);
     const isNext = undone && !(standing && undone.createdAt < standing.createdAt);
     return { standing, undone: isNext ? undone : null };
+  }
+
+  /**
+   * For a field that has a history of its own: the writer has gone back or forth in it and stopped at a state. The steps
+   * on the way count as undone, or as made again. One that the writer has left in its middle is parted there.
+   */
+  follow(change: UndoDraft, direction: 'undo' | 'redo'): void {
+    const state = (change.after ?? null) as UndoState;
+    if (this.moveTo(change, state)) return;
+    const { standing, undone } = this.getNeighbours(change);
+    const step = direction === 'undo' ? standing : undone?.invalidatedAt ? null : undone;
+    if (step) this.part(step, state);
+    else if (direction === 'undo') {
+      const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
+      this.recordUndone({ ...change, before: change.after, after: change.before }, earlier);
+    } else this.record(this.db, change);
+  }
+
+  /** Undoes or redoes on paper what lies between a thing's present state and one that it had before, if it had it. */
+  moveTo(scope: Scope, state: UndoState): boolean {
+    const back = this.find(and(inScope(scope), live), newestFirst, farthest);
+    const lastToUndo = back.findIndex(({ before }) => isAt(before, state));
+    const forth = this.find(and(inScope(scope), redoable), latestUndoneFirst, farthest);
+    const lastToRedo = forth.findIndex(({ after }) => isAt(after, state));
+    const isBack = lastToUndo >= 0 && (lastToRedo < 0 || lastToUndo <= lastToRedo);
+    for (const { id } of isBack ? back.slice(0, lastToUndo + 1) : []) this.markUndone(id);
+    for (const { id } of isBack ? [] : forth.slice(0, lastToRedo + 1)) this.markRedone(id);
+    return lastToUndo >= 0 || lastToRedo >= 0;
+  }
+
+  /** The step ends at a state in its middle. The rest of it is the next to be made again. */
+  private part(step: UndoHistoryEntry, state: UndoState): void {
+    const ended = { afterJson: state, undoneAt: null, invalidatedAt: null };
+    this.db.update(log).set(ended).where(eq(log.id, step.id)).run();
+    this.recordUndone({ ...step, before: state, groupId: null }, step.createdAt);
+  }
+
+  /** Lies in the history where it would if it had been recorded at that date. */
+  private recordUndone(draft: UndoDraft, createdAt?: string | null): void {
+    const { id } = this.record(this.db, draft, { invalidateRedo: false });
+    if (createdAt) this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
+    this.markUndone(id);
   }
 
   /** The entry and every newer standing one of its action on its thing. */
@@ -259,8 +338,21 @@ export class UndoHistoryModel {
     return things.where(eq(log.groupId, groupId)).all() as ChangedThing[];
   }
 
+  /** The standing changes of a group, and what was done since to the same things: it goes back with them. */
   listUndoableGroupRange(groupId: string): UndoHistoryEntry[] {
-    return this.find(and(eq(log.groupId, groupId), live));
+    const [own, later] = [alias(log, 'own'), alias(log, 'later')];
+    const isOnTop = and(
+      eq(later.entityId, own.entityId),
+      eq(later.entityType, own.entityType),
+      eq(later.actionType, own.actionType),
+      sql`(${later.createdAt}, ${later}.rowid) >= (${own.createdAt}, ${own}.rowid)`,
+    );
+    const ids = this.db
+      .select({ id: later.id })
+      .from(own)
+      .innerJoin(later, isOnTop)
+      .where(and(eq(own.groupId, groupId), isNull(own.undoneAt)));
+    return this.find(and(live, inArray(log.id, ids)));
   }
 
   /** The entry and those of its action on its thing that were undone before it, thus made after it. */
@@ -292,6 +384,13 @@ export class UndoHistoryModel {
     const now = new Date();
     const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
     this.db.update(log).set({ undoneAt, updatedAt: now.toISOString() }).where(eq(log.id, id)).run();
+  }
+
+  /** Before something that comes back from a snapshot is removed again: its step holds it as it stands now. */
+  renewSnapshot({ id, before }: UndoHistoryEntry, snapshot: object | null): void {
+    if (!snapshot) return;
+    const state = before ? { beforeJson: snapshot } : { afterJson: snapshot };
+    this.db.update(log).set(state).where(eq(log.id, id)).run();
   }
 
   markRedone(id: string): void {
@@ -335,6 +434,12 @@ const entityLabels: Record<UndoEntityType, Labelled | null> = {
 
 function inScope({ entityType, entityId, actionType }: Scope): SQL {
   return and(eq(log.entityType, entityType), eq(log.entityId, entityId), eq(log.actionType, actionType))!;
+}
+
+/** An entry may say more of a state than what it is known by. */
+function isAt(one: UndoState, state: UndoState): boolean {
+  if (!one || !state) return one === state;
+  return Object.entries(state).every(([field, value]) => same(value, one[field]));
 }
 
 function ofNovel(novelId: string | null | undefined): SQL | undefined {

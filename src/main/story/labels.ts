@@ -133,6 +133,10 @@ export class LabelsModel {
     return { success: true };
   }
 
+  snapshot(id: string): LabelSnapshot | null {
+    return this.buildSnapshot(this.db, id);
+  }
+
   buildSnapshot(connection: Connection, id: string): LabelSnapshot | null {
     const row = findLabel(connection, id);
     if (!row) return null;

@@ -155,7 +155,7 @@ export class LoreEntriesModel {
       recordChange(this.undo, tx, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
-        before: { ...snapshot, links: readLinks(tx, id) },
+        before: this.snapshot(id),
       });
       tx.delete(loreMatchesTable).where(eq(loreMatchesTable.loreEntryId, id)).run();
       tx.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
@@ -167,6 +167,12 @@ export class LoreEntriesModel {
       this.searchIndex?.syncLoreEntries(tx, [id]);
       return LoreEntry.parse(snapshot);
     });
+  }
+
+  /** With what its removal cuts off. */
+  snapshot(id: string): LoreEntrySnapshot | null {
+    const snapshot = this.buildSnapshot(this.db, id);
+    return snapshot && { ...snapshot, links: readLinks(this.db, id) };
   }
 
   buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {

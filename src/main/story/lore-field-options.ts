@@ -122,6 +122,11 @@ export class LoreFieldSelectOptionsModel {
     });
   }
 
+  snapshot(id: string): LoreFieldSelectOptionSnapshot | null {
+    const option = findOption(this.db, id);
+    return option ? this.toSnapshot(option) : null;
+  }
+
   toSnapshot(option: OptionRow): LoreFieldSelectOptionSnapshot {
     const { id, loreFieldId, label, color, position, state, createdAt, updatedAt } = option;
     return { id, loreFieldId, label, color, position, state, createdAt, updatedAt };

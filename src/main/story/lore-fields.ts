@@ -194,6 +194,10 @@ export class LoreFieldsModel {
     return { ...snapshot, selectOptions: selectOptions.map(({ loreFieldId: _, ...option }) => option) };
   }
 
+  snapshot(id: string): LoreFieldSnapshot | null {
+    return this.buildSnapshot(this.db, id);
+  }
+
   buildSnapshot(connection: Connection, id: string, withOptions = true): LoreFieldSnapshot | null {
     const field = findWithOptions(connection, id);
     return field ? this.toSnapshot(field, withOptions) : null;

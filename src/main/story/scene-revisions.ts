@@ -1,7 +1,7 @@
-import { and, eq, inArray, sql } from 'drizzle-orm';
+import { and, desc, eq, gt, inArray, max, sql } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
-import { SceneRevision, SceneRevisionCreateInput } from '#shared/records/revisions';
+import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
@@ -55,39 +55,50 @@ export class SceneRevisionsModel {
     const { sceneId, content, source = 'auto', __undoGroupId } = SceneRevisionCreateInput.parse(payload);
     const document = revisionContent(content as EditorDocument | null | undefined);
     const { revision, isNew } = this.db.transaction((tx) => {
-      const scene = tx
-        .select({ chapterId: scenesTable.chapterId })
-        .from(scenesTable)
-        .where(eq(scenesTable.id, sceneId))
-        .get();
-      if (!scene) throw new Error('Scene not found for revision');
-
       const current = this.current(sceneId);
       const newest = newestSceneRevision(tx).get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-      if (same) return { revision: this.getOne(same.id)!, isNew: false };
+      // A snapshot of the novel may have stored the text without making a step of it.
+      const isStep = !current || current === same || this.isStep(sceneId, same?.id);
+      if (same && isStep) return { revision: this.getOne(same.id)!, isNew: false };
 
-      const now = dateAfter(newest);
-      const novelId = novelIdOfChapter(tx, scene.chapterId);
-      const times = { createdAt: now, updatedAt: now };
-      const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
-      tx.insert(sceneRevisionsTable).values(row).run();
+      const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       const previous = current ?? newest;
       if (previous) {
         recordChange(this.undoHistory, tx, options, {
-          entityType: 'scene',
-          entityId: sceneId,
-          novelId,
-          actionType: 'scene.content.revision',
+          ...changeOf(revision),
           before: { revisionId: previous.id },
-          after: { revisionId: row.id, source },
+          after: { revisionId: revision.id, source },
           groupId: __undoGroupId ?? options.undoGroupId,
         });
       }
-      return { revision: toRevision(row), isNew: true };
+      return { revision, isNew: true };
     });
     if (isNew && revision.novelId) this.snapshotNovel(revision.novelId);
     return revision;
+  }
+
+  private isStep(sceneId: string, revisionId = ''): boolean {
+    return this.undoHistory?.hasLedTo(stepOf(sceneId), { revisionId }) ?? true;
+  }
+
+  private insert(
+    sceneId: string,
+    document: ReturnType<typeof revisionContent>,
+    source: SceneRevisionSource,
+  ): SceneRevision {
+    const scene = this.db
+      .select({ chapterId: scenesTable.chapterId })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, sceneId))
+      .get();
+    if (!scene) throw new Error('Scene not found for revision');
+    const now = dateAfter(newestSceneRevision(this.db).get({ sceneId }));
+    const novelId = novelIdOfChapter(this.db, scene.chapterId);
+    const times = { createdAt: now, updatedAt: now };
+    const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
+    this.db.insert(sceneRevisionsTable).values(row).run();
+    return toRevision(row);
   }
 
   /**
@@ -100,21 +111,62 @@ export class SceneRevisionsModel {
       .from(scenesTable)
       .where(eq(scenesTable.id, sceneId))
       .get();
-    if (!stored || this.isHeld(sceneId, storedContentHash(stored.json))) return;
+    if (!stored) return;
+    const hash = storedContentHash(stored.json);
+    if ((this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId }))?.contentHash === hash)
+      return;
+    const known = this.find(sceneId, hash);
+    // A power cut may have come between a step and the save that follows it.
+    if (known && this.undoHistory?.moveTo(changeOf(known), { revisionId: known.id })) return;
     const content: EditorDocument | null = JSON.parse(stored.json ?? 'null');
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo });
   }
 
-  private isHeld(sceneId: string, hash: string): boolean {
-    return [this.current(sceneId), newestSceneRevision(this.db).get({ sceneId })].some(
-      (revision) => revision?.contentHash === hash,
-    );
+  /** Whatever a power cut has left in no version. */
+  keepAllPresent(): void {
+    const { sceneId, createdAt } = sceneRevisionsTable;
+    const last = this.db
+      .select({ sceneId, keptAt: max(createdAt).as('kept_at') })
+      .from(sceneRevisionsTable)
+      .groupBy(sceneId)
+      .as('last');
+    const written = this.db
+      .select({ id: scenesTable.id })
+      .from(scenesTable)
+      .innerJoin(last, eq(last.sceneId, scenesTable.id))
+      .where(gt(scenesTable.updatedAt, last.keptAt))
+      .orderBy(scenesTable.updatedAt)
+      .all();
+    for (const { id } of written) this.keepPresent(id);
+  }
+
+  /** The writer has come to this text through the editor's own history. */
+  follow(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
+    const document = revisionContent(content);
+    const current = this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId });
+    if (!current || current.contentHash === document.contentHash) return;
+    const revision = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
+    this.undoHistory?.follow({ ...changeOf(revision), ...states }, direction);
+  }
+
+  private find(sceneId: string, hash: string): SceneRevision | undefined {
+    const { sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
+    const isIt = and(eq(scene, sceneId), eq(contentHash, hash));
+    const found = this.db
+      .select()
+      .from(sceneRevisionsTable)
+      .where(isIt)
+      .orderBy(desc(createdAt))
+      .limit(1)
+      .get();
+    return found && toRevision(found);
   }
 
   /** The revision that holds what the writer sees: undo and redo of the text move it. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
-    const steps = this.undoHistory?.getTextSteps(sceneId);
+    const steps = this.undoHistory?.getNeighbours(stepOf(sceneId));
     const revisionId = (steps?.standing?.after ?? steps?.undone?.before)?.revisionId;
     if (typeof revisionId !== 'string') return undefined;
     const { id, contentHash } = sceneRevisionsTable;
@@ -129,6 +181,12 @@ export class SceneRevisionsModel {
     }
   }
 }
+
+/** The action under which the steps of a scene's text stand in the history. */
+export const stepOf = (sceneId: string) =>
+  ({ entityType: 'scene', entityId: sceneId, actionType: 'scene.content.revision' }) as const;
+
+const changeOf = ({ sceneId, novelId }: SceneRevision) => ({ ...stepOf(sceneId), novelId });
 
 function toRevision(row: typeof sceneRevisionsTable.$inferSelect): SceneRevision {
   return readRow(SceneRevision, 'scene revision', row);

@@ -189,10 +189,11 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, __basedOn, content, pov, ...patch } = ScenePatch.parse(payload);
+    const { __undoGroupId, __basedOn, __stepped, content, pov, ...patch } = ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
-    const text = content === undefined ? null : { content: content as EditorDocument, basedOn: __basedOn };
+    const change = { content: content as EditorDocument | null, basedOn: __basedOn, stepped: __stepped };
+    const text = content === undefined ? null : change;
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new Error('Scene to update not found');
@@ -207,7 +208,8 @@ export class ScenesModel {
             .where(eq(scenesTable.id, id))
             .returning(columnsBesideContent)
             .get();
-      this.recordEdits(tx, before, scene, { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId });
+      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+      this.recordEdits(tx, before, scene, grouped, __stepped);
       this.followTexts(tx, id, content);
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.textKeeper?.follow(id, text, options);
@@ -231,6 +233,7 @@ export class ScenesModel {
     before: Omit<SceneRow, 'content'>,
     after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
+    stepped?: 'undo' | 'redo' | null,
   ): void {
     const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
       recordChange(
@@ -242,7 +245,9 @@ export class ScenesModel {
       );
     if (after.summary !== before.summary) {
       const change = { before: { summary: before.summary }, after: { summary: after.summary } };
-      record({ actionType: 'scene.summary', ...change }, 8000);
+      const summary = { actionType: 'scene.summary', ...change } as const;
+      if (stepped) this.undoHistory?.follow({ ...subject(connection, before), ...summary }, stepped);
+      else record(summary, 8000);
     }
     if (after.subtitle !== before.subtitle) {
       const change = { before: { subtitle: before.subtitle }, after: { subtitle: after.subtitle } };

@@ -1,11 +1,14 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
+import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
-interface TextChange {
+export interface TextChange {
   content: EditorDocument | null;
   /** When the text was written that its author has gone on from. Only who types knows one. */
   basedOn?: string | null;
+  /** The writer has come to the text through the history of their editor. */
+  stepped?: 'undo' | 'redo' | null;
 }
 
 /**
@@ -16,28 +19,37 @@ export class SceneTextKeeper {
   /** The dates of the texts that were written since the program has started, by scene. */
   private readonly written = new Map<string, string>();
 
-  constructor(private readonly revisions: SceneRevisionsModel) {}
+  constructor(
+    private readonly revisions: SceneRevisionsModel,
+    private readonly editorSteps: EditorSteps,
+  ) {}
 
   /** Keeps what another author has put there. Answers whether the writer's text takes the place of one they never saw. */
-  makeWay(scene: { id: string; updatedAt: string }, { basedOn }: TextChange, options: MutationOptions) {
+  makeWay(
+    scene: { id: string; updatedAt: string },
+    { basedOn, stepped }: TextChange,
+    options: MutationOptions,
+  ): boolean {
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
     // What was written before a power cut may be in no version either.
-    if (isUnseen || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
+    if (isUnseen || stepped || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
     return isUnseen;
   }
 
   /** A date for the text that is about to be written: later than that of any before it, whatever the clock says. */
   dateText(sceneId: string): string {
-    const now = new Date();
     const last = this.written.get(sceneId);
-    const date = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
+    const date = new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
     this.written.set(sceneId, date);
     return date;
   }
 
-  /** What a tool has written is a version of its own: one undo leads back to the text before. */
-  follow(sceneId: string, { content }: TextChange, options: MutationOptions): void {
-    if (options.source === 'chat_tool') this.revisions.create({ sceneId, content, source: 'ai' }, options);
+  /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
+  follow(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
+    const way = this.editorSteps.stop(sceneId);
+    if (stepped) this.revisions.follow(sceneId, content, way ?? stepped);
+    else if (options.source === 'chat_tool')
+      this.revisions.create({ sceneId, content, source: 'ai' }, options);
   }
 }

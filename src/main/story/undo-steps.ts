@@ -6,6 +6,7 @@ import type { UndoHistoryModel } from '../records/undo-log';
 import { logger } from '../storage/logging';
 import type { ActsModel } from './acts';
 import type { ChaptersModel } from './chapters';
+import type { EditorSteps } from './editor-steps';
 import type { LabelsModel } from './labels';
 import type { LoreEntriesModel } from './lore-entries';
 import type { LoreFieldSelectOptionsModel } from './lore-field-options';
@@ -32,6 +33,7 @@ export interface UndoableServices {
   scenesToLabelsModel: ScenesToLabelsModel;
   scenesToLoreEntriesModel: ScenesToLoreEntriesModel;
   sceneRevisionsModel: SceneRevisionsModel;
+  editorSteps: EditorSteps;
   novelRevisionsModel: NovelRevisionsModel;
   loreFieldsModel: LoreFieldsModel;
   loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
@@ -43,6 +45,8 @@ type Write = (entry: UndoHistoryEntry, options: MutationOptions) => unknown;
 export type UndoStep = Record<'undo' | 'redo', Write>;
 
 interface SnapshotKeeper {
+  /** The thing as it stands, with all that its removal takes along. */
+  snapshot(id: string): object | null;
   remove(id: string, options: MutationOptions): unknown;
   // biome-ignore lint/suspicious/noExplicitAny: each service restores the snapshots that it took itself
   restoreSnapshot(snapshot: any, options: MutationOptions): unknown;
@@ -75,11 +79,11 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   const chapter = hiding(chapters);
   const scene = hiding(scenes);
   const note = hiding(notes);
-  const loreEntry = keeping(services.loreEntriesModel);
-  const loreField = keeping(fields);
-  const loreOption = keeping(services.loreFieldSelectOptionsModel);
-  const label = keeping(labels);
-  const prompt = keeping(services.promptsModel);
+  const loreEntry = keeping(services.loreEntriesModel, undoHistoryModel);
+  const loreField = keeping(fields, undoHistoryModel);
+  const loreOption = keeping(services.loreFieldSelectOptionsModel, undoHistoryModel);
+  const label = keeping(labels, undoHistoryModel);
+  const prompt = keeping(services.promptsModel, undoHistoryModel);
   const labelLink = linking('labelId', services.scenesToLabelsModel, labels);
   const loreLink = linking('loreEntryId', services.scenesToLoreEntriesModel, services.loreEntriesModel);
 
@@ -189,12 +193,18 @@ function hiding(service: Hider): UndoStep {
 }
 
 /** Changes of something that comes back from a snapshot. */
-function keeping(service: SnapshotKeeper): Record<'create' | 'update', UndoStep> {
+function keeping(
+  service: SnapshotKeeper,
+  undoHistory: UndoHistoryModel,
+): Record<'create' | 'update', UndoStep> {
   const restore = ({ entityId }: UndoHistoryEntry, snapshot: UndoState, options: MutationOptions) =>
     snapshot && service.restoreSnapshot({ id: entityId, ...snapshot }, options);
   return {
     create: {
-      undo: ({ entityId }, options) => service.remove(entityId, options),
+      undo(entry, options) {
+        undoHistory.renewSnapshot(entry, service.snapshot(entry.entityId));
+        return service.remove(entry.entityId, options);
+      },
       redo: (entry, options) => restore(entry, entry.before ?? entry.after, options),
     },
     update: eitherWay(restore),

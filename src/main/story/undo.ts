@@ -1,4 +1,3 @@
-import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type {
   ChangedThing,
   SceneRevisionSyncRequest,
@@ -8,11 +7,7 @@ import type {
 } from '#shared/records/undo';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
-import { logger } from '../storage/logging';
-import { contentHash } from '../storage/scene-text';
 import { buildUndoSteps, type UndoableServices, type UndoStep } from './undo-steps';
-
-const log = logger.child('UNDO_HISTORY_SERVICE');
 
 type Direction = 'undo' | 'redo';
 
@@ -23,6 +18,8 @@ type Direction = 'undo' | 'redo';
 export class UndoHistoryService {
   private readonly history: UndoHistoryModel;
   private readonly steps: Record<string, UndoStep>;
+  /** A power cut may have kept the last texts from becoming steps. */
+  private isWhole = false;
 
   constructor(
     private readonly db: Database,
@@ -33,6 +30,8 @@ export class UndoHistoryService {
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+    if (!this.isWhole) this.services.sceneRevisionsModel.keepAllPresent();
+    this.isWhole = true;
     return this.history.listWithLabels(params);
   }
 
@@ -40,27 +39,45 @@ export class UndoHistoryService {
     return this.history.listGroup(groupId);
   }
 
-  /** Answers the entry asked for, or the latest one, after everything that belongs to it is undone. */
-  async undo({ id, novelId }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const entry = id ? this.history.getById(id) : this.history.getLatestUndoable(novelId);
-    if (!entry || entry.undoneAt) return null;
-    const alone = id ? this.history.listUndoableScopeRange(entry) : [entry];
-    const range = entry.groupId ? this.history.listUndoableGroupRange(entry.groupId) : alone;
+  /** Answers the entry that was undone, the one asked for or the latest, after everything that belongs to it. */
+  async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
+    const { id, novelId, isOneStep = !id } = request;
+    const asked = id ? this.history.getById(id) : this.history.getLatestUndoable(novelId);
+    if (!asked || asked.undoneAt) return null;
+    this.keepTexts(asked.groupId ? this.history.listUndoableGroupRange(asked.groupId) : [asked]);
+    const entry = isOneStep ? (this.history.getNeighbours(asked).standing ?? asked) : asked;
+    const range = entry.groupId
+      ? this.history.listUndoableGroupRange(entry.groupId)
+      : this.history.listUndoableScopeRange(entry);
     await this.write('undo', range);
     return this.history.getById(entry.id);
   }
 
-  async redo({ id, novelId }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const entry = id ? this.history.getById(id) : this.history.getLatestRedoable(novelId);
+  async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
+    const asked = id ? this.history.getById(id) : this.history.getLatestRedoable(novelId);
+    if (!asked?.undoneAt || asked.invalidatedAt) return null;
+    // As many redos as undos lead back, and none of them further than that.
+    if (id && isOneStep && this.history.isOvertaken(asked)) return null;
+    this.keepTexts(asked.groupId ? this.history.listRedoableGroupRange(asked.groupId) : [asked]);
+    // What was written since has no version before this one.
+    const entry = this.history.getById(asked.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
     if (entry.groupId && this.history.hasInvalidatedGroupRedo(entry.groupId)) {
       this.history.invalidateRedoGroup(entry.groupId);
       return null;
     }
-    const alone = id ? this.history.listRedoableScopeRange(entry) : [entry];
+    const alone = isOneStep ? [entry] : this.history.listRedoableScopeRange(entry);
     const range = entry.groupId ? this.history.listRedoableGroupRange(entry.groupId) : alone;
     await this.write('redo', range);
     return this.history.getById(entry.id);
+  }
+
+  /** What was typed since the last version of a scene becomes one, and a step, before its text makes way. */
+  private keepTexts(entries: UndoHistoryEntry[]): void {
+    const steps = entries.filter(({ actionType }) => actionType === 'scene.content.revision');
+    for (const sceneId of new Set(steps.map(({ entityId }) => entityId))) {
+      this.services.sceneRevisionsModel.keepPresent(sceneId);
+    }
   }
 
   private async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
@@ -81,58 +98,7 @@ export class UndoHistoryService {
     return step[direction](entry, { skipUndo: true, source: direction });
   }
 
-  /**
-   * The editor undoes and redoes the text of a scene by itself. When it arrives at the text before the step that led
-   * to the present one, or after the step undone last, that step counts as undone or made again.
-   */
-  syncSceneRevision({ sceneId, content }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
-    log.debug('syncSceneRevision: start', { sceneId });
-    const { standing, undone } = this.history.getTextSteps(sceneId);
-    const shows = (entry: UndoHistoryEntry) =>
-      this.compareWithRevisions(entry, content as EditorDocument | null);
-    if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
-    if (standing && shows(standing).isBefore) {
-      this.history.markUndone(standing.id);
-      log.debug('syncSceneRevision: marked undone', { entryId: standing.id });
-      return this.history.getById(standing.id);
-    }
-    if (undone && shows(undone).isAfter) {
-      this.history.markRedone(undone.id);
-      log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
-      return this.history.getById(undone.id);
-    }
-    return undone ?? standing;
-  }
-
-  private compareWithRevisions(
-    { id: entryId, entityId: sceneId, before, after, undoneAt }: UndoHistoryEntry,
-    content: EditorDocument | null,
-  ): { isBefore: boolean; isAfter: boolean } {
-    const neither = { isBefore: false, isAfter: false };
-    const [beforeRevisionId, afterRevisionId] = [before?.revisionId, after?.revisionId];
-    if (typeof beforeRevisionId !== 'string' || typeof afterRevisionId !== 'string') {
-      const details = { sceneId, entryId, beforeRevisionId, afterRevisionId };
-      log.debug('syncSceneRevision: missing revision ids', details);
-      return neither;
-    }
-    const { sceneRevisionsModel } = this.services;
-    const [old, current] = [beforeRevisionId, afterRevisionId].map((id) => sceneRevisionsModel.getOne(id));
-    if (!old || !current) {
-      const details = { sceneId, entryId, beforeExists: !!old, afterExists: !!current };
-      log.debug('syncSceneRevision: missing revisions', details);
-      return neither;
-    }
-    const hash = contentHash(content);
-    const [matchesBefore, matchesAfter] = [old.contentHash === hash, current.contentHash === hash];
-    log.debug('syncSceneRevision: hash check', { sceneId, entryId, matchesBefore, matchesAfter, undoneAt });
-    if (matchesBefore || matchesAfter) return { isBefore: matchesBefore, isAfter: matchesAfter };
-
-    // The editor may write the same text with other ids in its nodes.
-    const text = docToPlainText(content, { excludeNodeTypes: ['beat'] });
-    const matchesBeforeText = old.contentText === text;
-    const matchesAfterText = current.contentText === text;
-    log.debug('syncSceneRevision: text fallback', { sceneId, entryId, matchesBeforeText, matchesAfterText });
-    if (matchesBeforeText === matchesAfterText) return neither;
-    return { isBefore: matchesBeforeText, isAfter: matchesAfterText };
+  syncSceneRevision(request: SceneRevisionSyncRequest): UndoHistoryEntry | null {
+    return this.services.editorSteps.follow(request);
   }
 }

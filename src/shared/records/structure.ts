@@ -46,6 +46,8 @@ export const ScenePatch = z.object({
   ...undoGroup,
   /** Sent by who types: the `updatedAt` of the text that they have gone on from. */
   __basedOn: z.string().nullish(),
+  /** The writer has come to this text or summary through the history of its own editor. */
+  __stepped: z.enum(['undo', 'redo']).nullish(),
 });
 export type ScenePatch = z.infer<typeof ScenePatch>;
 

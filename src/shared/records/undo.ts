@@ -66,6 +66,8 @@ export interface UndoHistoryListParams {
 /** One entry with what belongs to it, or else the latest change of a novel, or of all. */
 export interface UndoRedoRequest {
   id?: string | null;
+  /** A key means the latest step alone, a choice from the menu also what was done to the same thing since. */
+  isOneStep?: boolean;
   novelId?: string | null;
 }
 
@@ -73,4 +75,5 @@ export interface UndoRedoRequest {
 export interface SceneRevisionSyncRequest {
   sceneId: string;
   content: unknown;
+  direction?: 'undo' | 'redo';
 }

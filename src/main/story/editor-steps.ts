@@ -1,0 +1,89 @@
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoHistoryModel } from '../records/undo-log';
+import { logger } from '../storage/logging';
+import { contentHash } from '../storage/scene-text';
+import { type SceneRevisionsModel, stepOf } from './scene-revisions';
+
+const log = logger.child('UNDO_HISTORY_SERVICE');
+
+type Direction = 'undo' | 'redo';
+
+/**
+ * Follows the editors, which undo and redo the text of a scene by themselves, key by key, long before it is saved. Where
+ * one meets the version before the step that led to the present one, or after the step undone last, that step counts as
+ * undone or made again.
+ */
+export class EditorSteps {
+  /** Which way the editor has gone from the version that it met last, by scene. */
+  private readonly ways = new Map<string, Direction>();
+
+  constructor(
+    private readonly history: UndoHistoryModel,
+    private readonly revisions: SceneRevisionsModel,
+  ) {}
+
+  follow({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
+    log.debug('syncSceneRevision: start', { sceneId });
+    const { standing, undone } = this.history.getNeighbours(stepOf(sceneId));
+    if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
+    const back = standing && this.compare(standing, content as EditorDocument | null);
+    if (standing && back?.isBefore) {
+      this.history.markUndone(standing.id);
+      log.debug('syncSceneRevision: marked undone', { entryId: standing.id });
+      return this.arrived(sceneId, standing.id);
+    }
+    const forth = undone && this.compare(undone, content as EditorDocument | null);
+    if (undone && forth?.isAfter) {
+      this.history.markRedone(undone.id);
+      log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
+      return this.arrived(sceneId, undone.id);
+    }
+    if (back?.isAfter || forth?.isBefore) this.ways.delete(sceneId);
+    else if (!this.ways.has(sceneId)) this.ways.set(sceneId, direction);
+    return undone ?? standing;
+  }
+
+  /** The way on which the editor of a scene has stopped. The next steps are counted from there. */
+  stop(sceneId: string): Direction | undefined {
+    const way = this.ways.get(sceneId);
+    this.ways.delete(sceneId);
+    return way;
+  }
+
+  private arrived(sceneId: string, entryId: string): UndoHistoryEntry | null {
+    this.ways.delete(sceneId);
+    return this.history.getById(entryId);
+  }
+
+  private compare(
+    { id: entryId, entityId: sceneId, before, after, undoneAt }: UndoHistoryEntry,
+    content: EditorDocument | null,
+  ): { isBefore: boolean; isAfter: boolean } {
+    const neither = { isBefore: false, isAfter: false };
+    const [beforeRevisionId, afterRevisionId] = [before?.revisionId, after?.revisionId];
+    if (typeof beforeRevisionId !== 'string' || typeof afterRevisionId !== 'string') {
+      const details = { sceneId, entryId, beforeRevisionId, afterRevisionId };
+      log.debug('syncSceneRevision: missing revision ids', details);
+      return neither;
+    }
+    const [old, current] = [beforeRevisionId, afterRevisionId].map((id) => this.revisions.getOne(id));
+    if (!old || !current) {
+      const details = { sceneId, entryId, beforeExists: !!old, afterExists: !!current };
+      log.debug('syncSceneRevision: missing revisions', details);
+      return neither;
+    }
+    const hash = contentHash(content);
+    const [matchesBefore, matchesAfter] = [old.contentHash === hash, current.contentHash === hash];
+    log.debug('syncSceneRevision: hash check', { sceneId, entryId, matchesBefore, matchesAfter, undoneAt });
+    if (matchesBefore || matchesAfter) return { isBefore: matchesBefore, isAfter: matchesAfter };
+
+    // The editor may write the same text with other ids in its nodes.
+    const text = docToPlainText(content, { excludeNodeTypes: ['beat'] });
+    const matchesBeforeText = old.contentText === text;
+    const matchesAfterText = current.contentText === text;
+    log.debug('syncSceneRevision: text fallback', { sceneId, entryId, matchesBeforeText, matchesAfterText });
+    if (matchesBeforeText === matchesAfterText) return neither;
+    return { isBefore: matchesBeforeText, isAfter: matchesAfterText };
+  }
+}

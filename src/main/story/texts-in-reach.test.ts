@@ -1,0 +1,207 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { readStoryRows } from '../../../test/support/story-rows';
+import { docToPlainText } from '../../shared/documents/index';
+import { buildStory } from '../app/story';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+/** The same numbers for the same seed. */
+function dice(seed: number) {
+  let state = seed * 0x9e3779b9;
+  const roll = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let t = Math.imul(state ^ (state >>> 15), 1 | state);
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
+    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
+  };
+  return {
+    pick: <Item>(items: readonly Item[]) => items[Math.floor(roll() * items.length)]!,
+    below: (count: number) => Math.floor(roll() * count),
+  };
+}
+
+/** A scene open in an editor, which saves, keeps versions and undoes as the page does. */
+function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
+  const read = () => story.scenes.getOne(sceneId)!;
+  let { updatedAt: __basedOn } = read();
+  let text = docToPlainText(read().content as never);
+  const past: string[] = [];
+  let future: string[] = [];
+  let isKept = true;
+  const save = (__stepped?: 'undo' | 'redo') => {
+    const saved = story.scenes.update(sceneId, { content: paragraph(text), __basedOn, __stepped });
+    __basedOn = saved.updatedAt;
+  };
+  const keep = () => {
+    if (!isKept) story.sceneRevisions.create({ sceneId, content: paragraph(text) });
+    isKept = true;
+  };
+  const step = (direction: 'undo' | 'redo') => {
+    const [from, to] = direction === 'undo' ? [past, future] : [future, past];
+    if (!from.length) return false;
+    keep();
+    to.push(text);
+    text = from.pop()!;
+    story.undoHistory.syncSceneRevision({ sceneId, content: paragraph(text), direction });
+    return true;
+  };
+  return {
+    sceneId,
+    read: () => text,
+    write(next: string) {
+      past.push(text);
+      future = [];
+      text = next;
+      isKept = false;
+      save();
+    },
+    keep,
+    /** Undoes or redoes in the text until it stops there. */
+    walk(direction: 'undo' | 'redo', steps: number) {
+      let gone = 0;
+      while (gone < steps && step(direction)) gone += 1;
+      if (gone) save(direction);
+      return gone;
+    },
+  };
+}
+
+const walks = Number(process.env.WALKS ?? 12);
+
+test.each(Array.from({ length: walks }, (_, index) => index + 1))(
+  'no text gets out of reach, and as many redos as undos lead back to it: walk %i',
+  async (seed) => {
+    const { pick, below } = dice(seed);
+    const handles = createTestDatabase();
+    insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.' });
+    let story = buildStory(handles);
+    const { id: noteId } = story.notes.create({ novelId: 'novel', content: paragraph('Ask.') as never });
+    let loreId = story.loreEntries.create({ novelId: 'novel', name: 'Ann' }).id;
+    let editor: ReturnType<typeof openEditor> | null = null;
+    let said = 0;
+    const word = () => {
+      said += 1;
+      return `w${said}`;
+    };
+    const done: string[] = [];
+
+    const rows = () => readStoryRows(handles.sqlite);
+    const versions = () =>
+      new Set(handles.sqlite.prepare('select content_text from scene_revisions').pluck().all() as string[]);
+    const texts = () =>
+      Object.fromEntries(
+        (
+          handles.sqlite.prepare('select id, content from scenes').all() as { id: string; content: string }[]
+        ).map(({ id, content }) => [id, docToPlainText(JSON.parse(content))]),
+      );
+    const isVisible = (sceneId: string) => story.scenes.getOne(sceneId) !== null;
+    const open = () => {
+      const scenes = ['dawn', 'noon', 'dusk'].filter(isVisible);
+      if (!editor && scenes.length) editor = openEditor(story, pick(scenes));
+      return editor;
+    };
+    const leave = () => {
+      editor?.keep();
+      editor = null;
+    };
+    const keyStep = async (direction: 'undo' | 'redo') => {
+      const [newest] = story.undoHistory.list({ status: direction });
+      if (newest) await story.undoHistory[direction]({ id: newest.id, isOneStep: true });
+      return newest !== undefined;
+    };
+
+    const actions: Record<string, () => unknown> = {
+      type: () => open()?.write(`${open()!.read()} ${word()}`),
+      typeOn: () => open()?.write(`${open()!.read()} ${word()}`),
+      pause: () => editor?.keep(),
+      leave,
+      undoInText: () => open()?.walk('undo', 1 + below(3)),
+      redoInText: () => open()?.walk('redo', 1 + below(3)),
+      summary: () => story.scenes.update(pick(['dawn', 'noon']), { summary: word(), __undoGroupId: word() }),
+      note: () =>
+        story.notes.getOne(noteId) && story.notes.update(noteId, { content: paragraph(word()) as never }),
+      lore: () =>
+        story.loreEntries.getOne(loreId) && story.loreEntries.update(loreId, { description: word() }),
+      newLore() {
+        loreId = story.loreEntries.create({ novelId: 'novel', name: word() }).id;
+      },
+      removeLore: () => story.loreEntries.getOne(loreId) && story.loreEntries.remove(loreId),
+      reorder: () => story.scenes.reorder('chapter', ['dusk', 'dawn', 'noon'].filter(isVisible)),
+      remove() {
+        leave();
+        const id = pick(['noon', 'dusk']);
+        if (isVisible(id)) story.scenes.remove(id);
+      },
+      tool() {
+        const options = { source: 'chat_tool', undoGroupId: `chat_message:${word()}` } as const;
+        for (const id of ['dawn', 'noon'].filter(isVisible)) {
+          story.scenes.update(id, { content: paragraph(word()), summary: word() }, options);
+        }
+        // The page takes the new text in.
+        if (editor?.sceneId === 'dusk') leave();
+        else editor = null;
+      },
+      restart() {
+        // A power cut.
+        story = buildStory(handles);
+        editor = null;
+      },
+      async undoAndRedo() {
+        leave();
+        const before = rows();
+        const steps = 1 + below(6);
+        let gone = 0;
+        while (gone < steps && (await keyStep('undo'))) gone += 1;
+        if (below(2)) story = buildStory(handles);
+        for (let count = 0; count < gone; count += 1) await keyStep('redo');
+        expect(rows(), `${gone} steps back and forth`).toEqual(before);
+      },
+      async undoInTextAndRedoLater() {
+        const scene = open();
+        if (!scene) return;
+        const before = scene.read();
+        const gone = scene.walk('undo', 1 + below(6));
+        if (gone && below(2)) scene.walk('redo', below(gone));
+        if (below(2)) actions.restart!();
+        else leave();
+        for (let count = 0; count < gone; count += 1) await keyStep('redo');
+        expect(texts()[scene.sceneId], `${gone} steps in the text`).toBe(before);
+      },
+      async undo() {
+        leave();
+        await keyStep('undo');
+      },
+      async redo() {
+        leave();
+        await keyStep('redo');
+      },
+    };
+
+    try {
+      for (let count = 0; count < 150; count += 1) {
+        const name = pick(Object.keys(actions));
+        done.push(name);
+        const before = texts();
+        await actions[name]!();
+        vi.advanceTimersByTime(pick([500, 3000, 20_000]));
+        const [after, kept] = [texts(), versions()];
+        for (const [id, text] of Object.entries(before)) {
+          const isTypedOn = after[id]!.startsWith(text);
+          if (!isTypedOn) expect(kept, `"${text}" of ${id}`).toContain(text);
+        }
+      }
+    } catch (error) {
+      console.error(`Walk ${seed}: ${done.join(' ')}`);
+      throw error;
+    }
+  },
+);
