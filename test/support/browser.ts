@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import puppeteer from 'puppeteer-core';
 import { build, preview } from 'vite';
@@ -12,11 +13,14 @@ const browsers = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/chrom
  * tests and measurements of one piece of the pages by itself.
  */
 export async function openPage(root: string, { query = '' } = {}) {
-  const outDir = mkdtempSync(join(tmpdir(), 'tamberlyn-page-'));
-  const common = { configFile: false, root, logLevel: 'warn', publicDir: false } as const;
-  const output = { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 };
-  await buildForProduction(() => build({ ...common, plugins: [react()], build: output }));
-  const server = await preview({ ...common, build: { outDir }, preview: { host: '127.0.0.1', port: 0 } });
+  const outDir = await buildPage(root);
+  const server = await preview({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    build: { outDir },
+    preview: { host: '127.0.0.1', port: 0 },
+  });
   const browser = await puppeteer.launch({
     executablePath: process.env.TAMBERLYN_BROWSER ?? browsers.find((path) => existsSync(path)),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
@@ -34,6 +38,23 @@ export async function openPage(root: string, { query = '' } = {}) {
       rmSync(outDir, { recursive: true, force: true });
     },
   };
+}
+
+/** Returns the folder, which the caller removes. */
+export async function buildPage(root: string): Promise<string> {
+  const outDir = mkdtempSync(join(tmpdir(), 'tamberlyn-page-'));
+  const output = { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 };
+  await buildForProduction(() =>
+    build({
+      configFile: false,
+      root,
+      logLevel: 'warn',
+      publicDir: false,
+      plugins: [react(), lezer()],
+      build: { ...output, assetsInlineLimit: 0 },
+    }),
+  );
+  return outDir;
 }
 
 /** Under a test runner the page's libraries would otherwise come with their slow checks for developers. */

@@ -56,7 +56,11 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
           <Chip size="small" variant="outlined" color="warning" label={text('outdated')} />
         )}
       </Box>
-      {isOutdated && rows.length > 0 && <Alert severity="info">{text('refreshNotice')}</Alert>}
+      {isOutdated && rows.length > 0 && (
+        <Alert severity="info" role="status">
+          {text('refreshNotice')}
+        </Alert>
+      )}
       {timestamp && <MissingNotice rows={rows} />}
       {rows.length > 0 && <Filter {...{ filter, onFilter }} shown={shown.length} total={rows.length} />}
       {shown.length === 0 ? (
@@ -99,9 +103,13 @@ function MissingNotice({ rows }: { rows: ProviderModelRow[] }) {
   const enabled = missing.filter(({ isEnabled }) => isEnabled).length;
   if (missing.length === 0) return null;
   return enabled > 0 ? (
-    <Alert severity="warning">{text('missingEnabledNotice', { smart_count: enabled })}</Alert>
+    <Alert severity="warning" role="status">
+      {text('missingEnabledNotice', { smart_count: enabled })}
+    </Alert>
   ) : (
-    <Alert severity="info">{text('missingNotice', { smart_count: missing.length })}</Alert>
+    <Alert severity="info" role="status">
+      {text('missingNotice', { smart_count: missing.length })}
+    </Alert>
   );
 }
 

@@ -41,7 +41,7 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
   return (
     <>
       {models.length === 0 && !isModelLoading && (
-        <Alert severity={modelError ? 'error' : 'info'} sx={{ mb: 2 }}>
+        <Alert severity={modelError ? 'error' : 'info'} role="status" sx={{ mb: 2 }}>
           {modelError || text(enabledConnections.length > 0 ? 'none' : 'noProviders')}
         </Alert>
       )}

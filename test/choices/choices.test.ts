@@ -1,0 +1,182 @@
+import { rmSync } from 'node:fs';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { findNodes, parseEditorDocument } from '#shared/documents/index';
+import type { Novel } from '#shared/records/novels';
+import type { Act, Scene } from '#shared/records/structure';
+import { buildPage } from '../support/browser';
+import { startModels } from '../support/models';
+import { startProgram } from '../support/program';
+
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let pageFolder: string;
+let studyId: string;
+let place: { sceneId: string; beatNodeId: string };
+
+beforeAll(async () => {
+  pageFolder = await buildPage(import.meta.dirname);
+  models = await startModels();
+  program = await startProgram({ scripted: false, pageFolder });
+  page = program.page;
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1200, height: 1000 });
+
+  const study = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  studyId = study.id;
+  await call('llmProviders.test', studyId);
+  for (const modelId of ['model-b', 'model-c']) await switchModel(modelId, true);
+
+  const [novel] = await call<Novel[]>('novels.getList', { page: 1, perPage: 1 });
+  const acts = await call<Act[]>('acts.getList', { page: 1, perPage: 50, filter: { novelId: novel!.id } });
+  const scenes = acts.flatMap(({ chapters = [] }) => chapters.flatMap(({ scenes = [] }) => scenes));
+  const scene = scenes.find((scene) => beatOf(scene))!;
+  place = { sceneId: scene.id, beatNodeId: beatOf(scene)! };
+  const address = `#/novels/${novel!.id}/settings/choices?scene=${place.sceneId}&beat=${place.beatNodeId}`;
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await page.waitForSelector('#beat');
+}, 120_000);
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+  rmSync(pageFolder, { recursive: true, force: true });
+});
+
+const call = async <Data>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Data }).data;
+const switchModel = (modelId: string, enabled: boolean) =>
+  call('llmProviderModelAvailability.upsert', { providerId: studyId, modelId, enabled });
+const beatOf = ({ content }: Scene) => {
+  const document = parseEditorDocument(content);
+  return document && (findNodes(document, 'beat')[0]?.attrs?.id as string | undefined);
+};
+
+const chosen = async () => JSON.parse(await page.$eval('#chosen', ({ textContent }) => textContent!));
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key as 'Enter');
+};
+const focused = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  );
+/** A menu that fades still hears keys. */
+const menusAreGone = () => page.waitForSelector('[role=menu]', { hidden: true });
+const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 10_000 });
+
+test('prompt, model and effort are chosen by keys alone', async () => {
+  await page.focus('#chat button');
+  await press('Enter');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.type('General');
+  await press('Enter');
+  await until(async () => expect(await chosen()).toMatchObject({ prompt: 'General Prose Generation' }));
+  await menusAreGone();
+
+  await press('Enter');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.type('Select');
+  await press('ArrowRight');
+  await until(async () => expect(await focused()).toContain('Provider default'));
+  await page.keyboard.type('model-b');
+  await press('Enter');
+  await until(async () => expect(await chosen()).toMatchObject({ modelKey: `${studyId}:model-b` }));
+  await menusAreGone();
+});
+
+test('a model that is switched off leaves an open menu at once', async () => {
+  await press('Enter');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.type('Select');
+  await press('ArrowRight');
+  const offered = () =>
+    page.$$eval('[role=menu][aria-label="Select Model"] [role=menuitemradio]', (items) =>
+      items.map((item) => item.textContent),
+    );
+  await until(async () => expect((await offered()).join()).toContain('model-c'));
+  await switchModel('model-c', false);
+  await until(async () => expect((await offered()).join()).not.toContain('model-c'));
+  await press('Escape', 'Escape');
+  await menusAreGone();
+});
+
+test('a text field shows what is typed, and its default once it is left empty', async () => {
+  const field = await page.waitForSelector('#chat input[aria-label*="custom value"]');
+  const pressed = () =>
+    page.$$eval('#chat [aria-pressed=true]', (all) => all.map((button) => button.textContent));
+  const [byDefault] = await pressed();
+  await field!.click();
+  await page.keyboard.type('around 300 ');
+  expect(await field!.evaluate((input) => (input as HTMLInputElement).value)).toBe('around 300 ');
+  expect(await pressed()).toEqual([]);
+  await press('Tab');
+  expect(Object.values((await chosen()).values)).toEqual(['around 300']);
+  await field!.click({ count: 3 });
+  await press('Backspace', 'Tab');
+  await until(async () => expect(await pressed()).toEqual([byDefault]));
+});
+
+test('the story is handed over by the names of the menu', async () => {
+  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('[role=menuitemcheckbox]::-p-text(Full Outline)').click();
+  await page.locator('[role=menuitem][aria-label="Entries by Type"]').hover();
+  await page.locator('[role=menuitemcheckbox]::-p-text(Characters)').click();
+  await press('Escape', 'Escape');
+  await menusAreGone();
+  const chips = () => page.$$eval('#chat .MuiChip-label', (all) => all.map((chip) => chip.textContent));
+  await until(async () =>
+    expect(await chips()).toEqual(['Full Outline', expect.stringMatching(/^Characters: \d+ entr/)]),
+  );
+});
+
+test('the preview is what the model receives, and follows the inputs', async () => {
+  await page.evaluate(() => {
+    const copied: string[] = [];
+    navigator.clipboard.writeText = async (text) => void copied.push(text);
+    Object.assign(globalThis, { copied });
+  });
+  const preview = async () => {
+    await page.locator('[role=dialog] button[value=preview]').click();
+    await page.waitForSelector('[role=dialog] section');
+    return page.evaluate(async () => {
+      const { copied } = globalThis as unknown as { copied: string[] };
+      copied.length = 0;
+      for (const section of document.querySelectorAll('[role=dialog] section'))
+        section.querySelector('button')!.click();
+      return [...copied];
+    });
+  };
+  await page.locator('#beat button[aria-label="Open Prompt Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Tweak and Preview)').click();
+  const before = await preview();
+  await page.locator('[role=dialog] button[value=tweak]').click();
+  await page.locator('[role=dialog] input[aria-label*="Tone"]').fill('Dry as dust');
+  const after = await preview();
+  expect(before.join()).not.toContain('Dry as dust');
+  expect(after.join()).toContain('Dry as dust');
+
+  const { values } = await chosen();
+  const promptId = (
+    await call<{ id: string; name: string }[]>('prompts.getList', { page: 1, perPage: 100 })
+  ).find(({ name }) => name === 'General Prose Generation')!.id;
+  const request = {
+    ...place,
+    promptId,
+    inputValues: values,
+    model: { connectionId: studyId, modelId: 'model-b' },
+  };
+  await page.evaluate(
+    (asked) =>
+      new Promise<void>((onComplete, onError) => {
+        const { ai } = globalThis as unknown as { ai: { generateProse: (...args: unknown[]) => void } };
+        ai.generateProse(asked, { onData: () => {}, onComplete, onError });
+      }),
+    request,
+  );
+  const received = models.asked.findLast(({ path }) => path === '/api/chat')!.body as {
+    messages: { content: string }[];
+  };
+  expect(received.messages.map(({ content }) => content)).toEqual(after);
+});

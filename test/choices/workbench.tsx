@@ -1,0 +1,75 @@
+import { Box } from '@mui/material';
+import { useState } from 'react';
+import { useSearchParams } from 'react-router';
+import type { ReasoningEffort } from '#shared/records/models';
+import { useModels } from '../../src/ui/models/use-models';
+import type { PromptInputValues } from '../../src/ui/prompts/choices/input-values';
+import { PromptInputsInline } from '../../src/ui/prompts/choices/PromptInputsInline';
+import { PromptSelector } from '../../src/ui/prompts/choices/PromptSelector';
+import { PromptTweakerDialog } from '../../src/ui/prompts/choices/PromptTweakerDialog';
+import { screens } from '../../src/ui/shell/areas';
+import { useWholeList } from '../../src/ui/shell/whole-list';
+
+/** A caller of the choices that keeps what was chosen, once with a tweaker and once without. */
+function Bench() {
+  const [place] = useSearchParams();
+  const prompts = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
+  const models = useModels();
+  const [promptId, setPromptId] = useState<string | null>(null);
+  const [modelKey, setModelKey] = useState<string | null>(null);
+  const [effort, setEffort] = useState<ReasoningEffort>('medium');
+  const [values, setValues] = useState<PromptInputValues>({});
+  const [isTweaking, setTweaking] = useState(false);
+  const [generated, setGenerated] = useState(0);
+  const prompt = prompts.data?.find(({ id }) => id === promptId) ?? null;
+  const model = models.modelOptions.find(({ key }) => key === modelKey);
+  const inputs = prompt?.inputs ?? [];
+  const change = (id: string, value: unknown) => setValues((others) => ({ ...others, [id]: value }));
+  const openTweaker = () => setTweaking(true);
+  const choices = {
+    ...models,
+    prompts: prompts.data ?? [],
+    isLoading: prompts.isLoading,
+    selectedPromptId: promptId,
+    onSelect: setPromptId,
+    onGenerate: () => setGenerated((count) => count + 1),
+    isGenerateDisabled: !prompt,
+    selectedModelLabel: model?.modelName,
+    selectedModelKey: modelKey,
+    promptModelOptions: [],
+    onSelectModel: setModelKey,
+    reasoningControl: model?.reasoningControl ?? null,
+    reasoningEffort: effort,
+    onReasoningEffortChange: setEffort,
+  };
+  return (
+    <Box sx={{ p: 3, pt: 12, display: 'grid', gap: 3 }}>
+      <section id="beat">
+        <PromptSelector {...choices} onOpenTweaker={openTweaker} />
+        <PromptInputsInline {...{ inputs, values }} onValueChange={change} onOpenTweaker={openTweaker} />
+      </section>
+      <section id="chat">
+        <PromptSelector {...choices} primaryAction="menu" showPlayIcon={false} />
+        <PromptInputsInline {...{ inputs, values }} onValueChange={change} />
+      </section>
+      <output id="chosen">
+        {JSON.stringify({ prompt: prompt?.name, modelKey, effort, values, generated })}
+      </output>
+      <PromptTweakerDialog
+        {...choices}
+        open={isTweaking}
+        onClose={() => setTweaking(false)}
+        prompt={prompt}
+        inputDefinitions={inputs}
+        inputValues={values}
+        onInputValueChange={change}
+        sceneId={place.get('scene') ?? ''}
+        beatNodeId={place.get('beat') ?? ''}
+        hasEnabledProviders={models.enabledConnections.length > 0}
+      />
+    </Box>
+  );
+}
+
+screens.push({ path: '/novels/:novelId/settings/choices', screen: Bench });
+await import('../../src/ui/main');

@@ -1,0 +1,111 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
+import { inspectPage } from './support/inspect-page';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+
+beforeAll(async () => {
+  models = await startModels();
+  program = await startProgram({ scripted: false });
+  page = program.page;
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1200, height: 1000 });
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+});
+
+const call = async <Data>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Data }).data;
+const connections = () => call<ProviderConnection[]>('llmProviders.list');
+const inDialog = (selector: string) => page.locator(`[role=dialog] ${selector}`);
+const press = (text: string) => inDialog(`button::-p-text(${text})`).click();
+const see = (text: string) => inDialog(`::-p-text(${text})`).wait();
+const fill = async (field: string, text: string) => {
+  await inDialog(`#connection-${field}`).click({ count: 3 });
+  await page.keyboard.type(text);
+};
+const openDialog = () =>
+  page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:open-llm-providers-dialog')));
+const closeDialog = async () => {
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+};
+const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 10_000 });
+
+test('from the first start to a model it takes an address and a click', async () => {
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await see('install Ollama or LM Studio');
+  await press('Add a provider');
+  await inDialog('[aria-label="Add: Ollama"]').click();
+  await see('Run Test');
+  await fill('host', models.address.replace('http://', ''));
+  await press('Test');
+  await see('Connected');
+  await page.waitForSelector('[role=dialog] input[aria-label^="Include model-a"]:checked');
+  expect(await page.$('[role=dialog] input[aria-label^="Include model-b"]:checked')).toBeNull();
+  expect(await inspectPage(page)).toEqual([]);
+  await closeDialog();
+  await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
+});
+
+test('what was typed last is stored by closing the dialog', async () => {
+  await openDialog();
+  await fill('name', 'Tower in the cellar ');
+  await closeDialog();
+  expect((await connections())[0]!.name).toBe('Tower in the cellar');
+});
+
+test('a failed test says why, and what was typed stays', async () => {
+  await openDialog();
+  await fill('port', '9');
+  await press('Test');
+  const alert = await page.waitForSelector('[role=dialog] [role=alert]');
+  expect(await alert!.evaluate(({ textContent }) => textContent)).toContain('Ollama');
+  expect(await page.$eval('#connection-port', (field) => (field as HTMLInputElement).value)).toBe('9');
+  await fill('port', new URL(models.address).port);
+  await press('Test');
+  await see('Connected');
+  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
+});
+
+test('a switched model is switched for all, and the choice survives the next test', async () => {
+  await inDialog('input[aria-label^="Include model-b"]').click();
+  const chosen = async () =>
+    (await call<ProviderModelAvailability[]>('llmProviderModelAvailability.list'))
+      .filter(({ enabled }) => enabled)
+      .map(({ modelId }) => modelId);
+  await until(async () => expect(await chosen()).toEqual(['model-a', 'model-b']));
+  models.setting.models = ['model-a', 'model-c'];
+  await press('Test');
+  await see('Missing from provider');
+  await inDialog('[aria-label="Remove stale config"]').click();
+  await until(async () => expect(await chosen()).toEqual(['model-a']));
+});
+
+test('a key opens its service and is never seen again', async () => {
+  await press('Add');
+  await inDialog('[aria-label="Add: OpenAI"]').click();
+  await inDialog('#connection-apiKey').wait();
+  await press('Test');
+  await see('Missing required fields: API Key');
+  await fill('apiKey', 'sk-of-the-writer');
+  await fill('baseUrl', `${models.address}/v1`);
+  await press('Test');
+  await until(async () =>
+    expect((await connections())[1]).toMatchObject({ lastStatus: 'connected', hasApiKey: true }),
+  );
+  expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-of-the-writer');
+  await until(async () =>
+    expect(await page.$eval('#connection-apiKey', (field) => (field as HTMLInputElement).value)).toBe(''),
+  );
+  await press('Delete');
+  await until(async () => expect(await connections()).toHaveLength(1));
+  await closeDialog();
+});
