@@ -69,7 +69,17 @@ const programs = {
 };
 
 /** Packages stay in node_modules, but for those that take longest to load there. */
-const packedIn = ['@logtape/logtape', 'dotenv', 'drizzle-orm', 'yaml', 'zod'];
+const packedIn = [
+  '@anthropic-ai/sdk',
+  '@google/genai',
+  '@lmstudio/sdk',
+  '@logtape/logtape',
+  'dotenv',
+  'drizzle-orm',
+  'openai',
+  'yaml',
+  'zod',
+];
 
 const program = {
   ...common,
