@@ -1,9 +1,9 @@
 import { Secrets } from '#host';
+import { LlmProviderHealthScheduler } from '../llm/connecting/health';
+import { LlmProviderConnectionTester } from '../llm/connecting/tester';
 import { LlmProvidersModel } from '../llm/connections';
-import { LlmProviderHealthScheduler } from '../llm/health';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
-import { LlmProviderConnectionTester } from '../llm/tester';
 import { ModelNews } from './model-news';
 import type { Ground } from './services';
 

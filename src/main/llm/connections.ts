@@ -14,10 +14,10 @@ import { readRow } from '../records/listing';
 import { given } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { llmProvidersTable } from '../storage/schema';
-import { splitAddress } from './addresses';
-import type { Access } from './client';
-import { findLocked, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connection-secrets';
-import { filled, hasProviderSettingsChanged, mergeSettings } from './connection-settings';
+import { splitAddress } from './connecting/addresses';
+import { findLocked, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connecting/secrets';
+import { filled, hasProviderSettingsChanged, mergeSettings } from './connecting/settings';
+import type { Access } from './services/client';
 
 type Row = typeof llmProvidersTable.$inferSelect;
 type Settings = Row['settings'];

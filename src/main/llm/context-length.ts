@@ -1,7 +1,7 @@
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmProvidersModel } from './connections';
-import { contextLengthIn, fetchOllamaModelDetails } from './ollama/details';
 import type { RuntimeConfig } from './runtime';
+import { contextLengthIn, fetchOllamaModelDetails } from './services/ollama/details';
 
 type ContextLength = Pick<TokenEstimate, 'contextLength' | 'contextLengthSource'>;
 

@@ -1,7 +1,7 @@
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelTraits } from '#shared/records/models';
 import type { GenerationCallbacks } from './generation';
-import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning-splitter';
+import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
 
 /** What a service's client tells of a run, as the run's caller hears it. */
 export class RunReport {

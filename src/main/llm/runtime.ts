@@ -3,9 +3,9 @@ import { assertRequiredProviderSettings, defaultModelOf, missingSettingOf } from
 import { mergeModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig, ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
 import { logger } from '../storage/logging';
-import type { Access } from './client';
 import type { LlmProvidersModel } from './connections';
 import { enabledConnections, noModelFor } from './missing-settings';
+import type { Access } from './services/client';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 
 const log = logger.child('LLM_SERVICE');

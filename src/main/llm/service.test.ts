@@ -4,7 +4,7 @@ import type { LlmMessage, ToolChunk } from '#shared/records/generation';
 import { PROVIDER_KEYS, type ProviderKey, type ReasoningEffort } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
-import { testConnection } from './connection-test';
+import { testConnection } from './connecting/testing';
 import { LlmProvidersModel } from './connections';
 import type { CompletionOpts, GenerateOptions, LlmService, ToolProvider } from './generation';
 import { createLlmService } from './service';

@@ -6,8 +6,6 @@ import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import { MockLlmService } from '../scripted/model';
 import { logger } from '../storage/logging';
-import type { RunOptions } from './client';
-import { clientFor } from './clients';
 import type { LlmProvidersModel } from './connections';
 import { resolveContextLength } from './context-length';
 import { UnfinishedAnswer, withoutKeys } from './errors/fault';
@@ -23,9 +21,11 @@ import type {
 import { RunReport } from './report';
 import { RunTools } from './run-tools';
 import { type RuntimeConfig, Runtimes } from './runtime';
+import type { RunOptions } from './services/client';
+import { clientFor } from './services/clients';
+import { untilAborted } from './services/until-aborted';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 import { estimateByLength } from './token-estimate';
-import { untilAborted } from './until-aborted';
 
 const log = logger.child('LLM_SERVICE');
 

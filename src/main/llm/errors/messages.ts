@@ -1,7 +1,7 @@
 import { type LlmErrorKind, type LlmErrorOrigin, LlmUserFacingError } from '#shared/errors';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderKey } from '#shared/records/models';
-import type { ConnectionSecrets } from '../connection-secrets';
+import type { ConnectionSecrets } from '../connecting/secrets';
 import { ServiceFault, withoutKeys } from './fault';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';

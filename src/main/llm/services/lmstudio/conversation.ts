@@ -5,9 +5,9 @@ import {
   type PredictionResult,
   rawFunctionTool,
 } from '@lmstudio/sdk';
+import { CUT_OFF, parseJson, ServiceFault, UnfinishedAnswer } from '../../errors/fault';
+import type { ToolSchema } from '../../generation';
 import type { Run } from '../client';
-import { CUT_OFF, parseJson, ServiceFault, UnfinishedAnswer } from '../errors/fault';
-import type { ToolSchema } from '../generation';
 import { answerShapeOf } from '../structured-output';
 
 /** Lets the library carry the conversation on until the model has no more questions for the tools. */

@@ -1,7 +1,7 @@
 import { settingOf } from '#shared/models/settings';
-import { normalizeEndpoint } from '../addresses';
+import { normalizeEndpoint } from '../../connecting/addresses';
+import { errorTextOf, ServiceFault } from '../../errors/fault';
 import type { Access } from '../client';
-import { errorTextOf, ServiceFault } from '../errors/fault';
 import { patientFetch } from '../patient-fetch';
 
 /** Asks an Ollama server. Whatever it answers but success is a failure in its own words. */

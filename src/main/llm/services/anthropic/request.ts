@@ -1,7 +1,7 @@
 import type { MessageStreamParams, ThinkingConfigParam } from '@anthropic-ai/sdk/resources/messages/messages';
 import type { ReasoningEffort } from '#shared/records/models';
+import type { CompletionOpts, ToolSchema } from '../../generation';
 import type { Run } from '../client';
-import type { CompletionOpts, ToolSchema } from '../generation';
 import { splitConversation } from '../turns';
 import type { Abilities } from './abilities';
 

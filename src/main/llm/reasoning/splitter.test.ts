@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ModelTraits } from '#shared/records/models';
-import { createReasoningSplitter } from './reasoning-splitter';
+import { createReasoningSplitter } from './splitter';
 
 /** What comes of a text that arrives in these pieces. */
 function split(traits: ModelTraits, pieces: Iterable<string>) {

@@ -1,7 +1,7 @@
 import type { ResponseCreateParamsBase } from 'openai/resources/responses/responses';
 import type { LlmMessage } from '#shared/records/generation';
+import type { CompletionOpts } from '../../generation';
 import type { Run } from '../client';
-import type { CompletionOpts } from '../generation';
 import { describeTool } from './strict-tools';
 
 /** In tokens. */

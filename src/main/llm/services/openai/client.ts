@@ -1,8 +1,8 @@
 import OpenAI from 'openai';
 import type { Response, ResponseInputItem } from 'openai/resources/responses/responses';
 import { settingOf } from '#shared/models/settings';
+import { faultOf, parseJson } from '../../errors/fault';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { faultOf, parseJson } from '../errors/fault';
 import { FOREVER, patientFetch } from '../patient-fetch';
 import { describeOpenAiModel } from './models';
 import { buildRequest, isReasoningSummaryUnsupported, withoutSummary } from './request';

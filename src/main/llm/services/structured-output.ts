@@ -1,4 +1,4 @@
-import type { CompletionOpts } from './generation';
+import type { CompletionOpts } from '../generation';
 
 /** The shape that an answer is asked for. A schema is left out when any JSON will do. */
 export type AnswerShape = { type: 'json'; schema?: object } | { type: 'gbnf'; grammar: string };

@@ -1,5 +1,4 @@
 import type { LlmMessage } from '#shared/records/generation';
-import type { Access, ListedModel, ModelClient, Run } from '../client';
 import {
   BROKEN_OFF,
   CUT_OFF,
@@ -8,7 +7,8 @@ import {
   ServiceFault,
   STRANGE,
   UnfinishedAnswer,
-} from '../errors/fault';
+} from '../../errors/fault';
+import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { linesOf } from '../lines';
 import { answerShapeOf } from '../structured-output';
 import { contextFor } from './context';

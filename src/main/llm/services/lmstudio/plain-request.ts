@@ -1,7 +1,7 @@
 import { settingOf } from '#shared/models/settings';
-import { normalizeEndpoint } from '../addresses';
+import { normalizeEndpoint } from '../../connecting/addresses';
+import { endless, errorTextOf, parseJson, ServiceFault, STRANGE } from '../../errors/fault';
 import type { Access, Run } from '../client';
-import { endless, errorTextOf, parseJson, ServiceFault, STRANGE } from '../errors/fault';
 import { linesOf } from '../lines';
 import { patientFetch } from '../patient-fetch';
 

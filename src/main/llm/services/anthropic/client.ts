@@ -6,8 +6,8 @@ import type {
   ToolResultBlockParam,
 } from '@anthropic-ai/sdk/resources/messages/messages';
 import { settingOf } from '#shared/models/settings';
+import { BROKEN_OFF, CUT_OFF, faultOf, ServiceFault, UnfinishedAnswer } from '../../errors/fault';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { BROKEN_OFF, CUT_OFF, faultOf, ServiceFault, UnfinishedAnswer } from '../errors/fault';
 import { FOREVER, patientFetch } from '../patient-fetch';
 import { abilitiesOf, findAbilities, reasoningOf } from './abilities';
 import { buildRequest } from './request';

@@ -8,9 +8,9 @@ import {
   type Part,
 } from '@google/genai/web';
 import { settingOf } from '#shared/models/settings';
+import { CUT_OFF, endless, faultOf, parseJson, UnfinishedAnswer } from '../../errors/fault';
+import type { CompletionOpts } from '../../generation';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { CUT_OFF, endless, faultOf, parseJson, UnfinishedAnswer } from '../errors/fault';
-import type { CompletionOpts } from '../generation';
 import { patientFetch } from '../patient-fetch';
 import { splitConversation } from '../turns';
 import { findLongestAnswer, holdsConversations, reasoningOf, thinkingConfig } from './abilities';

@@ -1,6 +1,6 @@
 import { toError } from '#shared/errors';
-import { logger } from '../storage/logging';
-import type { LlmProvidersModel } from './connections';
+import { logger } from '../../storage/logging';
+import type { LlmProvidersModel } from '../connections';
 import type { LlmProviderConnectionTester } from './tester';
 
 const log = logger.child('LLM_PROVIDERS_HEALTH');

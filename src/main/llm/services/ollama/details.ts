@@ -1,7 +1,7 @@
 import { toError } from '#shared/errors';
 import { DEFAULT_REASONING_CAPABILITY } from '#shared/models/reasoning';
 import type { ModelCapabilities, ReasoningCapability } from '#shared/records/models';
-import { logger } from '../../storage/logging';
+import { logger } from '../../../storage/logging';
 import type { Access, ListedModel } from '../client';
 import { askOllama } from './server';
 

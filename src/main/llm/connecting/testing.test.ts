@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProviderKey, ProviderModel } from '#shared/records/models';
-import { createTestDatabase } from '../../../test/support/database';
-import { startModels } from '../../../test/support/models';
-import { testConnection } from './connection-test';
-import { LlmProvidersModel } from './connections';
+import { createTestDatabase } from '../../../../test/support/database';
+import { startModels } from '../../../../test/support/models';
+import { LlmProvidersModel } from '../connections';
 import { LlmProviderHealthScheduler } from './health';
 import { LlmProviderConnectionTester } from './tester';
+import { testConnection } from './testing';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 beforeAll(async () => {

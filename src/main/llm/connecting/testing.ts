@@ -2,14 +2,14 @@ import { providerDefinitions } from '#shared/models/providers';
 import { missingSettingOf, targetOf } from '#shared/models/settings';
 import { isEmptyModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
-import { given } from '../records/patches';
-import { logger } from '../storage/logging';
-import type { Access, ListedModel } from './client';
-import { clientFor } from './clients';
-import type { LlmProvidersModel } from './connections';
-import { ServiceFault } from './errors/fault';
-import { toUserFacingError } from './errors/messages';
-import { untilAborted } from './until-aborted';
+import { given } from '../../records/patches';
+import { logger } from '../../storage/logging';
+import type { LlmProvidersModel } from '../connections';
+import { ServiceFault } from '../errors/fault';
+import { toUserFacingError } from '../errors/messages';
+import type { Access, ListedModel } from '../services/client';
+import { clientFor } from '../services/clients';
+import { untilAborted } from '../services/until-aborted';
 
 const log = logger.child('LLM_PROVIDERS_MODEL');
 

@@ -1,11 +1,11 @@
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ProviderConnection, ProviderModel, ReasoningEffort } from '#shared/records/models';
-import type { ConnectionSecrets } from './connection-secrets';
-import type { CompletionOpts, TokenEstimateRequest } from './generation';
-import type { RunReport } from './report';
-import type { RunTools } from './run-tools';
-import type { RuntimeConfig } from './runtime';
+import type { ConnectionSecrets } from '../connecting/secrets';
+import type { CompletionOpts, TokenEstimateRequest } from '../generation';
+import type { RunReport } from '../report';
+import type { RunTools } from '../run-tools';
+import type { RuntimeConfig } from '../runtime';
 
 /** How the program speaks to one kind of service. Each client loads the library that it needs with its first use. */
 export interface ModelClient {

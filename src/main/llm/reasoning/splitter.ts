@@ -8,7 +8,7 @@ import {
   THINK,
   thoughtsBetween,
   UNKNOWN,
-} from './reasoning-marks';
+} from './marks';
 
 /** What a piece of text turned out to be. */
 export interface Split {

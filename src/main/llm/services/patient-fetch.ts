@@ -1,8 +1,8 @@
 import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { ReadableStream } from 'node:stream/web';
-import type { ConnectionSecrets } from './connection-secrets';
-import { BROKEN_OFF, NO_SERVICE, ServiceFault } from './errors/fault';
+import type { ConnectionSecrets } from '../connecting/secrets';
+import { BROKEN_OFF, NO_SERVICE, ServiceFault } from '../errors/fault';
 
 /** In milliseconds; the longest time that a timer knows. */
 export const FOREVER = 2 ** 31 - 1;

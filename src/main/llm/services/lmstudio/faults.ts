@@ -1,7 +1,7 @@
 import { toError } from '#shared/errors';
-import { BROKEN_OFF, NO_SERVICE, ServiceFault, STRANGE } from '../errors/fault';
-import { cleanLmStudioRawError } from '../errors/lm-studio';
-import { collectErrorProperty } from '../errors/texts';
+import { BROKEN_OFF, NO_SERVICE, ServiceFault, STRANGE } from '../../errors/fault';
+import { cleanLmStudioRawError } from '../../errors/lm-studio';
+import { collectErrorProperty } from '../../errors/texts';
 
 const GONE =
   /cannot find a model|no loaded model|already been unloaded|has been unloaded|instance reference/i;

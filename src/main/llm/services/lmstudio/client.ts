@@ -1,9 +1,9 @@
 import type { LLM } from '@lmstudio/sdk';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { ModelCapabilities } from '#shared/records/models';
+import type { TokenEstimateRequest } from '../../generation';
+import type { RuntimeConfig } from '../../runtime';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import type { TokenEstimateRequest } from '../generation';
-import type { RuntimeConfig } from '../runtime';
 import { converse } from './conversation';
 import { isUnloaded, lmStudioFault } from './faults';
 import { onLine } from './line';

@@ -1,4 +1,4 @@
-import type { ToolSchema } from '../generation';
+import type { ToolSchema } from '../../generation';
 
 /** A JSON schema, as far as it matters here. */
 interface Schema {

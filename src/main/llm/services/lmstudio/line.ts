@@ -1,7 +1,7 @@
 import { LMStudioClient } from '@lmstudio/sdk';
 import { settingOf } from '#shared/models/settings';
-import { logger } from '../../storage/logging';
-import { normalizeEndpoint } from '../addresses';
+import { logger } from '../../../storage/logging';
+import { normalizeEndpoint } from '../../connecting/addresses';
 import type { Access } from '../client';
 
 const log = logger.child('LM_STUDIO');

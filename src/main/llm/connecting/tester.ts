@@ -1,6 +1,6 @@
 import type { ProviderConnection } from '#shared/records/models';
-import { testConnection } from './connection-test';
-import type { LlmProvidersModel } from './connections';
+import type { LlmProvidersModel } from '../connections';
+import { testConnection } from './testing';
 
 /** Tests connections, each once at a time: whoever asks while a test is under way shares its outcome. */
 export class LlmProviderConnectionTester {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { toError } from '#shared/errors';
 import { type ReasoningCapability, ReasoningEffort } from '#shared/records/models';
-import { logger } from '../../storage/logging';
+import { logger } from '../../../storage/logging';
 import type { Access } from '../client';
 import { askLmStudio } from './plain-request';
 

@@ -4,9 +4,9 @@ import type {
   ResponseCreateParamsBase,
   ResponseStreamEvent,
 } from 'openai/resources/responses/responses';
+import { CUT_OFF, endless, ServiceFault, STRANGE, UnfinishedAnswer } from '../../errors/fault';
+import type { RunReport } from '../../report';
 import type { Run } from '../client';
-import { CUT_OFF, endless, ServiceFault, STRANGE, UnfinishedAnswer } from '../errors/fault';
-import type { RunReport } from '../report';
 
 /** Hears one turn of the model, and answers it whole once the service has said that it is finished. */
 export async function hearTurn(
