@@ -1,5 +1,5 @@
 import { Box, Card, Tab, Tabs, type Theme, Typography, useMediaQuery } from '@mui/material';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
 import { PromptEditor } from '../editor/PromptEditor';
@@ -22,8 +22,6 @@ export function PromptCollectionScreen({
   height = 'calc(100vh - 190px)',
   hasHeader = true,
 }: PromptCollectionScreenProps) {
-  const translate = useTranslate();
-  const isWide = useMediaQuery((theme: Theme) => theme.breakpoints.up('md'));
   const [shelf, setShelf] = useState<Shelf>('my');
   const [selected, setSelected] = useState(nothing);
   const [searched, setSearched] = useState(nothing);
@@ -32,7 +30,7 @@ export function PromptCollectionScreen({
     setSelected((ids) => ({ ...ids, [next]: id }));
   };
   const showCopy = (promptId: string) => {
-    show('my', promptId);
+    setShelf('my');
     setSelected({ my: promptId, library: '' });
   };
   useFocusOnArrival(show);
@@ -43,53 +41,94 @@ export function PromptCollectionScreen({
     search: searched[shelf],
     onSearch: (text: string) => setSearched((texts) => ({ ...texts, [shelf]: text })),
   };
-  const master =
-    shelf === 'my' ? (
-      <PromptCollectionMaster {...list} />
-    ) : (
-      <PromptLibraryList {...list} onAdded={showCopy} />
-    );
-  const detail =
-    shelf === 'my' ? (
-      <PromptCollectionDetail
-        promptId={selected.my}
-        onSelect={(id) => show('my', id)}
-        onOpenLibraryPrompt={(id) => show('library', id)}
-      />
-    ) : (
-      <PromptLibraryDetail key={selected.library} promptId={selected.library} onAdded={showCopy} />
-    );
+  const panes = {
+    my: () => ({
+      list: <PromptCollectionMaster {...list} />,
+      detail: (
+        <PromptCollectionDetail
+          promptId={selected.my}
+          onSelect={(id) => show('my', id)}
+          onOpenLibraryPrompt={(id) => show('library', id)}
+        />
+      ),
+    }),
+    library: () => ({
+      list: <PromptLibraryList {...list} onAdded={showCopy} />,
+      detail: <PromptLibraryDetail key={selected.library} promptId={selected.library} onAdded={showCopy} />,
+    }),
+  };
   return (
     <>
-      {hasHeader && (
-        <Box component="header" sx={{ py: 2 }}>
-          <Typography variant="h5" component="h1">
-            {translate('prompts.list.title', { context: 'title' })}
-          </Typography>
-          <Typography variant="body2" color="text.secondary">
-            {translate('prompts.list.description')}
-          </Typography>
-        </Box>
-      )}
-      <Box
-        sx={
-          isWide
-            ? { display: 'grid', gridTemplateColumns: '360px minmax(0, 1fr)', gap: 2, height }
-            : { display: 'grid', gap: 2 }
-        }
-      >
-        <Card variant="outlined" sx={{ display: 'flex', flexDirection: 'column', minHeight: 0 }}>
-          <Tabs value={shelf} onChange={(_, next: Shelf) => setShelf(next)} variant="fullWidth">
-            <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
-            <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
-          </Tabs>
-          <Box sx={{ overflowY: 'auto', flexGrow: 1, ...(!isWide && { maxHeight: '50vh' }) }}>{master}</Box>
-        </Card>
-        <Card variant="outlined" sx={{ overflowY: 'auto', p: { xs: 2, sm: 3 } }}>
-          {detail}
-        </Card>
-      </Box>
+      {hasHeader && <Header />}
+      <Panes
+        {...panes[shelf]()}
+        tabs={<ShelfTabs shelf={shelf} setShelf={setShelf} />}
+        shownId={selected[shelf]}
+        height={height}
+      />
     </>
+  );
+}
+
+function Header() {
+  const translate = useTranslate();
+  return (
+    <Box component="header" sx={{ py: 2 }}>
+      <Typography variant="h5" component="h1">
+        {translate('prompts.list.title', { context: 'title' })}
+      </Typography>
+      <Typography variant="body2" color="text.secondary">
+        {translate('prompts.list.description')}
+      </Typography>
+    </Box>
+  );
+}
+
+function ShelfTabs({ shelf, setShelf }: { shelf: Shelf; setShelf: (shelf: Shelf) => void }) {
+  const translate = useTranslate();
+  return (
+    <Tabs value={shelf} onChange={(_, next: Shelf) => setShelf(next)} variant="fullWidth">
+      <Tab value="my" label={translate('prompts.tabs.myPrompts')} />
+      <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
+    </Tabs>
+  );
+}
+
+interface PanesProps {
+  tabs: ReactNode;
+  list: ReactNode;
+  detail: ReactNode;
+  shownId: string;
+  height: string;
+}
+
+/** Side by side, or in a narrow window one below the other. */
+function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
+  const isWide = useMediaQuery((theme: Theme) => theme.breakpoints.up('md'));
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (shownId && !isWide) place.current?.scrollIntoView({ behavior: 'smooth' });
+  }, [shownId, isWide]);
+  return (
+    <Box
+      sx={{ display: 'grid', gap: 2, ...(isWide && { gridTemplateColumns: '360px minmax(0, 1fr)', height }) }}
+    >
+      <Card variant="outlined" sx={{ display: 'flex', flexDirection: 'column', minHeight: 0 }}>
+        {tabs}
+        <Box sx={{ overflowY: 'auto', flexGrow: 1, ...(!isWide && { maxHeight: '50vh' }) }}>{list}</Box>
+      </Card>
+      <Card
+        ref={place}
+        variant="outlined"
+        sx={{
+          overflowY: 'auto',
+          p: { xs: 2, sm: 3 },
+          ...(!isWide && { scrollMarginTop: 80, minHeight: 'calc(100vh - 100px)' }),
+        }}
+      >
+        {detail}
+      </Card>
+    </Box>
   );
 }
 
