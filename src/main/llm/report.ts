@@ -10,7 +10,7 @@ export class RunReport {
   readonly #onDetectedTraits: (traits: ModelTraits) => void;
   readonly #signal: AbortSignal;
   #splitter: ReasoningSplitter | undefined;
-  /** Something of the run has been told: it cannot be begun again as if nothing had been. */
+  /** Something was written or done: the run cannot be begun again as if nothing had been. */
   hasBegun = false;
   #isThinking = false;
   #isOver = false;
@@ -43,6 +43,7 @@ export class RunReport {
   reasoning(text: string) {
     if (!text) return;
     this.thinking(true);
+    this.hasBegun = true;
     this.#tell(() => this.#callbacks.onReasoning?.({ text }));
   }
 
@@ -53,6 +54,7 @@ export class RunReport {
   }
 
   tool(event: ToolChunk) {
+    this.hasBegun = true;
     this.#tell(() => this.#callbacks.onTool?.(event));
   }
 
@@ -94,12 +96,12 @@ export class RunReport {
     this.reasoning(reasoning);
     if (!output) return;
     this.thinking(false);
+    this.hasBegun = true;
     this.#tell(() => this.#callbacks.onData({ text: output }));
   }
 
   #tell(call: () => void) {
     if (this.#isOver || this.#signal.aborted) return;
-    this.hasBegun = true;
     try {
       call();
     } catch (error) {

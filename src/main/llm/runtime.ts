@@ -1,5 +1,5 @@
 import { providerDefinitions } from '#shared/models/providers';
-import { assertRequiredProviderSettings, defaultModelOf, missingSettingOf } from '#shared/models/settings';
+import { defaultModelOf, describeMissingSetting, missingSettingOf } from '#shared/models/settings';
 import { mergeModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig, ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
 import { logger } from '../storage/logging';
@@ -46,7 +46,8 @@ export class Runtimes {
       throw new Error(
         'The selected AI provider connection is no longer available. Update the beat settings and try again.',
       );
-    assertRequiredProviderSettings(connection);
+    const missing = describeMissingSetting(connection);
+    if (missing) throw new Error(missing);
     const modelId = selection?.modelId?.trim() || this.#defaultModelOf(connection);
     if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;

@@ -39,13 +39,12 @@ export function missingSettingOf(connection: Configured): string | null {
   return isThere ? null : required;
 }
 
-export function assertRequiredProviderSettings(connection: Configured): void {
+/** What the writer has to do before a connection can be used, or nothing. */
+export function describeMissingSetting(connection: Configured): string | null {
   const missing = missingSettingOf(connection);
-  if (!missing) return;
   const { displayName } = providerDefinitions[connection.providerKey];
-  throw new Error(
-    `${displayName} is missing required setting(s): ${missing}. Update the connection and try again.`,
-  );
+  const advice = 'Update the connection and try again.';
+  return missing && `${displayName} is missing required setting(s): ${missing}. ${advice}`;
 }
 
 /**

@@ -43,12 +43,18 @@ export async function findLocked(sealed: string[], keeper: Keeper): Promise<stri
   return (await Promise.all(tried)).flat();
 }
 
+function refuse(cause: unknown): never {
+  throw new Error("The key could not be stored safely. Unlock the system's keyring and try again.", {
+    cause,
+  });
+}
+
 /** What the writer has entered, with nothing left in it that others must not read. */
 export async function sealSecrets(entered: Settings, stored: Settings, keeper: Keeper): Promise<Settings> {
   const { credentials: _, ...settings } = entered;
   const seal = async (name: keyof ConnectionSecrets, text: string) => {
     const isStored = stored[name] && (await keeper.open(stored[name]).catch(() => null)) === text;
-    settings[name] = isStored ? stored[name]! : text && (await keeper.seal(text));
+    settings[name] = isStored ? stored[name]! : text && (await keeper.seal(text).catch(refuse));
   };
   if (settings.apiKey !== undefined) await seal('apiKey', settings.apiKey.trim());
   for (const key of ADDRESSES) {

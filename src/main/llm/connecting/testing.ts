@@ -1,5 +1,5 @@
 import { providerDefinitions } from '#shared/models/providers';
-import { missingSettingOf, targetOf } from '#shared/models/settings';
+import { describeMissingSetting, targetOf } from '#shared/models/settings';
 import { isEmptyModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
 import { given } from '../../records/patches';
@@ -52,8 +52,8 @@ export async function testConnection(
 async function findModels(access: Access, signal: AbortSignal): Promise<ProviderModel[]> {
   const { connection } = access;
   const { displayName } = providerDefinitions[connection.providerKey];
-  const missing = missingSettingOf(connection);
-  if (missing) throw new ServiceFault(`The setting is missing: ${missing}.`);
+  const missing = describeMissingSetting(connection);
+  if (missing) throw new ServiceFault(missing);
   const client = await clientFor(connection.providerKey);
   const listed = await Promise.race([client.listModels(access, signal), untilAborted(signal)]);
   if (listed.length > 0) return describe(listed, connection);

@@ -13,6 +13,7 @@ import { answerShapeOf } from '../structured-output';
 /** Lets the library carry the conversation on until the model has no more questions for the tools. */
 export async function converse(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
   const { messages, opts, tools, isStreaming } = run;
+  await tellSize(model, run);
   let last: PredictionResult | undefined;
   let unreadable: string | undefined;
   await model.act(
@@ -42,6 +43,17 @@ export async function converse(model: LLM, run: Run, signal: AbortSignal): Promi
   if (fault) throw fault();
   if (unreadable && !last?.nonReasoningContent.trim())
     throw new UnfinishedAnswer(`The model has called a tool in a way that nobody can read: ${unreadable}`);
+}
+
+/** How much there is to read, before the model begins. Without it the run goes on as well. */
+async function tellSize(model: LLM, { messages, report }: Run) {
+  const [room, prompt] = await Promise.allSettled([
+    model.getContextLength(),
+    model.applyPromptTemplate(messages).then((text) => model.countTokens(text)),
+  ]);
+  const read = (outcome: PromiseSettledResult<number>) =>
+    outcome.status === 'fulfilled' ? outcome.value : undefined;
+  report.usage({ contextLength: read(room), promptTokens: read(prompt) });
 }
 
 function hear({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {

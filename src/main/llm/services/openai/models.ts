@@ -2,7 +2,7 @@ import type { ListedModel } from '../client';
 
 /** The list names images, speech and old models alike, and tells nothing of any of them. */
 const NO_CHAT =
-  /embedding|whisper|tts|dall-e|image|audio|realtime|transcribe|moderation|sora|davinci|babbage|instruct|search|computer-use|codex/;
+  /embed|whisper|tts|dall-e|gpt-image|audio|realtime|transcribe|moderation|^sora|(?:davinci|babbage)-002|turbo-instruct|-search-|computer-use/;
 
 /** What the names tell, the first that fits. */
 const families: { name: RegExp; reasoning: boolean; vision: boolean; context: number }[] = [
