@@ -2,6 +2,7 @@ import type Sqlite from 'better-sqlite3';
 import { buildStory } from '../../src/main/app/story';
 import { ChatToolRegistry, ChatToolsPlugin, registerChatTools } from '../../src/main/chat/tools';
 import type { ChatToolExecutionContext } from '../../src/main/chat/tools/tool';
+import { type RecordChange, watchStory } from '../../src/main/records/changes';
 import { createTestDatabase } from './database';
 import { insertSmallNovel } from './small-novel';
 
@@ -10,8 +11,9 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, scenes);
   const story = buildStory(handles);
-  /** What the windows were told. */
-  const news: unknown[] = [];
+  /** What the latest call has changed. */
+  const news: RecordChange[] = [];
+  watchStory(handles.sqlite, (changes) => news.push(...changes));
   const registry = new ChatToolRegistry();
   registerChatTools(registry, {
     db: handles.db,
@@ -24,9 +26,6 @@ export function openChatTools(scenes: Record<string, string> = {}) {
     loreEntriesModel: story.loreEntries,
     loreFieldsModel: story.loreFields,
     loreFieldSelectOptionsModel: story.loreFieldSelectOptions,
-    onLoreChanged: (event) => news.push(event),
-    onNoteChanged: (event) => news.push(event),
-    onStructureChanged: (event) => news.push(event),
   });
   const begin = (context: Partial<ChatToolExecutionContext> = {}) =>
     new ChatToolsPlugin(registry, { novelId: 'novel', undoGroupId: 'chat_message:1', ...context });
@@ -38,8 +37,10 @@ export function openChatTools(scenes: Record<string, string> = {}) {
     registry,
     begin,
     // biome-ignore lint/suspicious/noExplicitAny: each test knows what its tool answers
-    call: (tool: string, parameters: object = {}, context = {}): Promise<any> =>
-      begin(context).execute({}, { tool, parameters }),
+    call: (tool: string, parameters: object = {}, context = {}): Promise<any> => {
+      news.length = 0;
+      return begin(context).execute({}, { tool, parameters });
+    },
     /** All that is stored: a call that fails leaves it as it was. */
     stored: () => dump(handles.sqlite),
     /** Takes the latest reply back. */

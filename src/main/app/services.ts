@@ -1,6 +1,7 @@
 import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
+import { watchStory } from '../records/changes';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
@@ -14,6 +15,7 @@ import type { Router } from './router';
 import { SearchGate } from './search-gate';
 import type { Broadcast } from './sending';
 import { buildStory } from './story';
+import { StoryNews } from './story-news';
 import { buildTextChecks } from './text-checks';
 import type { ProgramWindows } from './windows';
 
@@ -70,7 +72,9 @@ function buildServices(ground: Ground) {
   const story = buildStory(ground);
   const models = buildModels(ground);
   const textChecks = buildTextChecks(ground.db, story.ignoredGrammar, ground);
-  const tools = buildChatTools(ground, { ...story, ...textChecks });
+  const tools = buildChatTools(ground.db, story);
+  const storyNews = new StoryNews({ ...ground, ...textChecks });
+  watchStory(ground.sqlite, storyNews.hear);
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts, models.llm),
@@ -78,6 +82,7 @@ function buildServices(ground: Ground) {
     ...buildChat(ground, { ...story, ...models, ...tools }),
     ...textChecks,
     ...tools,
+    storyNews,
     broadcast: ground.broadcast,
     desktop: ground.desktop,
     windows: ground.windows,

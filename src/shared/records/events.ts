@@ -1,25 +1,29 @@
 /** What the program tells its windows when the story changed elsewhere. */
 
+/** `batch`: several of these to different records. */
+type ChangeAction = 'created' | 'updated' | 'moved' | 'reordered' | 'deleted' | 'batch';
+
 export interface LoreChangedEvent {
   novelId: string | null;
   seriesId: string | null;
-  entity: 'lore_entry' | 'lore_field' | 'lore_field_option';
-  action: 'created' | 'updated' | 'deleted' | 'reordered' | 'batch';
+  /** `lore_match`: where in the novel the entries are named; the ids are theirs. */
+  entity: 'lore_entry' | 'lore_field' | 'lore_field_option' | 'lore_match';
+  action: ChangeAction;
   ids: string[];
 }
 
 export interface NoteChangedEvent {
   novelId: string | null;
   entity: 'note';
-  action: 'created' | 'updated' | 'deleted' | 'batch';
+  action: ChangeAction;
   ids: string[];
 }
 
 export interface NovelStructureChangedEvent {
   novelId: string;
-  entity: 'act' | 'chapter' | 'scene' | 'novel' | 'structure';
-  action: 'created' | 'updated' | 'deleted' | 'moved' | 'reordered' | 'batch' | 'progress';
-  ids?: string[];
+  entity: 'novel' | 'act' | 'chapter' | 'scene';
+  action: ChangeAction;
+  ids: string[];
 }
 
 export interface LlmProvidersChangedEvent {

@@ -7,7 +7,7 @@ import { answerData, answerRecords } from './records';
 const emptyDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 export function registerStructure(router: Router, services: Services): void {
-  const { acts, chapters, scenes, rechecks } = services;
+  const { acts, chapters, scenes, storyNews } = services;
 
   answerRecords(router, channels.acts, acts);
   answerData(router, channels.acts.getOutline, (novelId) => acts.outline(novelId));
@@ -21,9 +21,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
-    created: (scene) => rechecks.refreshSceneTextChecks(scene.id),
-    updated: (_, id) => rechecks.refreshSceneTextChecks(id),
-    deleted: (_, id) => rechecks.refreshSceneTextChecks(id),
+    updated: (_, id) => storyNews.isKnownText(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>

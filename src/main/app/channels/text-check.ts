@@ -25,7 +25,6 @@ export function registerTextCheck(router: Router, services: Services): void {
     const language = LanguageAssetLanguage.parse(request.language);
     await languageAssets.removeAssets(language);
     const affectedNovelIds = language === 'en' ? novelPreferences.disableEnglishNgramsForAllNovels() : [];
-    for (const novelId of affectedNovelIds) rechecks.refreshNovelTextChecks(novelId);
     rechecks.refreshNovelsUsing(language);
     return { affectedNovelIds };
   });

@@ -1,6 +1,5 @@
 import type { z } from 'zod';
 import type { MutationOptions, UndoSource } from '#shared/records/common';
-import type { LoreChangedEvent, NoteChangedEvent, NovelStructureChangedEvent } from '#shared/records/events';
 import type { ToolSchema } from '../../llm/generation';
 import type { Database } from '../../storage/database';
 import { logger } from '../../storage/logging';
@@ -44,7 +43,7 @@ export interface ChatTool {
   execute(parameters: any, context: ChatToolExecutionContext): Promise<unknown>;
 }
 
-/** The services through which the tools read and write, and those who hear of it. */
+/** The services through which the tools read and write. */
 export interface ChatToolDependencies {
   db: Database;
   actsModel: ActsModel;
@@ -56,9 +55,6 @@ export interface ChatToolDependencies {
   loreEntriesModel: LoreEntriesModel;
   loreFieldsModel: LoreFieldsModel;
   loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
-  onLoreChanged?: (event: LoreChangedEvent) => void;
-  onNoteChanged?: (event: NoteChangedEvent) => void;
-  onStructureChanged?: (event: NovelStructureChangedEvent) => void;
 }
 
 /** What a tool has at hand while it runs. */
@@ -69,7 +65,7 @@ export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext
 
 /** What an editing tool has besides. */
 export interface EditingCall extends ToolCall {
-  /** What a service has to do when its writes stand. The windows hear of the call after that. */
+  /** What a service has to do when its writes stand. The call ends after that. */
   followed(work: () => Promise<unknown>): void;
 }
 
@@ -87,38 +83,24 @@ export function readingTool<Input extends z.ZodType>(tool: Definition<Input, Too
   return define(tool, async (input, call) => tool.run(input, call));
 }
 
-/** A tool that writes. A call is one transaction: what fails has changed nothing, and nobody hears of it. */
+/** A tool that writes. A call is one transaction: what fails has changed nothing. */
 export function editingTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
   return define(tool, (input, call) =>
-    tellingAfterwards(tool.name, call, (editing) => call.db.transaction(() => tool.run(input, editing))),
+    followingUp(tool.name, call, (editing) => call.db.transaction(() => tool.run(input, editing))),
   );
 }
 
 /** A tool that does many independent things. It decides itself what belongs together, and works in slices. */
 export function batchTool<Input extends z.ZodType>(tool: Definition<Input, EditingCall>): DefinedTool {
-  return define(tool, (input, call) =>
-    tellingAfterwards(tool.name, call, (editing) => tool.run(input, editing)),
-  );
+  return define(tool, (input, call) => followingUp(tool.name, call, (editing) => tool.run(input, editing)));
 }
 
-async function tellingAfterwards(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
-  const news: (() => void)[] = [];
+async function followingUp(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
-  const held =
-    <Event>(tell?: (event: Event) => void) =>
-    (event: Event) =>
-      news.push(() => tell?.(event));
-  const result = await write({
-    ...call,
-    onLoreChanged: held(call.onLoreChanged),
-    onNoteChanged: held(call.onNoteChanged),
-    onStructureChanged: held(call.onStructureChanged),
-    followed: (follow) => work.push(follow),
-  });
+  const result = await write({ ...call, followed: (follow) => work.push(follow) });
   await Promise.all(work.map((follow) => follow())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );
-  for (const tell of news) tell();
   return result;
 }
 

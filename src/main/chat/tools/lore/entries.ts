@@ -17,7 +17,6 @@ import {
   resolveLoreDetailField,
   setLoreDetails,
 } from './details';
-import { tellLoreChange } from './news';
 import { requireLoreEntry, resolveLoreScope } from './scope';
 
 const LoreEntryType = z.enum(['character', 'location', 'object', 'lore', 'subplot', 'other']);
@@ -43,7 +42,6 @@ export const createLoreEntry = editingTool({
     const fields = setLoreDetails(call, own, {}, details);
     const entry = { ...values, ...owner, description: plainTextToDocJson(description), fields };
     const { id } = call.loreEntriesModel.create(entry, call.options);
-    tellLoreChange(call, 'lore_entry', 'created', [id]);
     return { loreEntry: readLoreEntry(call, id, 'Lore entry not found after creation.') };
   },
 });
@@ -155,7 +153,6 @@ export const updateLoreEntry = editingTool({
     ),
   run({ confirm, ...change }, call) {
     changeLoreEntry(call, change, confirm);
-    tellLoreChange(call, 'lore_entry', 'updated', [change.id]);
     return { loreEntry: readLoreEntry(call, change.id, goneAfterUpdate) };
   },
 });
@@ -168,7 +165,6 @@ export const deleteLoreEntry = editingTool({
     if (!confirm) requireConfirmation('Deleting a lore entry requires confirm=true.');
     const { name, type } = requireLoreEntry(call, id);
     call.loreEntriesModel.remove(id, call.options);
-    tellLoreChange(call, 'lore_entry', 'deleted', [id]);
     return { deleted: { id, name, type } };
   },
 });
@@ -185,7 +181,6 @@ export const setLoreEntryDetails = editingTool({
   run({ entryId, details, clear = [], confirm }, call) {
     const named = clear.map((name) => ({ fieldId: name, fieldName: name }));
     changeLoreEntry(call, { id: entryId, details: { set: details, clear: named } }, confirm);
-    tellLoreChange(call, 'lore_entry', 'updated', [entryId]);
     return { loreEntry: readLoreEntry(call, entryId, goneAfterUpdate) };
   },
 });
@@ -211,7 +206,6 @@ export const batchUpdateLoreEntries = batchTool({
       }
     });
     const ids = updates.map(({ id }) => id);
-    tellLoreChange(call, 'lore_entry', 'batch', ids);
     const codex = readCodex(call);
     const results = ids.map((id, index) => {
       const entry = codex.entries.find((entry) => entry.id === id);

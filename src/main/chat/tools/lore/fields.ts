@@ -3,7 +3,6 @@ import { LoreAiContextMode, type LoreField } from '#shared/records/lore';
 import { offeredAs } from '../offered-schema';
 import { editingTool, readingTool, requireConfirmation, type ToolCall } from '../tool';
 import { listScopeFields } from './details';
-import { tellLoreChange } from './news';
 import { color, offeredColor } from './option-color';
 import { assertInActiveScope, resolveLoreScope } from './scope';
 
@@ -69,7 +68,6 @@ export const createLoreField = editingTool({
       const told = typeof option === 'string' ? { label: option } : option;
       call.loreFieldSelectOptionsModel.create({ color: null, ...told, loreFieldId }, call.options);
     }
-    tellLoreChange(call, 'lore_field', 'created', [loreFieldId]);
     return { field: call.loreFieldsModel.getOne(loreFieldId) };
   },
 });
@@ -102,7 +100,6 @@ export const updateLoreField = editingTool({
     if (!confirm && patch.type && patch.type !== type)
       requireConfirmation('Changing a field type requires confirm=true.');
     const field = call.loreFieldsModel.update(id, patch, call.options);
-    tellLoreChange(call, 'lore_field', 'updated', [id]);
     return { field };
   },
 });
@@ -115,7 +112,6 @@ export const deleteLoreField = editingTool({
     if (!confirm) requireConfirmation('Deleting a lore field requires confirm=true.');
     const { name, type } = requireLoreField(call, id);
     call.loreFieldsModel.remove(id, call.options);
-    tellLoreChange(call, 'lore_field', 'deleted', [id]);
     return { deleted: { id, name, type } };
   },
 });

@@ -159,7 +159,6 @@ test('a batch goes on after a failure, which leaves its entry as it was', async 
     { id: bea, status: 'error', error: 'Lore field not found: Shoes' },
   ]);
   expect(entry(bea)!.name).toBe('Bea');
-  expect(tools.news).toMatchObject([{ entity: 'lore_entry', action: 'batch', ids: [ann, 'gone', bea] }]);
   await tools.undo();
   expect(entry(ann)!.name).toBe('Ann');
 });
@@ -180,8 +179,6 @@ test('fields and options are kept, for the novel or its series, and stand in the
   await tools.call('update_lore_field', { id: field.id, patch: { name: 'House' } });
   const { fields } = await tools.call('list_lore_fields', { collects: 'character' });
   expect(fields).toMatchObject([{ name: 'House', selectOptions: [{ label: 'Shore' }, { label: 'Island' }] }]);
-  const event = { novelId: 'novel', seriesId: 'series', entity: 'lore_field_option' };
-  expect(tools.news[2]).toEqual({ ...event, action: 'reordered', ids: [shore, isle] });
 
   await tools.undo();
   expect(tools.story.loreFields.getOne(field.id)!.state).toBe('archived');
@@ -251,5 +248,4 @@ test('a call that cannot be carried out says why and changes nothing', async () 
   );
   tools.db.update(novelsTable).set({ seriesId: 'series' }).where(eq(novelsTable.id, 'novel')).run();
   expect(tools.stored()).toEqual(stored);
-  expect(tools.news).toEqual([]);
 });

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { editingTool, requireConfirmation, type ToolCall } from '../tool';
 import { requireLoreField } from './fields';
-import { tellLoreChange } from './news';
 import { color } from './option-color';
 
 const label = z.string().min(1, 'Label is required');
@@ -27,7 +26,6 @@ export const createLoreFieldOption = editingTool({
     requireDropdown(call, loreFieldId);
     const values = { loreFieldId, label, color };
     const option = call.loreFieldSelectOptionsModel.create(values, call.options);
-    tellLoreChange(call, 'lore_field_option', 'created', [option.id]);
     return { option };
   },
 });
@@ -47,7 +45,6 @@ export const updateLoreFieldOption = editingTool({
   run({ id, patch }, call) {
     requireOption(call, id);
     const option = call.loreFieldSelectOptionsModel.update(id, patch, call.options);
-    tellLoreChange(call, 'lore_field_option', 'updated', [id]);
     return { option };
   },
 });
@@ -60,7 +57,6 @@ export const deleteLoreFieldOption = editingTool({
     if (!confirm) requireConfirmation('Deleting a lore field option requires confirm=true.');
     const { label } = requireOption(call, id);
     call.loreFieldSelectOptionsModel.remove(id, call.options);
-    tellLoreChange(call, 'lore_field_option', 'deleted', [id]);
     return { deleted: { id, label } };
   },
 });
@@ -72,7 +68,6 @@ export const reorderLoreFieldOptions = editingTool({
   run({ loreFieldId, optionIds }, call) {
     requireDropdown(call, loreFieldId);
     const reordered = call.loreFieldsModel.reorderOptions(loreFieldId, optionIds, call.options);
-    tellLoreChange(call, 'lore_field_option', 'reordered', optionIds);
     return reordered;
   },
 });

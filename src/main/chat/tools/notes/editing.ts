@@ -1,6 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import type { NoteChangedEvent } from '#shared/records/events';
 import { notesTable } from '../../../storage/schema';
 import { keepHiddenSections } from '../hidden-sections';
 import { offeredAs } from '../offered-schema';
@@ -23,17 +22,12 @@ function readNote({ name, content, contentText, favourite }: NoteFields) {
   };
 }
 
-function tell({ novelId, onNoteChanged }: EditingCall, action: NoteChangedEvent['action'], ids: string[]) {
-  onNoteChanged?.({ novelId, entity: 'note', action, ids });
-}
-
 export const createNote = editingTool({
   name: 'create_note',
   description: 'Create a note in the current novel, from plain text or from rich-text document JSON.',
   input: z.object(noteFields),
   run(fields, call) {
     const note = call.notesModel.create({ ...readNote(fields), novelId: call.novelId }, call.options);
-    tell(call, 'created', [note.id]);
     return { note };
   },
 });
@@ -53,7 +47,6 @@ export const updateNote = editingTool({
     const change = readNote(fields);
     if (change.content !== undefined) change.content = keepHiddenSections(stored.content, change.content);
     const note = call.notesModel.update(id, change, call.options);
-    tell(call, 'updated', [id]);
     return { note };
   },
 });
@@ -82,7 +75,6 @@ export const deleteNotes = editingTool({
       const { name = null } = call.notesModel.remove(each, call.options);
       return { id: each, name };
     });
-    if (deleted.length) tell(call, deleted.length > 1 ? 'batch' : 'deleted', wanted);
     return { deleted };
   },
 });

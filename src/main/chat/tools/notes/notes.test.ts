@@ -58,12 +58,6 @@ test('a note is written, changed and deleted, the windows hear of it, and one un
 
   await tools.call('delete_notes', { id: created.id, ids: [old, old], confirm: true });
   expect([note(created.id), note(old)]).toEqual([null, null]);
-  const event = { novelId: 'novel', entity: 'note' };
-  expect(tools.news).toEqual([
-    { ...event, action: 'created', ids: [created.id] },
-    { ...event, action: 'updated', ids: [old] },
-    { ...event, action: 'batch', ids: [created.id, old] },
-  ]);
 
   await tools.undo();
   expect(note(created.id)).toBeNull();
@@ -100,6 +94,5 @@ test('a call that cannot be carried out says why and changes nothing', async () 
   for (const [tool, parameters, reason] of refusals)
     await expect(tools.call(tool, parameters), tool).rejects.toThrow(reason);
   expect(tools.stored()).toEqual(before);
-  expect(tools.news).toEqual([]);
   expect((await tools.call('get_notes', { ids: [foreign] })).notes).toEqual([]);
 });

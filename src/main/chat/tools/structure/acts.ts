@@ -1,12 +1,6 @@
 import { z } from 'zod';
 import { type EditingCall, editingTool, requireConfirmation } from '../tool';
-import {
-  findActiveAct,
-  listActiveActs,
-  notifyStructureChanged,
-  requireStructureMode,
-  requireWholeOrder,
-} from './novel';
+import { findActiveAct, listActiveActs, requireStructureMode, requireWholeOrder } from './novel';
 
 const requireActs = (call: EditingCall) =>
   requireStructureMode(
@@ -23,7 +17,6 @@ export const createAct = editingTool({
     requireActs(call);
     const { novelId, options } = call;
     const act = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
-    notifyStructureChanged(call, { entity: 'act', action: 'created', ids: [act.id] });
     return { act };
   },
 });
@@ -40,7 +33,6 @@ export const updateAct = editingTool({
     requireActs(call);
     findActiveAct(call, id);
     const act = call.actsModel.update(id, change, call.options);
-    notifyStructureChanged(call, { entity: 'act', action: 'updated', ids: [id] });
     return { act };
   },
 });
@@ -54,7 +46,6 @@ export const deleteAct = editingTool({
     requireActs(call);
     findActiveAct(call, id);
     const act = call.actsModel.remove(id, call.options);
-    notifyStructureChanged(call, { entity: 'act', action: 'deleted', ids: [id] });
     return { act };
   },
 });
@@ -68,7 +59,6 @@ export const reorderActs = editingTool({
     const refusal = 'actOrder must include all active acts exactly once.';
     requireWholeOrder(actOrder, listActiveActs(call), refusal);
     const reordered = call.actsModel.reorder(call.novelId, actOrder, call.options);
-    notifyStructureChanged(call, { entity: 'act', action: 'reordered', ids: actOrder });
     return reordered;
   },
 });

@@ -120,7 +120,6 @@ test.each<[StructureMode, Outline, object]>([
     counts,
   });
   expect(outline()).toEqual(expected);
-  expect(tools.news.at(-1)).toEqual({ novelId: 'novel', entity: 'structure', action: 'batch' });
   await tools.undo();
   expect(outline()).toEqual(before);
 });
@@ -193,5 +192,4 @@ test('a call that cannot be carried out says why and changes nothing', async () 
   for (const [tool, parameters, reason] of refusals)
     await expect(tools.call(tool, parameters), tool).rejects.toThrow(reason);
   expect(tools.stored()).toEqual(stored);
-  expect(tools.news).toEqual([]);
 });

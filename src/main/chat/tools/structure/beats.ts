@@ -7,7 +7,7 @@ import { visibleScene } from '../../../story/structure';
 import { offeredAs, offeredParameters } from '../offered-schema';
 import { textToParagraphDoc } from '../texts';
 import { editingTool, type ToolCall } from '../tool';
-import { findActiveScene, notifyStructureChanged } from './novel';
+import { findActiveScene } from './novel';
 
 const text = { type: 'string' };
 const orNull = (schema: object) => ({ anyOf: [schema, { type: 'null' }] });
@@ -50,7 +50,6 @@ export const createSceneBeats = editingTool({
     const nodes = beats.map(buildBeatNode);
     const content = insertBeatNodes(scene.content, nodes, insert, clearExistingBeats);
     call.scenesModel.update(scene.id, { content }, call.options);
-    notifyStructureChanged(call, { entity: 'scene', action: 'updated', ids: [scene.id] });
     return {
       sceneId: scene.id,
       beatsCreated: nodes.length,

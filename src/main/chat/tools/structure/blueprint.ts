@@ -3,7 +3,7 @@ import type { MutationOptions } from '#shared/records/common';
 import { StructureMode } from '#shared/records/novels';
 import { offeredAs } from '../offered-schema';
 import { type EditingCall, editingTool, requireConfirmation } from '../tool';
-import { getActiveStructureMode, listActiveActs, listActiveChapters, notifyStructureChanged } from './novel';
+import { getActiveStructureMode, listActiveActs, listActiveChapters } from './novel';
 import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene-fields';
 
 const heading = { title: z.string().nullish(), numerate: z.boolean().default(true) };
@@ -56,28 +56,20 @@ export const applyOutlineBlueprint = editingTool({
     const wanted = structureMode ?? present;
     if (!confirm && mode === 'replace_existing') requireConfirmation('replace existing novel structure');
     if (!confirm && wanted !== present) requireConfirmation(`switch novel structure mode to ${wanted}`);
-    if (wanted !== present) {
-      call.novelsModel.update(call.novelId, { structureMode: wanted }, call.options);
-      notifyStructureChanged(call, { entity: 'novel', action: 'updated', ids: [call.novelId] });
-    }
+    if (wanted !== present) call.novelsModel.update(call.novelId, { structureMode: wanted }, call.options);
     if (mode === 'replace_existing') removeActs(call);
     const created = createOutline(call, wanted, outline);
-    for (const [entity, ids] of Object.entries(created) as [keyof Created, string[]][])
-      if (ids.length) notifyStructureChanged(call, { entity, action: 'created', ids });
     const counts = {
       acts: created.act.length,
       chapters: created.chapter.length,
       scenes: created.scene.length,
     };
-    notifyStructureChanged(call, { entity: 'structure', action: 'batch' });
     return { applied: true, mode: wanted, counts };
   },
 });
 
 function removeActs(call: EditingCall): void {
-  const ids = listActiveActs(call);
-  for (const id of ids) call.actsModel.remove(id, call.options);
-  if (ids.length) notifyStructureChanged(call, { entity: 'act', action: 'deleted', ids });
+  for (const id of listActiveActs(call)) call.actsModel.remove(id, call.options);
 }
 
 interface Created {

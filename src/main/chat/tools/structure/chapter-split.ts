@@ -6,7 +6,6 @@ import {
   findChaptersOfScenes,
   listActiveChapters,
   listActiveScenes,
-  notifyStructureChanged,
   requireStructureMode,
 } from './novel';
 
@@ -42,10 +41,7 @@ export const splitScenesIntoChapters = editingTool({
     createdChapterIds.forEach((id, index) => {
       gatherScenes(call, id, chapters[index]!.sceneIds, chapterOf);
     });
-    notifyStructureChanged(call, { entity: 'chapter', action: 'created', ids: createdChapterIds });
-    notifyStructureChanged(call, { entity: 'scene', action: 'moved', ids: sceneIds });
     if (removeEmptyChapters) removeEmptied(call, actId, createdChapterIds);
-    notifyStructureChanged(call, { entity: 'structure', action: 'batch' });
     return { success: true, createdChapterIds };
   },
 });
@@ -77,5 +73,4 @@ function removeEmptied(call: EditingCall, actId: string, createdChapterIds: stri
     (id) => !createdChapterIds.includes(id) && listActiveScenes(call, id).length === 0,
   );
   for (const id of emptied) call.chaptersModel.remove(id, call.options);
-  if (emptied.length) notifyStructureChanged(call, { entity: 'chapter', action: 'deleted', ids: emptied });
 }

@@ -6,7 +6,6 @@ import {
   findActiveChapter,
   insertAt,
   listActiveChapters,
-  notifyStructureChanged,
   requireStructureMode,
   requireWholeOrder,
 } from './novel';
@@ -31,7 +30,6 @@ export const createChapter = editingTool({
     const place = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
     const values = { actId: place, title: title ?? undefined, numerate };
     const chapter = call.chaptersModel.create(values, call.options);
-    notifyStructureChanged(call, { entity: 'chapter', action: 'created', ids: [chapter.id] });
     return { chapter };
   },
 });
@@ -50,7 +48,6 @@ export const updateChapter = editingTool({
     const { actId: presentActId } = findActiveChapter(call, id);
     if (actId !== undefined && actId !== presentActId) moveToAct(call, id, findActiveAct(call, actId).id);
     const chapter = call.chaptersModel.update(id, change, call.options);
-    notifyStructureChanged(call, { entity: 'chapter', action: 'updated', ids: [id] });
     return { chapter };
   },
 });
@@ -71,7 +68,6 @@ export const deleteChapter = editingTool({
     if (!confirm) requireConfirmation('delete chapter');
     findActiveChapter(call, id);
     const chapter = call.chaptersModel.remove(id, call.options);
-    notifyStructureChanged(call, { entity: 'chapter', action: 'deleted', ids: [id] });
     return { chapter };
   },
 });
@@ -89,7 +85,6 @@ export const moveChapter = editingTool({
     requireStructureMode(call, ['acts_chapters_scenes'], refusal);
     findActiveChapter(call, chapterId);
     const moved = moveToAct(call, chapterId, findActiveAct(call, toActId).id, toIndex);
-    notifyStructureChanged(call, { entity: 'chapter', action: 'moved', ids: [chapterId] });
     return moved;
   },
 });
@@ -103,7 +98,6 @@ export const reorderChapters = editingTool({
     const refusal = 'chapterOrder must include all active chapters exactly once.';
     requireWholeOrder(chapterOrder, listActiveChapters(call, actId), refusal);
     const reordered = call.chaptersModel.reorder(actId, chapterOrder, call.options);
-    notifyStructureChanged(call, { entity: 'chapter', action: 'reordered', ids: chapterOrder });
     return reordered;
   },
 });

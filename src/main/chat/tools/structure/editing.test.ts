@@ -44,8 +44,6 @@ test('a reply rebuilds the novel call by call, and one undo takes all of it back
   await tools.call('delete_scene', { id: 'a', confirm: true });
   const changed: Outline = [['Two', [['Stone', ['Bea leaves.', deep]]]]];
   expect(outline()).toEqual(changed);
-  expect(tools.news).toHaveLength(15);
-  expect(tools.news.at(-1)).toEqual({ novelId: 'novel', entity: 'scene', action: 'deleted', ids: ['a'] });
 
   await tools.undo();
   expect(outline()).toEqual(begun);
@@ -99,7 +97,6 @@ test('a novel without acts or chapters gets its first ones with the first scene'
   await tools.call('delete_act', { id: 'act', confirm: true });
   await tools.call('create_scene', { subtitle: 'Alone' });
   expect(outline()).toEqual([['Untitled Act', [['Untitled Chapter', ['Alone']]]]]);
-  expect(tools.news.slice(1)).toMatchObject([{ entity: 'scene', action: 'created' }]);
 });
 
 test('each structure mode has its own tools', async () => {
@@ -165,5 +162,4 @@ test('a call that cannot be carried out says why and changes nothing', async () 
   for (const [tool, parameters, reason] of refusals)
     await expect(tools.call(tool, parameters), tool).rejects.toThrow(reason);
   expect(tools.stored()).toEqual(stored);
-  expect(tools.news).toEqual([]);
 });

@@ -1,5 +1,4 @@
 import { and, eq, inArray, type SQL } from 'drizzle-orm';
-import type { NovelStructureChangedEvent } from '#shared/records/events';
 import { StructureMode } from '#shared/records/novels';
 import { same } from '../../../records/patches';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../../../storage/schema';
@@ -123,11 +122,4 @@ export function requireWholeOrder(order: string[], standing: string[], refusal: 
 /** Without an index the id goes last. */
 export function insertAt(ids: string[], id: string, index: number | null | undefined): string[] {
   return ids.toSpliced(index ?? ids.length, 0, id);
-}
-
-export function notifyStructureChanged(
-  { novelId, onStructureChanged }: ToolCall,
-  change: Omit<NovelStructureChangedEvent, 'novelId'>,
-): void {
-  onStructureChanged?.({ novelId, ...change });
 }

@@ -9,7 +9,6 @@ import {
   findActiveScene,
   insertAt,
   listActiveScenes,
-  notifyStructureChanged,
   requireWholeOrder,
 } from './novel';
 import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene-fields';
@@ -25,7 +24,6 @@ export const createScene = editingTool({
     const content = resolveSceneContentInput(fields);
     const values = { chapterId: place, ...readSceneDetails(call, fields), content };
     const scene = call.scenesModel.create(values, call.options);
-    notifyStructureChanged(call, { entity: 'scene', action: 'created', ids: [scene.id] });
     return answer(scene);
   },
 });
@@ -45,7 +43,6 @@ export const updateScene = editingTool({
     const details = readSceneDetails(call, fields);
     const text = content === undefined ? {} : { content: keepHiddenSections(stored.content, content) };
     const scene = call.scenesModel.update(id, { ...details, ...text }, call.options);
-    notifyStructureChanged(call, { entity: 'scene', action: 'updated', ids: [id] });
     return answer(scene);
   },
 });
@@ -58,7 +55,6 @@ export const deleteScene = editingTool({
     if (!confirm) requireConfirmation('delete scene');
     findActiveScene(call, id);
     const scene = call.scenesModel.remove(id, call.options);
-    notifyStructureChanged(call, { entity: 'scene', action: 'deleted', ids: [id] });
     return answer(scene);
   },
 });
@@ -73,7 +69,6 @@ export const moveScene = editingTool({
   }),
   run({ sceneId, toChapterId, toIndex }, call) {
     const moved = moveSceneToChapterPosition(call, sceneId, toChapterId, toIndex);
-    notifyStructureChanged(call, { entity: 'scene', action: 'moved', ids: [sceneId] });
     return moved;
   },
 });
@@ -101,7 +96,6 @@ export const reorderScenes = editingTool({
     const refusal = 'sceneOrder must include all active scenes exactly once.';
     requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), refusal);
     const reordered = call.scenesModel.reorder(chapterId, sceneOrder, call.options);
-    notifyStructureChanged(call, { entity: 'scene', action: 'reordered', ids: sceneOrder });
     return reordered;
   },
 });

@@ -1,0 +1,78 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { watchStory } from '../records/changes';
+import { buildStory } from './story';
+import { StoryNews } from './story-news';
+
+let handles: ReturnType<typeof createTestDatabase>;
+let story: ReturnType<typeof buildStory>;
+let news: StoryNews;
+/** What every window was told, and what was checked again. */
+let told: string[];
+
+beforeEach(() => {
+  handles = createTestDatabase();
+  insertSmallNovel(handles.db, { a: 'Ann rows.', b: 'Bea waits.' });
+  story = buildStory(handles);
+  told = [];
+  news = new StoryNews({
+    broadcast: (_event, payload) => {
+      const { entity, action, ids } = payload as unknown as { entity: string; action: string; ids: string[] };
+      told.push(`${entity} ${action} ${ids.map((id) => (id.length > 10 ? 'new' : id))}`);
+    },
+    spellcheck: { invalidateLoreWordsCache: vi.fn() },
+    rechecks: {
+      refreshSceneTextChecks: async (id) => void told.push(`check ${id.length > 10 ? 'new' : id}`),
+      refreshNovelTextChecks: async (id) => void told.push(`check ${id}`),
+    },
+  });
+  watchStory(handles.sqlite, news.hear);
+});
+
+const turn = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));
+
+async function toldBy(change: () => unknown): Promise<string[]> {
+  told = [];
+  await change();
+  await turn();
+  return told;
+}
+
+test('windows and checks hear of a change once, whoever made it', async () => {
+  const write = () => story.scenes.update('a', { content: paragraph('Ann swims.') }, { source: 'chat_tool' });
+  expect(await toldBy(write)).toEqual(['check a', 'scene updated a']);
+  expect(await toldBy(() => story.undoHistory.undo())).toEqual(['check a', 'scene updated a']);
+
+  const addAnn = () => story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  expect(await toldBy(addAnn)).toEqual(['check novel', 'lore_entry created new']);
+  const reorder = () => story.scenes.reorder('chapter', ['b', 'a']);
+  expect(await toldBy(reorder)).toEqual(['scene reordered a,b']);
+  expect(await toldBy(() => story.scenes.remove('b'))).toEqual(['check b', 'scene deleted b']);
+});
+
+test('many changes of one moment are told together, and none that was rolled back', async () => {
+  const addNotes = () => {
+    for (const name of ['One', 'Two']) story.notes.create({ novelId: 'novel', name });
+  };
+  expect(await toldBy(addNotes)).toEqual(['note created new,new']);
+  const addInVain = () =>
+    handles.db.transaction(() => {
+      addNotes();
+      throw new Error('No room.');
+    });
+  await expect(async () => addInVain()).rejects.toThrow('No room.');
+  expect(await toldBy(() => {})).toEqual([]);
+});
+
+test('who types in a scene is not told what it says, and hears of everything else', async () => {
+  const type = (patch: object) => () => {
+    story.scenes.update('a', { content: paragraph('Ann r'), ...patch });
+    queueMicrotask(() => news.isKnownText('a'));
+  };
+  expect(await toldBy(type({}))).toEqual(['check a']);
+  expect(await toldBy(type({ content: paragraph('Ann ro'), summary: 'Rowing' }))).toEqual([
+    'check a',
+    'scene updated a',
+  ]);
+});

@@ -1,0 +1,144 @@
+import type Sqlite from 'better-sqlite3';
+
+/** A record of the story that came, went or is another than before. */
+export interface RecordChange {
+  record:
+    | 'novel'
+    | 'act'
+    | 'chapter'
+    | 'scene'
+    | 'note'
+    | 'lore_entry'
+    | 'lore_field'
+    | 'lore_field_option'
+    /** Where the codex is named in a text; the id is the entry's. */
+    | 'lore_match'
+    | 'check_settings';
+  /** `written`: the text of a scene, and nothing else. */
+  action: 'created' | 'updated' | 'moved' | 'reordered' | 'written' | 'deleted';
+  id: string;
+  novelId: string | null;
+  seriesId: string | null;
+}
+
+/** The rows in which a record is stored, or a part of it. A change of a part counts as an update of the record. */
+interface Watched {
+  table: string;
+  record: RecordChange['record'];
+  isPart?: boolean;
+  /** The ids of the record, its novel and its series, for the row `new` or `old`. */
+  ids: (row: string) => string;
+  /** All but the dates, if nothing else is said. */
+  columns?: string[];
+  on?: ('insert' | 'update' | 'delete')[];
+}
+
+const placed = 'scenes join chapters on chapters.id = chapter_id join acts on acts.id = act_id';
+const ofScene = (row: string) =>
+  `select scenes.id, novel_id, null from ${placed} where scenes.id = ${row}.scene_id`;
+const ofEntry = (row: string) =>
+  `select id, novel_id, series_id from lore_entries where id = ${row}.lore_entry_id`;
+const ofCodex = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
+
+const story: Watched[] = [
+  { table: 'novels', record: 'novel', ids: (row) => `select ${row}.id, ${row}.id, ${row}.series_id` },
+  { table: 'acts', record: 'act', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },
+  {
+    table: 'chapters',
+    record: 'chapter',
+    ids: (row) => `select ${row}.id, novel_id, null from acts where id = ${row}.act_id`,
+  },
+  {
+    table: 'scenes',
+    record: 'scene',
+    ids: (row) =>
+      `select ${row}.id, novel_id, null from acts where id = (select act_id from chapters where id = ${row}.chapter_id)`,
+  },
+  { table: 'scenes_labels', record: 'scene', isPart: true, ids: ofScene },
+  { table: 'scenes_to_lore_entries', record: 'scene', isPart: true, ids: ofScene },
+  {
+    table: 'labels',
+    record: 'scene',
+    isPart: true,
+    ids: (row) =>
+      `select scene_id, novel_id, null from scenes_labels, ${placed} where scenes.id = scene_id and label_id = ${row}.id`,
+    on: ['update'],
+  },
+  { table: 'notes', record: 'note', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },
+  { table: 'lore_entries', record: 'lore_entry', ids: ofCodex },
+  { table: 'lore_entries_to_lore_fields', record: 'lore_entry', isPart: true, ids: ofEntry },
+  { table: 'lore_fields', record: 'lore_field', ids: ofCodex },
+  {
+    table: 'lore_field_select_options',
+    record: 'lore_field_option',
+    ids: (row) => `select ${row}.id, novel_id, series_id from lore_fields where id = ${row}.lore_field_id`,
+  },
+  { table: 'lore_matches', record: 'lore_match', isPart: true, ids: ofEntry, on: ['insert', 'delete'] },
+  {
+    table: 'novel_preferences',
+    record: 'check_settings',
+    isPart: true,
+    ids: (row) => `select ${row}.novel_id, ${row}.novel_id, null`,
+    columns: ['spellcheck_settings'],
+    on: ['insert', 'update'],
+  },
+];
+
+/**
+ * The database itself notes what changes in the story, whoever writes it, and forgets it again with a change that is
+ * rolled back. What was written without a pause is told at once, after its commit.
+ */
+export function watchStory(sqlite: Sqlite.Database, hear: (changes: RecordChange[]) => void): void {
+  sqlite.exec(
+    'create temp table changed_records (record text, action text, id text, novelId text, seriesId text)',
+  );
+  const take = sqlite.prepare('delete from changed_records returning *');
+  let isAwaited = false;
+  const tell = () => {
+    isAwaited = false;
+    const changes = sqlite.open ? (take.all() as RecordChange[]) : [];
+    if (changes.length) hear(changes);
+  };
+  sqlite.function('note_change', () => {
+    if (!isAwaited) queueMicrotask(tell);
+    isAwaited = true;
+    return null;
+  });
+  for (const watched of story) {
+    for (const event of watched.on ?? (['insert', 'update', 'delete'] as const)) {
+      const { table, record, ids, isPart } = watched;
+      const columns = columnsOf(sqlite, watched);
+      const action = isPart
+        ? "'updated'"
+        : { insert: "'created'", update: updateAction(columns), delete: "'deleted'" }[event];
+      const row = event === 'delete' ? 'old' : 'new';
+      const condition = event === 'update' ? `when ${columns.map(differs).join(' or ')}` : '';
+      sqlite.exec(`
+        create temp trigger noted_${table}_${event} after ${event} on main.${table} ${condition} begin
+          insert into changed_records select '${record}', ${action}, * from (${ids(row)});
+          select note_change();
+        end`);
+    }
+  }
+}
+
+const differs = (column: string) => `old."${column}" is not new."${column}"`;
+
+function columnsOf(sqlite: Sqlite.Database, { table, columns }: Watched): string[] {
+  const all = sqlite.prepare('select name from pragma_table_info(?)').pluck().all(table) as string[];
+  return columns ?? all.filter((name) => !['created_at', 'updated_at'].includes(name));
+}
+
+/** Most records that are deleted stay as hidden rows. */
+function updateAction(columns: string[]): string {
+  const parent = columns.find((name) => ['act_id', 'chapter_id'].includes(name));
+  const cases = [
+    columns.includes('state') &&
+      `when (new.state like '%deleted') <> (old.state like '%deleted')
+        then iif(new.state like '%deleted', 'deleted', 'created')`,
+    parent && `when ${differs(parent)} then 'moved'`,
+    columns.includes('position') && `when ${differs('position')} then 'reordered'`,
+  ];
+  const others = columns.filter((name) => name !== 'content');
+  return `case ${cases.filter(Boolean).join(' ')} when ${others.map(differs).join(' or ')} then 'updated' else 'written' end`;
+}
