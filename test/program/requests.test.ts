@@ -78,7 +78,7 @@ test('a change in one window reaches the other at once', async () => {
       ['created', 1],
       ['updated', 1],
       ['deleted', 1],
-      ['updated', 1],
+      ['created', 1],
     ]);
   }, 10_000);
 });

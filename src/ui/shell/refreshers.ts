@@ -1,12 +1,30 @@
 import { type Query, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef } from 'react';
-import { useRefresh } from 'react-admin';
+import { useCallback, useEffect, useRef } from 'react';
 import { useMatch } from 'react-router';
 import { bridge } from './bridge';
 
 /** The novel that the page's location names, whatever the screen. */
 export function useOpenNovelId(): string | null {
   return useMatch('/novels/:novelId/*')?.params.novelId ?? null;
+}
+
+/** The long lists of the story. One is read again only when its own records have changed. */
+const longLists = {
+  structure: ['acts', 'chapters', 'scenes'],
+  lore: ['loreEntries', 'loreFields', 'loreFieldSelectOptions'],
+  notes: ['notes'],
+};
+
+/** Reads again what the page shows, but for the long lists of other records. */
+function useRefresh() {
+  const client = useQueryClient();
+  return useCallback(
+    (changed: keyof typeof longLists | 'mentions') => {
+      const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
+      client.invalidateQueries({ predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
+    },
+    [client],
+  );
 }
 
 /** Lore that belongs to a series has no novel and may show in any. */
@@ -16,7 +34,8 @@ export function LoreChangeRefresher() {
   useEffect(() => {
     if (!novelId) return;
     return bridge.loreEvents?.onChange((change) => {
-      if (!change.novelId || change.novelId === novelId) refresh();
+      if (change.novelId && change.novelId !== novelId) return;
+      refresh(change.entity === 'lore_match' ? 'mentions' : 'lore');
     });
   }, [novelId, refresh]);
   return null;
@@ -28,7 +47,7 @@ export function NoteChangeRefresher() {
   useEffect(() => {
     if (!novelId) return;
     return bridge.noteEvents?.onChange((change) => {
-      if (change.novelId === novelId) refresh();
+      if (change.novelId === novelId) refresh('notes');
     });
   }, [novelId, refresh]);
   return null;
@@ -45,10 +64,12 @@ export function NovelStructureRefresher() {
   useEffect(() => {
     if (!novelId) return;
     const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
-      client.invalidateQueries({ predicate: (query) => showsStructureOf(change.novelId, query) });
-      if (change.novelId !== novelId) return;
+      if (change.novelId !== novelId) {
+        client.invalidateQueries({ predicate: (query) => showsStructureOf(change.novelId, query) });
+        return;
+      }
       clearTimeout(timer.current);
-      timer.current = setTimeout(refresh, burstPause);
+      timer.current = setTimeout(() => refresh('structure'), burstPause);
     });
     return () => {
       unsubscribe?.();
