@@ -224,22 +224,26 @@ describe('undo in a scene', () => {
 
 test('a burst of changes elsewhere is one refresh, and another novel is none', async () => {
   await openTitle();
-  const settledReads = async () => {
-    await new Promise((resolve) => setTimeout(resolve, 400));
-    return page.evaluate(() => program.listsRead);
-  };
-  const readsAfter = async (change: () => void) => {
-    const before = await settledReads();
-    await page.evaluate(change);
-    return (await settledReads()) - before;
+  const reads = () => page.evaluate(() => program.listsRead);
+  const before = await reads();
+  const untilRead = async (times: number) => {
+    await page.waitForFunction((count) => program.listsRead >= count, {}, before + times);
+    expect(await reads()).toBe(before + times);
   };
   const burst = () => {
     for (let change = 0; change < 3; change += 1) program.announceStructure({ novelId: 'mist' });
   };
-  expect(await readsAfter(burst)).toBe(1);
-  expect(await readsAfter(() => program.announceStructure({ novelId: 'other' }))).toBe(0);
-  expect(await readsAfter(() => program.announceLore({ novelId: 'other' }))).toBe(0);
-  expect(await readsAfter(() => program.announceLore({ novelId: null }))).toBe(1);
+  await page.evaluate(burst);
+  await untilRead(1);
+  await page.evaluate(() => {
+    program.announceStructure({ novelId: 'other' });
+    program.announceLore({ novelId: 'other' });
+    program.announceLore({ novelId: null });
+  });
+  await untilRead(2);
+  // Comes later than whatever the other novel might have caused.
+  await page.evaluate(burst);
+  await untilRead(3);
 });
 
 test('a double click maximises the window on the bar, not on its buttons and menus', async () => {
