@@ -17,8 +17,8 @@ export const program = {
   history: [] as Partial<UndoHistoryEntry>[],
   /** How often the page has read the list of novels. */
   listsRead: 0,
-  announceStructure: (_change: { novelId: string }) => {},
-  announceLore: (_change: { novelId: string | null }) => {},
+  announceStructure: (_change: Change) => {},
+  announceLore: (_change: Change) => {},
   /** The page has come to its first question. */
   isAsked: false,
   askToClose: () => {},
@@ -58,13 +58,21 @@ export const program = {
 };
 
 const never = () => () => {};
-/** Gives the page's listener to the test. */
-const heard = (name: 'announceStructure' | 'announceLore') => ({
-  onChange(listener: () => void) {
-    program[name] = listener;
-    return () => {};
-  },
-});
+type Change = { novelId: string | null };
+
+/** The test speaks to all of the page's listeners. */
+function heard(name: 'announceStructure' | 'announceLore') {
+  const listeners = new Set<(change: Change) => void>();
+  program[name] = (change) => {
+    for (const listener of listeners) listener(change);
+  };
+  return {
+    onChange(listener: (change: Change) => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
 
 Object.assign(globalThis, {
   program,
