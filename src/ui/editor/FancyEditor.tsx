@@ -17,6 +17,8 @@ import { type SearchMatch, searchHighlightKey } from './search-highlight';
 import { useEditorReadyCallback } from './transactions';
 
 export interface EditorUiOptions {
+  /** What a screen reader calls the text; its placeholder unless given. */
+  label?: string;
   placeholder?: string;
   showDragHandle?: boolean;
   showBubbleMenu?: boolean;
@@ -154,7 +156,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
       attributes: {
         spellcheck: 'false',
         'aria-multiline': 'true',
-        'aria-label': editorUi?.placeholder || defaultPlaceholder,
+        'aria-label': editorUi?.label || editorUi?.placeholder || defaultPlaceholder,
       },
     },
     onBeforeCreate: ({ editor: created }) => {

@@ -1,22 +1,14 @@
-import FormatBold from '@mui/icons-material/FormatBold';
-import FormatItalic from '@mui/icons-material/FormatItalic';
 import FormatQuote from '@mui/icons-material/FormatQuote';
-import FormatUnderlined from '@mui/icons-material/FormatUnderlined';
-import Redo from '@mui/icons-material/Redo';
-import StrikethroughS from '@mui/icons-material/StrikethroughS';
-import Undo from '@mui/icons-material/Undo';
 import Box from '@mui/material/Box';
-import IconButton from '@mui/material/IconButton';
 import Paper from '@mui/material/Paper';
-import ToggleButton from '@mui/material/ToggleButton';
-import Tooltip from '@mui/material/Tooltip';
 import Typography from '@mui/material/Typography';
-import type { ChainedCommands, Editor } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../shell/window-events';
+import { FormatToggle, HistoryButtons, MarkToggle } from './FormatButtons';
 import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
@@ -64,43 +56,29 @@ export function SelectionBubbleMenu({
         <Typography variant="caption" sx={{ minWidth: 60, px: 1 }}>
           {words > 0 && translate('editor.bubbleMenu.wordCount', { count: words, smart_count: words })}
         </Typography>
-        <HistoryButton
-          label={translate('history.undo', { context: 'action_command_undo_redo' })}
-          disabled={!editor.can().undo()}
-          onClick={() => stepThroughHistory('undo')}
-        >
-          <Undo fontSize="small" />
-        </HistoryButton>
-        <HistoryButton
-          label={translate('history.redo', { context: 'action_command_undo_redo' })}
-          disabled={!editor.can().redo()}
-          onClick={() => stepThroughHistory('redo')}
-        >
-          <Redo fontSize="small" />
-        </HistoryButton>
+        <HistoryButtons editor={editor} onStep={stepThroughHistory} />
       </Card>
       <Box sx={{ display: 'flex', gap: 0.5 }}>
         <Card>
-          {marks.map(({ name, label, icon, toggle }) => (
-            <Toggle key={name} editor={editor} name={name} label={translate(label)} toggle={toggle}>
-              {icon}
-            </Toggle>
-          ))}
+          <MarkToggle editor={editor} name="bold" />
+          <MarkToggle editor={editor} name="italic" />
+          <MarkToggle editor={editor} name="underline" />
+          <MarkToggle editor={editor} name="strike" />
           <HighlightColorPicker editor={editor} />
-          <Toggle
+          <FormatToggle
             editor={editor}
             name="blockquote"
             label={translate('editor.bubbleMenu.blockquote')}
             toggle={(chain) => chain.toggleBlockquote()}
           >
             <FormatQuote fontSize="small" />
-          </Toggle>
+          </FormatToggle>
           <HeadingPicker editor={editor} />
           <ListPicker editor={editor} />
         </Card>
         {showSectionButton && (
           <Card>
-            <Toggle
+            <FormatToggle
               editor={editor}
               name="collapsible"
               label={wrapInSection}
@@ -108,7 +86,7 @@ export function SelectionBubbleMenu({
               toggle={(chain) => chain.toggleWrap('collapsible')}
             >
               <SectionIcon fontSize="small" />
-            </Toggle>
+            </FormatToggle>
           </Card>
         )}
         {selectionTools.map((Tool, index) => (
@@ -120,34 +98,6 @@ export function SelectionBubbleMenu({
     </Box>
   );
 }
-
-/** Each with the key of its label. */
-const marks: (Pick<ToggleProps, 'name' | 'label' | 'toggle'> & { icon: ReactNode })[] = [
-  {
-    name: 'bold',
-    label: 'editor.bubbleMenu.bold',
-    icon: <FormatBold fontSize="small" />,
-    toggle: (chain) => chain.toggleBold(),
-  },
-  {
-    name: 'italic',
-    label: 'editor.bubbleMenu.italic',
-    icon: <FormatItalic fontSize="small" />,
-    toggle: (chain) => chain.toggleItalic(),
-  },
-  {
-    name: 'underline',
-    label: 'editor.bubbleMenu.underline',
-    icon: <FormatUnderlined fontSize="small" />,
-    toggle: (chain) => chain.toggleUnderline(),
-  },
-  {
-    name: 'strike',
-    label: 'editor.bubbleMenu.strikethrough',
-    icon: <StrikethroughS fontSize="small" />,
-    toggle: (chain) => chain.toggleStrike(),
-  },
-];
 
 const Card = ({ children }: { children: ReactNode }) => (
   <Paper
@@ -169,46 +119,6 @@ const Card = ({ children }: { children: ReactNode }) => (
   >
     {children}
   </Paper>
-);
-
-interface HistoryButtonProps {
-  label: string;
-  disabled: boolean;
-  onClick: () => void;
-  children: ReactNode;
-}
-
-const HistoryButton = ({ label, disabled, onClick, children }: HistoryButtonProps) => (
-  <IconButton size="small" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
-    {children}
-  </IconButton>
-);
-
-interface ToggleProps {
-  editor: Editor;
-  /** The mark or block whose presence the button shows. */
-  name: string;
-  label: string;
-  disabled?: boolean;
-  toggle: (chain: ChainedCommands) => ChainedCommands;
-  children: ReactNode;
-}
-
-const Toggle = ({ editor, name, label, disabled = false, toggle, children }: ToggleProps) => (
-  <Tooltip title={label} disableInteractive>
-    <span>
-      <ToggleButton
-        size="small"
-        value={name}
-        aria-label={label}
-        selected={editor.isActive(name)}
-        disabled={disabled}
-        onClick={() => toggle(editor.chain().focus()).run()}
-      >
-        {children}
-      </ToggleButton>
-    </span>
-  </Tooltip>
 );
 
 function touchesBeat({ state: { doc, selection } }: Editor): boolean {

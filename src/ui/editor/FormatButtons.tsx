@@ -1,0 +1,91 @@
+import FormatBold from '@mui/icons-material/FormatBold';
+import FormatItalic from '@mui/icons-material/FormatItalic';
+import FormatUnderlined from '@mui/icons-material/FormatUnderlined';
+import Redo from '@mui/icons-material/Redo';
+import StrikethroughS from '@mui/icons-material/StrikethroughS';
+import Undo from '@mui/icons-material/Undo';
+import IconButton from '@mui/material/IconButton';
+import ToggleButton from '@mui/material/ToggleButton';
+import Tooltip from '@mui/material/Tooltip';
+import type { ChainedCommands, Editor } from '@tiptap/core';
+import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
+
+/** The buttons of every toolbar over a rich text. Without an editor they are there, but cannot be pressed. */
+
+interface FormatToggleProps {
+  editor: Editor | null;
+  /** The mark or block whose presence the button shows. */
+  name: string;
+  label: string;
+  disabled?: boolean;
+  toggle: (chain: ChainedCommands) => ChainedCommands;
+  children: ReactNode;
+}
+
+export const FormatToggle = ({ editor, name, label, disabled, toggle, children }: FormatToggleProps) => (
+  <Tooltip title={label} disableInteractive>
+    <span>
+      <ToggleButton
+        size="small"
+        value={name}
+        aria-label={label}
+        selected={Boolean(editor?.isActive(name))}
+        disabled={disabled || !editor}
+        onClick={() => editor && toggle(editor.chain().focus()).run()}
+      >
+        {children}
+      </ToggleButton>
+    </span>
+  </Tooltip>
+);
+
+const marks = {
+  bold: { label: 'bold', icon: FormatBold },
+  italic: { label: 'italic', icon: FormatItalic },
+  underline: { label: 'underline', icon: FormatUnderlined },
+  strike: { label: 'strikethrough', icon: StrikethroughS },
+};
+
+type MarkToggleProps = Pick<FormatToggleProps, 'editor' | 'disabled'> & { name: keyof typeof marks };
+
+export function MarkToggle({ name, ...button }: MarkToggleProps) {
+  const translate = useTranslate();
+  const { label, icon: Icon } = marks[name];
+  return (
+    <FormatToggle
+      {...button}
+      name={name}
+      label={translate(`editor.bubbleMenu.${label}`)}
+      toggle={(chain) => chain.toggleMark(name)}
+    >
+      <Icon fontSize="small" />
+    </FormatToggle>
+  );
+}
+
+interface HistoryButtonsProps {
+  editor: Editor | null;
+  disabled?: boolean;
+  onStep: (step: 'undo' | 'redo') => void;
+}
+
+export function HistoryButtons({ editor, disabled = false, onStep }: HistoryButtonsProps) {
+  const translate = useTranslate();
+  return (['undo', 'redo'] as const).map((step) => {
+    const label = translate(`history.${step}`, { context: 'action_command_undo_redo' });
+    const Icon = step === 'undo' ? Undo : Redo;
+    return (
+      <IconButton
+        key={step}
+        size="small"
+        aria-label={label}
+        title={label}
+        disabled={disabled || !editor?.can()[step]()}
+        onClick={() => onStep(step)}
+      >
+        <Icon fontSize="small" />
+      </IconButton>
+    );
+  });
+}

@@ -1,0 +1,98 @@
+import { Box } from '@mui/material';
+import type { Editor } from '@tiptap/core';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import type { EditorDocument } from '#shared/documents/index';
+import { useOptionalUndoActions } from '../../shell/undo/UndoRedoProvider';
+import { FancyEditor } from '../FancyEditor';
+import type { HostedValue } from '../hosted-document';
+import type { LoreEntryOfMatch } from '../LoreMatchPopover';
+import { SteadyEditorToolbar } from './SteadyEditorToolbar';
+
+export interface SteadyEditorProps {
+  /** Names the text. Another text needs another component (`key`). */
+  editorId?: string;
+  value: HostedValue;
+  onChange: (document: EditorDocument) => void;
+  /** Their names are marked in the text. */
+  loreEntries?: readonly LoreEntryOfMatch[];
+  /** What a screen reader calls the field; its placeholder unless given. */
+  label?: string;
+  placeholder?: string;
+  /** Of the text, in pixels. */
+  minHeight?: number;
+  toolbarSlot?: ReactNode;
+  /** Off where several fields share one toolbar. */
+  showToolbar?: boolean;
+  /** Draws the field as if it had the focus. */
+  isActive?: boolean;
+  onEditorReady?: (editor: Editor | null) => void;
+  onFocus?: (editor: Editor) => void;
+  onBlur?: (editor: Editor) => void;
+  /** Found on the field as `data-lore-rich-text-field-key`. */
+  fieldKey?: string;
+}
+
+const plain = { showDragHandle: false, showBubbleMenu: false, showSectionButton: false };
+
+/** The rich-text field of notes and lore entries: a text in a frame, with its formatting above it. */
+export function SteadyEditor({
+  editorId,
+  label,
+  placeholder = '',
+  minHeight = 420,
+  toolbarSlot,
+  showToolbar = true,
+  isActive = false,
+  fieldKey,
+  onEditorReady,
+  onFocus,
+  onBlur,
+  ...text
+}: SteadyEditorProps) {
+  const [editor, setEditor] = useState<Editor | null>(null);
+  const [isFocused, setFocused] = useState(false);
+  const undoActions = useOptionalUndoActions();
+  return (
+    <Box
+      data-steady-rich-text-editor-root="true"
+      data-lore-rich-text-field-key={fieldKey}
+      onKeyDown={enterToolbar}
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        border: 1,
+        borderColor: isActive || isFocused ? 'primary.light' : 'divider',
+        borderRadius: 1,
+        transition: 'border-color 120ms',
+        '&& .ProseMirror': { minHeight, px: 2, py: 1.5 },
+      }}
+    >
+      <FancyEditor
+        {...text}
+        sceneId={editorId}
+        enableSceneBeats={false}
+        editorUi={{ ...plain, label, placeholder }}
+        onEditorReady={(ready) => {
+          setEditor(ready);
+          onEditorReady?.(ready);
+        }}
+        onFocus={(focused) => {
+          setFocused(true);
+          undoActions?.setActiveEditor(focused);
+          onFocus?.(focused);
+        }}
+        onBlur={(left) => {
+          setFocused(false);
+          onBlur?.(left);
+        }}
+      />
+      {editor && showToolbar && <SteadyEditorToolbar editor={editor} toolbarSlot={toolbarSlot} />}
+    </Box>
+  );
+}
+
+function enterToolbar(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== 'F10' || !event.altKey) return;
+  event.preventDefault();
+  event.currentTarget.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
+}

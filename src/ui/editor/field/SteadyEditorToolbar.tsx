@@ -1,0 +1,100 @@
+import FormatClear from '@mui/icons-material/FormatClear';
+import FormatListBulleted from '@mui/icons-material/FormatListBulleted';
+import FormatListNumbered from '@mui/icons-material/FormatListNumbered';
+import { Box, IconButton, Tooltip, Typography } from '@mui/material';
+import type { Editor } from '@tiptap/core';
+import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
+import { FormatToggle, HistoryButtons, MarkToggle } from '../FormatButtons';
+import { HighlightColorPicker } from '../HighlightColorPicker';
+import { useEditorRerender } from '../transactions';
+import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
+
+interface SteadyEditorToolbarProps {
+  editor: Editor | null;
+  /** More controls, at the end. */
+  toolbarSlot?: ReactNode;
+  disabled?: boolean;
+  /** What the text is called, before the controls. */
+  label?: string;
+  /** Stays in sight while the text scrolls. */
+  sticky?: boolean;
+}
+
+/** Formats the selected text of a field. The mouse leaves the caret where it is; Escape leads back to it. */
+export function SteadyEditorToolbar({
+  editor,
+  toolbarSlot,
+  disabled = false,
+  label,
+  sticky = true,
+}: SteadyEditorToolbarProps) {
+  useEditorRerender(editor);
+  const translate = useTranslate();
+  const clearFormatting = translate('editor.dragHandle.clearFormatting', { context: 'action_command' });
+  const tools = { editor, disabled };
+  return (
+    <Box
+      role="toolbar"
+      aria-label={translate('notes.detail.toolbar.ariaLabel')}
+      onMouseDown={(event) => event.preventDefault()}
+      onKeyDown={({ key }) => {
+        if (key === 'Escape') editor?.commands.focus();
+      }}
+      sx={{
+        // Seen first, reached last: the Tab key goes from field to field.
+        order: -1,
+        display: 'flex',
+        flexWrap: 'wrap',
+        alignItems: 'center',
+        gap: 0.25,
+        p: 0.5,
+        borderBottom: 1,
+        borderColor: 'divider',
+        backgroundColor: 'background.paper',
+        ...(sticky && { position: 'sticky', top: 0, zIndex: 2 }),
+        '& .MuiToggleButton-root': { border: 'none', height: 32, minWidth: 32, borderRadius: 1.5 },
+      }}
+    >
+      {label && (
+        <Typography variant="caption" noWrap sx={{ px: 1, maxWidth: 160 }}>
+          {label}
+        </Typography>
+      )}
+      <HistoryButtons {...tools} onStep={(step) => editor?.chain().focus()[step]().run()} />
+      <BlockStylePicker {...tools} />
+      <MarkToggle {...tools} name="bold" />
+      <MarkToggle {...tools} name="italic" />
+      <FormatToggle
+        {...tools}
+        name="bulletList"
+        label={translate('editor.listPicker.bulletedList')}
+        toggle={(chain) => chain.toggleBulletList()}
+      >
+        <FormatListBulleted fontSize="small" />
+      </FormatToggle>
+      <FormatToggle
+        {...tools}
+        name="orderedList"
+        label={translate('editor.listPicker.numberedList')}
+        toggle={(chain) => chain.toggleOrderedList()}
+      >
+        <FormatListNumbered fontSize="small" />
+      </FormatToggle>
+      <HighlightColorPicker {...tools} />
+      <Tooltip title={clearFormatting} disableInteractive>
+        <span>
+          <IconButton
+            size="small"
+            aria-label={clearFormatting}
+            disabled={disabled || !editor}
+            onClick={() => editor && asParagraphs(editor.chain().focus().unsetAllMarks()).run()}
+          >
+            <FormatClear fontSize="small" />
+          </IconButton>
+        </span>
+      </Tooltip>
+      {toolbarSlot}
+    </Box>
+  );
+}
