@@ -463,3 +463,14 @@ test('who cannot take what a model writes hears that the run has ended', async (
   await llm.generate(question, { onData, onError, onComplete: () => {} });
   expect(onError).toHaveBeenCalledOnce();
 });
+
+test.each(services)('%s may be silent for long, and the writer can leave at any moment', async (service) => {
+  await connections.create(models.connection(service));
+  models.setting.fault = 'silent';
+  const stop = new AbortController();
+  const ended = run({ abortSignal: stop.signal });
+  await expect.poll(() => models.asked.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  stop.abort();
+  expect((await ended).error).toMatchObject({ name: 'AbortError' });
+  await expect.poll(() => models.answering.size, { timeout: 10_000 }).toBe(0);
+});
