@@ -1,5 +1,5 @@
 import { Box, List, ListSubheader, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 
 /** For the button that selects the prompt. The Tab key stops at one of them, the arrows lead to the others. */
@@ -28,8 +28,17 @@ export function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsP
   const stopId =
     [reachedId, selectedId].find((id) => prompts.some((prompt) => prompt.id === id)) ??
     groups[0]?.members[0]?.id;
+  const isListed = prompts.some(({ id }) => id === selectedId);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // It may be new, or chosen on another screen.
+    if (isListed) {
+      place.current?.querySelector(`[data-prompt="${selectedId}"]`)?.scrollIntoView({ block: 'nearest' });
+    }
+  }, [isListed, selectedId]);
   return (
     <Box
+      ref={place}
       onKeyDown={stepThrough}
       onFocus={({ target }) =>
         setReachedId(target.closest<HTMLElement>(stops)?.dataset.prompt ?? stopId ?? '')
