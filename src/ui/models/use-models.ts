@@ -41,13 +41,22 @@ async function readModels(): Promise<KnownModels> {
 
 const none: KnownModels = { connections: [], availabilityMap: {}, overrideMap: {} };
 
+/** Every generation control of a page asks for the same list. */
+const offered = new WeakMap<KnownModels, ReturnType<typeof buildModelOptions>>();
+
+function offeredBy(known: KnownModels) {
+  const built = offered.get(known) ?? buildModelOptions(known);
+  offered.set(known, built);
+  return built;
+}
+
 export const useKnownModels = (options: { refetchInterval?: number } = {}) =>
   useQuery({ queryKey: [modelQueries], queryFn: readModels, ...options });
 
 /** The writer's connections and every model that can be chosen, always as they are now. */
 export function useModels() {
   const { data = none, isLoading, error, refetch } = useKnownModels();
-  const { enabledConnections, options } = useMemo(() => buildModelOptions(data), [data]);
+  const { enabledConnections, options } = offeredBy(data);
   const modelError = error ? messageOf(error) : undefined;
   return useMemo(
     () => ({

@@ -73,7 +73,13 @@ function ConnectionRow({ connection, status, isSelected, onSelect }: ConnectionR
   const { providerKey, enabled } = connection;
   const name = connection.name || providerDefinitions[providerKey].displayName;
   return (
-    <Box sx={{ display: 'flex', alignItems: 'center', backgroundColor: 'background.paper' }}>
+    <Box
+      sx={{
+        display: 'flex',
+        alignItems: 'center',
+        '&.carried-item': { backgroundColor: 'background.paper' },
+      }}
+    >
       <DragHandle className={handle} label={name} />
       <ListItemButton
         selected={isSelected}

@@ -42,7 +42,7 @@ export function PromptInputsInline({
   const shown = inOrder(inputs).filter((input) => !(onOpenTweaker && input.showInTweakerOnly));
   if (shown.length === 0) return null;
   return (
-    <Box sx={{ ...wrappingRow, gap: 1.5 }}>
+    <Box sx={{ ...wrappingRow, gap: 1.5, alignItems: onOpenTweaker ? 'center' : 'flex-end' }}>
       {shown.map((input) => (
         <InlineInput
           key={input.id}

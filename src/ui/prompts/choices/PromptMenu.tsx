@@ -1,5 +1,5 @@
 import { Chip, Divider, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { hasScreen } from '../../shell/areas';
@@ -20,16 +20,16 @@ export function PromptMenu(props: SelectorMenuProps) {
   const translate = useTranslate();
   const navigate = useNavigate();
   const [sideMenu, setSideMenu] = useState<'models' | 'promptModels' | null>(null);
-  const close = () => {
-    setSideMenu(null);
-    props.onClose();
-  };
+  const close = props.onClose;
+  useEffect(() => {
+    if (!anchor) setSideMenu(null);
+  }, [anchor]);
   const closeAnd = (act: () => void) => () => {
     close();
     act();
   };
   const sideMenuProps = (name: 'models' | 'promptModels') => ({
-    isOpen: sideMenu === name,
+    isOpen: Boolean(anchor) && sideMenu === name,
     setOpen(isOpen: boolean) {
       if (isOpen) props.onModelMenuOpen?.();
       setSideMenu(isOpen ? name : null);

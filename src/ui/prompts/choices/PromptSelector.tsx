@@ -1,5 +1,5 @@
 import { Box, ButtonGroup, Tooltip } from '@mui/material';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
@@ -61,9 +61,7 @@ export function PromptSelector(props: PromptSelectorProps) {
   const { hidePromptMenu = false, primaryAction = 'generate', isLoading, isDisabled = false } = props;
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const texts = selectorTexts(useTranslate(), props);
-  useEffect(() => {
-    if (isDisabled) setAnchor(null);
-  }, [isDisabled]);
+  if (isDisabled && anchor) setAnchor(null);
 
   const openMenu = (button: HTMLElement) => {
     if (hidePromptMenu) props.onModelMenuOpen?.();

@@ -64,10 +64,14 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
         ) : (
           <>
             <DialogTitle sx={{ p: 0, flexGrow: 1 }}>{title}</DialogTitle>
-            <TabButtons tab={tab} onChange={setTab} />
-            <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
-              {translate('prompts.tweakerDialog.edit', { context: 'action_command' })}
-            </Button>
+            <Box
+              sx={{ display: 'flex', gap: 2, order: { xs: 1, md: 0 }, flexBasis: { xs: '100%', md: 'auto' } }}
+            >
+              <TabButtons tab={tab} onChange={setTab} />
+              <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
+                {translate('prompts.tweakerDialog.edit', { context: 'action_command' })}
+              </Button>
+            </Box>
           </>
         )}
         <IconButton aria-label={translate('ra.action.close')} onClick={close}>

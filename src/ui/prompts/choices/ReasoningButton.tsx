@@ -17,6 +17,7 @@ export function ReasoningButton(props: ReasoningButtonProps) {
   const { reasoningControl, reasoningEffort, onReasoningEffortChange, disabled } = props;
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  if (disabled && anchor) setAnchor(null);
   const effort = chooseReasoningEffort(reasoningControl, reasoningEffort);
   const title = [
     translate('prompts.tweakerDialog.reasoning'),
@@ -37,7 +38,7 @@ export function ReasoningButton(props: ReasoningButtonProps) {
         </Button>
       </Tooltip>
       <Popover
-        open={Boolean(anchor) && !disabled}
+        open={Boolean(anchor)}
         anchorEl={anchor}
         onClose={() => setAnchor(null)}
         anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
