@@ -36,7 +36,9 @@ export const novelSettingsTabs = [
 ];
 
 /** More of the program's own settings, each a `SettingsSection`, below those of its languages. */
-export const settingsSections: ComponentType[] = [];
+export const settingsSections: ComponentType[] = [
+  part(() => import('../prompts/choices/PromptWarningsSetting'), 'PromptWarningsSetting'),
+];
 
 /** What stands below `/novels/:novelId/` is a page of the open novel and gets its frame: bar, sidebar, history. */
 export const screens: Screen[] = [

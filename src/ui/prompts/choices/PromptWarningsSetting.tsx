@@ -1,0 +1,35 @@
+import { Card, FormControlLabel, Radio, RadioGroup } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { SettingsSection } from '../../shell/settings/SettingsSection';
+import { type PromptWarningsMode, useUIState } from '../../shell/UIStateProvider';
+
+const modes: PromptWarningsMode[] = ['all', 'moderated', 'nsfw', 'none'];
+
+/** Of what the writer is warned beside a prompt and its model. */
+export function PromptWarningsSetting() {
+  const translate = useTranslate();
+  const { promptWarnings, setPromptWarnings } = useUIState();
+  const text = (name: string, context: string) =>
+    translate(`system.settings.aiWarnings.${name}`, { context });
+  const title = text('title', 'title_settings');
+  return (
+    <SettingsSection title={title} description={text('description', 'action_instruction')}>
+      <Card variant="outlined" sx={{ p: 2 }}>
+        <RadioGroup
+          aria-label={title}
+          value={promptWarnings}
+          onChange={(_, mode) => setPromptWarnings(mode as PromptWarningsMode)}
+        >
+          {modes.map((mode) => (
+            <FormControlLabel
+              key={mode}
+              value={mode}
+              control={<Radio size="small" />}
+              label={text(`options.${mode}`, 'settings')}
+            />
+          ))}
+        </RadioGroup>
+      </Card>
+    </SettingsSection>
+  );
+}
