@@ -1,11 +1,14 @@
-import { Alert, Box, Chip, CircularProgress, ListItem, ListItemButton, ListItemText } from '@mui/material';
+import { Alert, Chip, ListItem, ListItemButton, ListItemText } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
+import { isFound } from '../../shell/lists/found';
+import { SearchField } from '../../shell/lists/SearchField';
+import type { ListStop } from '../../shell/lists/stops';
+import { Waiting } from '../../shell/lists/Waiting';
 import { useWholeList } from '../../shell/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
-import { isFound, ListHead, PromptGroups, type PromptStop } from './PromptGroups';
-import { SearchField } from './SearchField';
+import { ListHead, PromptGroups } from './PromptGroups';
 
 export interface PromptListProps {
   selectedId: string;
@@ -62,14 +65,8 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
   );
 }
 
-export const Waiting = () => (
-  <Box sx={{ display: 'flex', justifyContent: 'center', p: 4 }}>
-    <CircularProgress />
-  </Box>
-);
-
 interface PromptListItemProps {
-  stop: PromptStop;
+  stop: ListStop;
   prompt: Prompt;
   isSelected: boolean;
   onSelect: () => void;

@@ -2,10 +2,13 @@ import { Alert, Box, Button, ButtonBase, Chip, ListItem, Typography } from '@mui
 import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
+import { isFound } from '../../shell/lists/found';
+import { SearchField } from '../../shell/lists/SearchField';
+import type { ListStop } from '../../shell/lists/stops';
+import { Waiting } from '../../shell/lists/Waiting';
 import { useWholeList } from '../../shell/whole-list';
-import { byName, type PromptListProps, Waiting } from '../collection/PromptCollectionMaster';
-import { isFound, ListHead, PromptGroups, type PromptStop } from '../collection/PromptGroups';
-import { SearchField } from '../collection/SearchField';
+import { byName, type PromptListProps } from '../collection/PromptCollectionMaster';
+import { ListHead, PromptGroups } from '../collection/PromptGroups';
 import { useAddToMyPrompts } from './use-add-to-my-prompts';
 
 export const categoryTitles = Object.fromEntries(
@@ -59,7 +62,7 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
 }
 
 interface PromptLibraryCardProps {
-  stop: PromptStop;
+  stop: ListStop;
   prompt: LibraryPrompt;
   isSelected: boolean;
   onSelect: () => void;

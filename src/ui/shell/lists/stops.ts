@@ -1,0 +1,45 @@
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+
+/** For the control that stands for one thing of a list. */
+export interface ListStop {
+  'data-stop': string;
+  tabIndex: 0 | -1;
+}
+
+const stops = '[data-stop]';
+const stopAt = (target: EventTarget) => (target as Element).closest<HTMLElement>(stops);
+
+/**
+ * The Tab key stops once at a long list, and the arrows lead from thing to thing:
+ *
+ *     const { list, stopOf } = useListStops(ids, selectedId);
+ *     <div {...list}>{ids.map((id) => <button key={id} {...stopOf(id)}>…
+ */
+export function useListStops(ids: readonly string[], selectedId: string | null) {
+  const [reachedId, setReachedId] = useState<string | null>(null);
+  const stopId = [reachedId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0];
+  const place = useRef<HTMLDivElement>(null);
+  const isListed = selectedId !== null && ids.includes(selectedId);
+  useEffect(() => {
+    // It may be new, or chosen on another screen.
+    const selected = isListed && place.current?.querySelector(`[data-stop="${CSS.escape(selectedId)}"]`);
+    if (selected) selected.scrollIntoView({ block: 'nearest' });
+  }, [isListed, selectedId]);
+  return {
+    list: {
+      ref: place,
+      onKeyDown: stepThrough,
+      onFocus: ({ target }: FocusEvent) => setReachedId(stopAt(target)?.dataset.stop ?? stopId ?? null),
+    },
+    stopOf: (id: string): ListStop => ({ 'data-stop': id, tabIndex: id === stopId ? 0 : -1 }),
+  };
+}
+
+function stepThrough(event: KeyboardEvent<HTMLElement>) {
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)];
+  const at = all.indexOf(stopAt(event.target)!);
+  const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: all.length - 1 }[event.key];
+  if (next === undefined || at < 0) return;
+  event.preventDefault();
+  all[next]?.focus();
+}
