@@ -1,29 +1,33 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ChatSendRequest } from '#shared/channels/chat';
+import type { RunCallbacks } from '#shared/channels/define';
+import { ai, chat } from '#shared/channels/index';
 import { LlmUserFacingError } from '#shared/errors';
-import { type ChatTurns, serveChatTurns, type TurnCallbacks } from '../src/main/app/streams/chat';
-import { type RunCallbacks, serveGenerations } from '../src/main/app/streams/generations';
+import type { AnswerPieces, TextPieces } from '#shared/records/generation';
+import { serveStream } from '../src/main/app/streams/serve';
 import { startProgram } from './support/program';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
 
-const generateProse = vi.fn<(...run: [unknown, RunCallbacks, { abortSignal: AbortSignal }]) => void>();
-const turns = {
-  sendMessage: vi.fn(async (_request: unknown, _callbacks: TurnCallbacks) => {}),
-  abort: vi.fn(),
-} satisfies ChatTurns;
+type Run<Pieces> = (
+  request: unknown,
+  callbacks: RunCallbacks<Pieces>,
+  options: { abortSignal: AbortSignal },
+) => void;
+const generateProse = vi.fn<Run<TextPieces>>();
+const answer = vi.fn<Run<AnswerPieces>>((request) => {
+  if (!(request as ChatSendRequest).conversationId) throw new Error('Missing conversation id.');
+});
 
 beforeAll(async () => {
   running = await startProgram({ pageFolder: join(import.meta.dirname, 'support/plain-page') });
   page = running.page;
-  serveGenerations(running.program.router, {
-    generateProse,
-    generateTextEnhancement: vi.fn(),
-    generateDialogueLine: vi.fn(),
-  });
-  serveChatTurns(running.program.router, turns);
+  const { router } = running.program;
+  serveStream(router, { stream: ai.generateProse, abort: ai.abortProse, run: generateProse });
+  serveStream(router, { stream: chat.sendMessage, abort: chat.abort, run: answer });
 });
 afterAll(() => running.stop());
 
@@ -51,7 +55,7 @@ const heardBy = (name: string) =>
 
 test('prose comes to the page piece by piece, and a failure as the error that it was', async () => {
   generateProse.mockImplementationOnce((_request, run) => {
-    run.onThinking(true);
+    run.onThinking({ isThinking: true });
     run.onData({ text: 'It was ' });
     run.onData({ text: 'night.' });
     run.onError(new LlmUserFacingError('No model there.', 'provider_unreachable', { modelId: 'small' }));
@@ -77,8 +81,8 @@ test('prose comes to the page piece by piece, and a failure as the error that it
 test('a new turn of a chat ends the one before it, and hears nothing of it', async () => {
   await begin('first', 'chat.sendMessage', { conversationId: 'c', text: 'Hello?' });
   await begin('second', 'chat.sendMessage', { conversationId: 'c', text: 'Anyone?' });
-  await vi.waitFor(() => expect(turns.sendMessage).toHaveBeenCalledTimes(2));
-  const [first, second] = turns.sendMessage.mock.calls.map(([, callbacks]) => callbacks);
+  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(2));
+  const [first, second] = answer.mock.calls.map(([, callbacks]) => callbacks);
   first!.onError(new Error('aborted'));
   second!.onData({ messageId: 'm', text: 'Yes.' });
   second!.onComplete({ messageId: 'm' });
@@ -101,8 +105,10 @@ test('a turn without a conversation fails in the page', async () => {
 test('a page that goes away stops what runs for it', async () => {
   await begin('prose', 'ai.generateProse', {});
   await begin('talk', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
-  await vi.waitFor(() => expect(turns.sendMessage.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
+  await vi.waitFor(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
   await running.program.windows.main!.close();
-  await vi.waitFor(() => expect(turns.abort).toHaveBeenCalledWith('d'));
-  expect(generateProse.mock.lastCall?.[2].abortSignal.aborted).toBe(true);
+  const runs = [generateProse.mock.lastCall!, answer.mock.lastCall!];
+  await vi.waitFor(() =>
+    expect(runs.map(([, , { abortSignal }]) => abortSignal.aborted)).toEqual([true, true]),
+  );
 });

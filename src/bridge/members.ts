@@ -1,10 +1,10 @@
 import {
   type Area,
   type Ask,
+  callbackName,
   type Member,
   pieceChannel,
   type Stream,
-  type StreamKind,
 } from '#shared/channels/define';
 import { toRendererError } from '#shared/errors';
 import { ask, on, tell } from './transport';
@@ -65,8 +65,6 @@ function startStream(
   tell(stream.channel, isCall ? { payload: request, callId } : request);
   return stop;
 }
-
-const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 
 function createCallId(): string {
   if (crypto?.randomUUID) return crypto.randomUUID();

@@ -7,16 +7,14 @@ import type {
   TextEnhancementRequest,
 } from '../records/ai-requests';
 import type { TokenEstimate } from '../records/chat';
-import type { GenerationCallbacks } from '../records/generation';
-import { area, askFor, type One, type StreamKind, stream, tell } from './define';
-
-const PIECES: StreamKind[] = ['data', 'thinking', 'reasoning', 'complete', 'error'];
+import type { TextPieces } from '../records/generation';
+import { area, askFor, type One, stream, tell } from './define';
 
 const generation = <Request>(verb: string, family: string) =>
-  stream<Request, GenerationCallbacks, { callId?: string }>(
+  stream<Request, TextPieces, { callId?: string }>(
     `ai:${verb}:start`,
     `ai:${family}`,
-    PIECES,
+    ['data', 'thinking', 'reasoning', 'complete', 'error'],
     'call',
   );
 

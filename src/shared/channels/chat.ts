@@ -17,7 +17,7 @@ import type {
   TokenEstimate,
 } from '../records/chat';
 import type { ListResult } from '../records/common';
-import type { GenerationCallbacks } from '../records/generation';
+import type { AnswerPieces } from '../records/generation';
 import type { ModelConfig, ReasoningEffort } from '../records/models';
 import type { ChatMergeRequest, ChatWindowState } from '../records/windows';
 import { area, ask, askFor, type Done, type One, push, stream, tell } from './define';
@@ -82,7 +82,7 @@ export const chat = area('chat', {
   onWindowState: push<ChatWindowState>('chat:window-state'),
   onSessionSelectionUpdated: push<{ selection: ChatSessionSelection }>('chat:session-selection:updated'),
   onMergeRequest: push<ChatMergeRequest>('chat:merge'),
-  sendMessage: stream<ChatSendRequest, GenerationCallbacks<{ messageId: string }>>(
+  sendMessage: stream<ChatSendRequest, AnswerPieces>(
     'chat:sendMessage',
     'chat:stream',
     ['data', 'thinking', 'reasoning', 'tool', 'usage', 'complete', 'error'],

@@ -33,18 +33,32 @@ export interface Push<Payload = unknown> {
  * A request answered piece by piece. `start` is the message that begins it; each kind of piece has a channel of
  * its own, `family:kind:id`.
  */
-export interface Stream<Request = unknown, Callbacks = unknown, Options = unknown> {
+export interface Stream<Request = unknown, Pieces = unknown, Options = unknown> {
   readonly shape: 'stream';
   readonly channel: string;
   readonly family: string;
   readonly kinds: readonly StreamKind[];
   /** `call`: an id per call, sent beside the request. A function: the id that the request itself carries. */
   readonly id: 'call' | ((request: Request) => string);
-  readonly callbacks?: Callbacks;
+  /** Only types, by the kinds. */
+  readonly pieces?: Pieces;
   readonly options?: Options;
 }
 
 export type StreamKind = 'data' | 'thinking' | 'reasoning' | 'tool' | 'usage' | 'complete' | 'error';
+
+type Said<Piece> = [Piece] extends [undefined] ? [] : [piece: Piece];
+type Told<Pieces> = {
+  [Kind in keyof Pieces & string as `on${Capitalize<Kind>}`]: (...piece: Said<Pieces[Kind]>) => void;
+};
+
+/** What the program calls as a streamed request goes on; `onComplete` or `onError` comes last. */
+export type RunCallbacks<Pieces> = Told<Omit<Pieces, 'error'>> & { onError: (error: unknown) => void };
+
+type Needed = 'onData' | 'onComplete' | 'onError';
+
+/** What a page gives to the request, to hear the same. */
+export type PageCallbacks<Pieces> = Pick<Told<Pieces>, Needed & keyof Told<Pieces>> & Partial<Told<Pieces>>;
 
 // biome-ignore lint/suspicious/noExplicitAny: a member of any payload; `unknown` would refuse them all
 export type Member = Ask<any, any, any> | Tell<any> | Push<any> | Stream<any, any, any>;
@@ -92,19 +106,22 @@ export function push<Payload>(channel: string): Push<Payload> {
   return { shape: 'push', channel };
 }
 
-export function stream<Request, Callbacks, Options = undefined>(
+export function stream<Request, Pieces, Options = undefined>(
   channel: string,
   family: string,
-  kinds: readonly StreamKind[],
+  kinds: readonly (keyof Pieces & StreamKind)[],
   id: Stream<Request>['id'],
-): Stream<Request, Callbacks, Options> {
-  return { shape: 'stream', channel, family, kinds, id } as Stream<Request, Callbacks, Options>;
+): Stream<Request, Pieces, Options> {
+  return { shape: 'stream', channel, family, kinds, id } as Stream<Request, Pieces, Options>;
 }
 
 /** Where one kind of piece of one run arrives. */
 export function pieceChannel({ family }: Pick<Stream, 'family'>, kind: StreamKind, id: string): string {
   return `${family}:${kind}:${id}`;
 }
+
+/** `onData` for `data`: what a page gives to hear of it, and what a run calls to tell. */
+export const callbackName = (kind: StreamKind) => `on${kind[0]!.toUpperCase()}${kind.slice(1)}`;
 
 /** What a page holds for a member. */
 export type PageMember<M> =
@@ -114,8 +131,8 @@ export type PageMember<M> =
       ? (payload: Payload) => void
       : M extends Push<infer Payload>
         ? (listener: (payload: Payload) => void) => () => void
-        : M extends Stream<infer Request, infer Callbacks, infer Options>
-          ? (request: Request, callbacks: Callbacks, options?: Options) => () => void
+        : M extends Stream<infer Request, infer Pieces, infer Options>
+          ? (request: Request, callbacks: PageCallbacks<Pieces>, options?: Options) => () => void
           : never;
 
 export type PageArea<A> = { [Name in keyof A]: PageMember<A[Name]> };

@@ -45,16 +45,26 @@ export interface Refusal {
 /** One piece of text as a model writes it. */
 export interface TextChunk {
   text: string;
-  messageId?: string;
 }
 
-/** What a page gives to a streamed request; the program calls them piece by piece, one of the last two at the end. */
-export interface GenerationCallbacks<Result = void> {
-  onData: (chunk: TextChunk) => void;
-  onThinking?: (state: { isThinking: boolean }) => void;
-  onReasoning?: (chunk: TextChunk) => void;
-  onTool?: (event: { messageId: string; tool: ToolChunk }) => void;
-  onUsage?: (event: { messageId: string; usage: TokenUsage }) => void;
-  onComplete: (result: Result) => void;
-  onError: (error: Error) => void;
+/** What a page hears of a model that writes into the manuscript. */
+export interface TextPieces {
+  data: TextChunk;
+  thinking: { isThinking: boolean };
+  reasoning: TextChunk;
+  complete: undefined;
+  error: Error;
+}
+
+type OfMessage = { messageId: string };
+
+/** What a page hears of an answer in a chat. */
+export interface AnswerPieces {
+  data: TextChunk & OfMessage;
+  thinking: { isThinking: boolean };
+  reasoning: TextChunk & OfMessage;
+  tool: { tool: ToolChunk } & OfMessage;
+  usage: { usage: TokenUsage } & OfMessage;
+  complete: OfMessage;
+  error: Error;
 }

@@ -1,13 +1,42 @@
+import type { Stream, Tell } from '#shared/channels/define';
 import * as channels from '#shared/channels/index';
+import type { TextPieces } from '#shared/records/generation';
+import type { AiOrchestrator } from '../../prompts/orchestrator';
+import { logger } from '../../storage/logging';
 import type { Router } from '../router';
 import type { Services } from '../services';
-import { serveGenerations } from '../streams/generations';
+import { serveStream } from '../streams/serve';
 import { answerData } from './records';
 
+const log = logger.child('MAIN');
+
 export function registerAi(router: Router, { orchestrator }: Services): void {
-  const { previewPrompt, estimateProseTokens, generateSceneSummary } = channels.ai;
-  answerData(router, previewPrompt, (request) => orchestrator.previewPrompt(request));
-  answerData(router, estimateProseTokens, (request) => orchestrator.estimateProseTokens(request));
-  answerData(router, generateSceneSummary, (request) => orchestrator.generateSceneSummary(request));
-  serveGenerations(router, orchestrator);
+  const { ai } = channels;
+  answerData(router, ai.previewPrompt, (request) => orchestrator.previewPrompt(request));
+  answerData(router, ai.estimateProseTokens, (request) => orchestrator.estimateProseTokens(request));
+  answerData(router, ai.generateSceneSummary, (request) => orchestrator.generateSceneSummary(request));
+
+  const serve = <Request>(
+    stream: Stream<Request, TextPieces, unknown>,
+    abort: Tell<{ callId: string }>,
+    subject: string,
+    generate: AiOrchestrator['generateProse'],
+  ) =>
+    serveStream(router, {
+      stream,
+      abort,
+      run: (request, callbacks, { id, abortSignal }) => {
+        log.info(`[${id}] Received ${subject} request. Delegating to orchestrator.`);
+        const onThinking = (isThinking: boolean) => callbacks.onThinking({ isThinking });
+        return generate.call(orchestrator, request, { ...callbacks, onThinking }, { abortSignal });
+      },
+    });
+  serve(ai.generateProse, ai.abortProse, 'prose generation', orchestrator.generateProse);
+  serve(
+    ai.generateTextEnhancement,
+    ai.abortTextEnhancement,
+    'text enhancement',
+    orchestrator.generateTextEnhancement,
+  );
+  serve(ai.generateDialogueLine, ai.abortDialogueLine, 'dialogue line', orchestrator.generateDialogueLine);
 }

@@ -2,7 +2,8 @@ import * as channels from '#shared/channels/index';
 import { serveDetachedChats } from '../detached-chats';
 import type { Router } from '../router';
 import type { Services } from '../services';
-import { serveChatTurns } from '../streams/chat';
+import { createStreamBatcher } from '../streams/batcher';
+import { serveStream } from '../streams/serve';
 import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
@@ -47,6 +48,16 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
   answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
 
-  serveChatTurns(router, chat, (id) => detachedChats.isMoving(id));
+  serveStream(router, {
+    stream: members.sendMessage,
+    abort: members.abort,
+    pace: createStreamBatcher,
+    outlivesPage: (id) => detachedChats.isMoving(id),
+    run: (request, callbacks, { id, abortSignal }) => {
+      if (!request.conversationId) throw new Error('Missing conversation id.');
+      abortSignal.addEventListener('abort', () => chat.abort(id));
+      return chat.sendMessage(request, callbacks);
+    },
+  });
   serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
 }
