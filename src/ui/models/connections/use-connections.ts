@@ -25,8 +25,7 @@ export function useConnections() {
   const [trials, setTrials] = useState<Record<string, Trial>>({});
   const setTrial = (id: string, trial: Trial) => setTrials((others) => ({ ...others, [id]: trial }));
 
-  const text = (name: string, context?: string) =>
-    translate(`ai.providers.dialog.notifications.${name}`, { context });
+  const text = (name: string) => translate(`ai.providers.dialog.notifications.${name}`);
   const tell = (name: string, milliseconds: number) =>
     notify(text(name), { type: 'info', autoHideDuration: milliseconds });
   const tellFailure = (name: string, error: unknown) => {
@@ -34,8 +33,12 @@ export function useConnections() {
     notify(text(name), { type: 'error' });
   };
   /** What was just done shows at once; the program's own news follow. */
-  const show = (change: (known: KnownModels) => Partial<KnownModels>) =>
-    client.setQueryData<KnownModels>([modelQueries], (known) => known && { ...known, ...change(known) });
+  const show = (change: (known: KnownModels) => Partial<KnownModels>) => {
+    const queryKey = [modelQueries];
+    // An answer that is still under way does not know of it.
+    client.cancelQueries({ queryKey });
+    client.setQueryData<KnownModels>(queryKey, (known) => known && { ...known, ...change(known) });
+  };
 
   async function add(providerKey: ProviderKey): Promise<string | null> {
     try {
