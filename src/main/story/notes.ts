@@ -4,9 +4,9 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
 import { type ListRules, listPage, readRow } from '../records/listing';
-import { type Grouped, groupOf, same } from '../records/patches';
+import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
+import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
@@ -68,8 +68,8 @@ export class NotesModel {
     });
   }
 
-  update(id: string, patch: Grouped<NotePatch>, options: MutationOptions = {}): Note {
-    const fields = NotePatch.parse(patch);
+  update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
+    const { __undoGroupId, __stepped, ...fields } = NotePatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
       if (!before) throw new Error('Note to update not found');
@@ -86,13 +86,15 @@ export class NotesModel {
         .where(eq(notesTable.id, id))
         .returning()
         .get();
-      const grouped = { ...options, undoGroupId: groupOf(patch, options) };
+      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       if (note.name !== before.name) {
         this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
       }
       if (!same(note.content, before.content)) {
         const [old, current] = [{ content: before.content }, { content: note.content }];
-        this.record(tx, grouped, note, 'note.content', old, current);
+        const change = [note, 'note.content', old, current] as const;
+        if (__stepped) this.undo?.follow(draftOf(...change), __stepped);
+        else this.record(tx, grouped, ...change);
       }
       return this.followed(tx, note);
     });
@@ -128,18 +130,20 @@ export class NotesModel {
     return Note.parse(note);
   }
 
-  private record(
-    tx: Connection,
-    options: MutationOptions,
-    { id, novelId }: NoteRow,
-    actionType: UndoActionType,
-    before: object | null,
-    after: object,
-  ): void {
-    const merges = actionType === 'note.rename' || actionType === 'note.content';
-    const change = { entityType: 'note', entityId: id, novelId, actionType, before, after } as const;
-    recordChange(this.undo, tx, options, change, merges ? mergingWithin(2000) : undefined);
+  private record(tx: Connection, options: MutationOptions, ...change: Parameters<typeof draftOf>): void {
+    const draft = draftOf(...change);
+    const merges = draft.actionType === 'note.rename' || draft.actionType === 'note.content';
+    recordChange(this.undo, tx, options, draft, merges ? mergingWithin(2000) : undefined);
   }
+}
+
+function draftOf(
+  { id, novelId }: NoteRow,
+  actionType: UndoActionType,
+  before: object | null,
+  after: object,
+): UndoDraft {
+  return { entityType: 'note', entityId: id, novelId, actionType, before, after };
 }
 
 const readNote = (row: unknown) => readRow(Note, 'note', row);

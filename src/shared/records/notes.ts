@@ -10,8 +10,13 @@ export const NoteInput = z.object({
 });
 export type NoteInput = z.infer<typeof NoteInput>;
 
-export const NotePatch = NoteInput;
-export type NotePatch = NoteInput;
+export const NotePatch = z.object({
+  ...NoteInput.shape,
+  __undoGroupId: z.string().nullish(),
+  /** The writer has come to the text through the history of their editor. */
+  __stepped: z.enum(['undo', 'redo']).nullish(),
+});
+export type NotePatch = z.infer<typeof NotePatch>;
 
 export const Note = z.object({
   ...NoteInput.shape,

@@ -105,7 +105,7 @@ export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
 ];
 
 /** Floating over the screens of an open novel. */
-export const novelDialogs: ComponentType[] = [];
+export const novelDialogs: ComponentType[] = [part(() => import('../notes/NoteDialog'), 'NoteDialog')];
 
 export interface SidebarPanels {
   lore?: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
@@ -119,7 +119,9 @@ export interface SidebarPanels {
   search?: ComponentType<{ novelId: string | null; isActive: boolean; focusKey: number }>;
 }
 
-export const sidebarPanels: SidebarPanels = {};
+export const sidebarPanels: SidebarPanels = {
+  notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
+};
 
 type Dialog = ComponentType<{ open: boolean; onClose: () => void }>;
 

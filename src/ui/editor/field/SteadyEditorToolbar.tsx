@@ -51,6 +51,7 @@ export function SteadyEditorToolbar({
         p: 0.5,
         borderBottom: 1,
         borderColor: 'divider',
+        borderRadius: '3px 3px 0 0',
         backgroundColor: 'background.paper',
         ...(sticky && { position: 'sticky', top: 0, zIndex: 2 }),
         '& .MuiToggleButton-root': { border: 'none', height: 32, minWidth: 32, borderRadius: 1.5 },

@@ -1,0 +1,10 @@
+import type { Editor } from '@tiptap/core';
+import type { RewriteTarget } from '../../shell/window-events';
+import { selectionTools } from '../places';
+import { useEditorRerender } from '../transactions';
+
+/** What other areas offer for selected text, in the toolbar of a field. */
+export function FieldTools({ editor, target }: { editor: Editor | null; target: RewriteTarget | undefined }) {
+  useEditorRerender(editor);
+  return editor && selectionTools.map((Tool, index) => <Tool key={index} editor={editor} target={target} />);
+}

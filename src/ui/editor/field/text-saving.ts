@@ -1,0 +1,46 @@
+import type { Editor } from '@tiptap/core';
+import { useEffect, useState } from 'react';
+import type { EditorDocument } from '#shared/documents/index';
+import type { ChangedThing } from '#shared/records/undo';
+import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
+import { usePageEvent } from '../../shell/window-events';
+import { type HostedValue, replaceDocument } from '../hosted-document';
+
+interface TextSavingOptions
+  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'onFailure'> {
+  /** What the text belongs to. */
+  thing: ChangedThing;
+  /** Asks the program for the text, after an undo that changed the thing. */
+  read: () => Promise<HostedValue>;
+}
+
+const isSame = (one: HostedValue, other: HostedValue) =>
+  one === other || JSON.stringify(one) === JSON.stringify(other);
+
+/** Properties for the field of a text that belongs to a note or a lore entry, and saves itself. */
+export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
+  const { stored } = options;
+  const autosaver = useAutosaver<HostedValue>({ ...options, isSame });
+  /** At first also what could not be saved when the text was last on screen. */
+  const [value, setValue] = useState(autosaver.value);
+  const [editor, setEditor] = useState<Editor | null>(null);
+  useEffect(() => {
+    if (!autosaver.isUnsaved) setValue(stored);
+  }, [autosaver, stored]);
+
+  usePageEvent('tamberlyn:storyRestored', async ({ entries }) => {
+    const isMeant = entries.some(
+      ({ entityType, entityId }) => entityType === thing.entityType && entityId === thing.entityId,
+    );
+    if (!isMeant) return;
+    const restored = await read();
+    autosaver.discard();
+    if (editor && !editor.isDestroyed) replaceDocument(editor, restored ?? '');
+  });
+  return {
+    value,
+    onChange: (text: EditorDocument) => autosaver.change(text),
+    onEditorReady: setEditor,
+    editor,
+  };
+}

@@ -1,0 +1,67 @@
+import MoreVert from '@mui/icons-material/MoreVert';
+import { IconButton, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { Note } from '#shared/records/notes';
+import { bridge } from '../shell/bridge';
+import { DeletionDialog } from '../shell/DeletionDialog';
+import { messageOf } from '../shell/errors';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { useNoteName } from './note-names';
+
+export function NoteActions({ note, onDeleted }: { note: Note; onDeleted: () => void }) {
+  const translate = useTranslate();
+  const nameOf = useNoteName();
+  const deleteNote = useDeletion(note.id, onDeleted);
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isAsking, setAsking] = useState(false);
+  const closeMenu = () => setAnchor(null);
+  const action = translate('notes.detail.deleteAction');
+  return (
+    <>
+      <IconButton
+        aria-label={translate('notes.detail.actions')}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        <MoreVert />
+      </IconButton>
+      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={closeMenu}>
+        <MenuItem
+          onClick={() => {
+            closeMenu();
+            setAsking(true);
+          }}
+        >
+          {action}
+        </MenuItem>
+      </Menu>
+      {isAsking && (
+        <DeletionDialog
+          question={translate('notes.detail.deleteConfirmation', { name: nameOf(note) })}
+          action={action}
+          onDelete={deleteNote}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </>
+  );
+}
+
+function useDeletion(noteId: string, onDeleted: () => void) {
+  const notify = useNotify();
+  const translate = useTranslate();
+  const { ensureSaved } = useSavingRegister();
+  return async () => {
+    // An undo brings back what is stored: the last words belong to it.
+    await ensureSaved().catch(() => undefined);
+    try {
+      await bridge.notes.delete(noteId);
+      notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });
+      onDeleted();
+    } catch (error) {
+      notify(`${translate('notes.detail.deleteError')}: ${messageOf(error)}`, { type: 'warning' });
+    }
+  };
+}

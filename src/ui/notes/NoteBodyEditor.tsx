@@ -1,0 +1,32 @@
+import { useTranslate } from 'react-admin';
+import type { Note } from '#shared/records/notes';
+import { FieldTools } from '../editor/field/FieldTools';
+import { SteadyEditor } from '../editor/field/SteadyEditor';
+import { useTextSaving } from '../editor/field/text-saving';
+import type { HostedValue } from '../editor/hosted-document';
+import { useLoreOfNovel } from '../novel/SceneSurroundings';
+import { bridge } from '../shell/bridge';
+import { useNoteFailure } from './NoteDetail';
+
+export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note }) {
+  const translate = useTranslate();
+  const reportFailure = useNoteFailure();
+  const { data: loreEntries } = useLoreOfNovel(novelId!);
+  const { editor, ...text } = useTextSaving({
+    statusKey: `note-${id}`,
+    thing: { entityType: 'note', entityId: id },
+    stored: content as HostedValue,
+    save: (changed) => bridge.notes.update(id, { content: changed }),
+    read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
+    onFailure: reportFailure,
+  });
+  return (
+    <SteadyEditor
+      {...text}
+      editorId={id}
+      loreEntries={loreEntries}
+      placeholder={translate('notes.detail.editorPlaceholder')}
+      toolbarSlot={<FieldTools editor={editor} target={{ type: 'note', id }} />}
+    />
+  );
+}

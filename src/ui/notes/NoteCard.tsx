@@ -1,0 +1,56 @@
+import { ButtonBase, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { Note } from '#shared/records/notes';
+import type { ListStop } from '../shell/lists/stops';
+import { useNoteName } from './note-names';
+
+interface NoteCardProps {
+  note: Note;
+  isActive: boolean;
+  onSelect: (id: string) => void;
+  stop: ListStop;
+}
+
+/** In characters. */
+const previewLength = 80;
+
+export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
+  const translate = useTranslate();
+  const name = useNoteName()(note);
+  const text = docToPlainText(note.content as EditorDocument | null);
+  const preview = text.replace(/[\r\n]+/g, ' ').trim();
+  return (
+    <ButtonBase
+      {...stop}
+      aria-label={translate('notes.card.ariaLabel', { name })}
+      aria-current={isActive || undefined}
+      onClick={() => onSelect(note.id)}
+      sx={{
+        display: 'block',
+        width: 1,
+        p: 1.5,
+        textAlign: 'left',
+        border: 1,
+        borderColor: isActive ? 'primary.light' : 'divider',
+        borderRadius: 1,
+        backgroundColor: isActive ? 'action.selected' : undefined,
+        '&:hover': { backgroundColor: 'action.hover' },
+      }}
+    >
+      <Typography
+        component="span"
+        variant="subtitle2"
+        noWrap
+        sx={{ display: 'block', fontStyle: note.name?.trim() ? undefined : 'italic' }}
+      >
+        {name}
+      </Typography>
+      {preview && (
+        <Typography component="span" variant="body2" color="text.secondary" noWrap sx={{ display: 'block' }}>
+          {preview.slice(0, previewLength)}
+        </Typography>
+      )}
+    </ButtonBase>
+  );
+}

@@ -1,0 +1,84 @@
+import { Alert, Box, Divider, InputBase } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { Note } from '#shared/records/notes';
+import { useAutosave } from '../shell/autosave';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { Waiting } from '../shell/lists/Waiting';
+import { NoteActions } from './NoteActions';
+import { NoteBodyEditor } from './NoteBodyEditor';
+
+interface NoteDetailProps {
+  activeNoteId: string;
+  onClose: () => void;
+}
+
+/** One note, saved while the writer is at it. Another note needs another component (`key`). */
+export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
+  const translate = useTranslate();
+  const { data: note, error } = useQuery({
+    queryKey: ['notes', 'getOne', { id: activeNoteId }],
+    queryFn: async () => (await bridge.notes.getOne(activeNoteId)).data,
+  });
+  const isGone = note === null;
+  useEffect(() => {
+    if (isGone) onClose();
+  });
+  if (error && !note) {
+    return (
+      <Alert severity="error">{translate('notes.detail.loadError', { message: messageOf(error) })}</Alert>
+    );
+  }
+  if (!note) return <Waiting />;
+  return (
+    <>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, px: 2, py: 1 }}>
+        <NoteName note={note} />
+        <NoteActions note={note} onDeleted={onClose} />
+      </Box>
+      <Divider />
+      <Box sx={{ p: 2 }}>
+        <NoteBodyEditor note={note} />
+      </Box>
+    </>
+  );
+}
+
+function NoteName({ note: { id, name } }: { note: Note }) {
+  const translate = useTranslate();
+  const reportFailure = useNoteFailure();
+  const input = useRef<HTMLInputElement>(null);
+  const saving = useAutosave({
+    statusKey: `note-name-${id}`,
+    stored: name ?? '',
+    save: (typed, __undoGroupId) =>
+      bridge.notes.update(id, { name: typed.trim() ? typed : null, __undoGroupId }),
+    onFailure: reportFailure,
+  });
+  useEffect(() => {
+    const { current: field } = input;
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }, []);
+  return (
+    <InputBase
+      fullWidth
+      inputRef={input}
+      value={saving.value}
+      onChange={(event) => saving.change(event.target.value)}
+      {...saving.visit}
+      placeholder={translate('notes.unnamed')}
+      inputProps={{ 'aria-label': translate('notes.detail.nameLabel'), 'data-undo-scope': 'notes' }}
+      sx={{ fontSize: '1.25rem', fontWeight: 500 }}
+    />
+  );
+}
+
+export function useNoteFailure() {
+  const notify = useNotify();
+  const translate = useTranslate();
+  return (message: string) =>
+    notify(`${translate('notes.detail.saveError')}: ${message}`, { type: 'warning' });
+}

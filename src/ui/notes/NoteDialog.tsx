@@ -1,0 +1,17 @@
+import { useTranslate } from 'react-admin';
+import { CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { useNovelSidebar } from '../shell/NovelSidebarProvider';
+import { NoteDetail } from './NoteDetail';
+
+/** The note that the writer has chosen, beside the sidebar. */
+export function NoteDialog() {
+  const translate = useTranslate();
+  const { activeNoteId, setActiveNoteId } = useNovelSidebar();
+  if (!activeNoteId) return null;
+  const close = () => setActiveNoteId(null);
+  return (
+    <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
+      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={close} />
+    </CardBesideSidebar>
+  );
+}

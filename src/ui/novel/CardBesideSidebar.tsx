@@ -1,0 +1,66 @@
+import { Paper, type Theme } from '@mui/material';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { useNovelEditorLayout } from '../shell/NovelEditorLayout';
+import { isInsidePopoverSurface } from './popover-surfaces';
+
+interface CardBesideSidebarProps {
+  label: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** A press there is about the sidebar and the bar, not about the text behind the card. */
+const frame = ['aside', '[data-note-dialog-safe]'];
+/** In pixels. */
+const width = 550;
+const gap = 16;
+
+/** Holds a note or a lore entry beside the list that it was chosen from, over the text, until the writer goes back there. */
+export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const close = useRef(onClose);
+  close.current = onClose;
+  useEffect(() => {
+    const closeElsewhere = (event: Event) => {
+      if (!isInsidePopoverSurface(event, card.current, frame)) close.current();
+    };
+    document.addEventListener('mousedown', closeElsewhere);
+    return () => document.removeEventListener('mousedown', closeElsewhere);
+  }, []);
+  const { isResizing } = useNovelEditorLayout();
+  return (
+    <Paper
+      ref={card}
+      role="dialog"
+      aria-label={label}
+      elevation={8}
+      onClick={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        if (!closes(event)) return;
+        onClose();
+        document.querySelector<HTMLElement>('aside [data-stop][aria-current]')?.focus();
+      }}
+      sx={{
+        position: 'fixed',
+        top: 80,
+        left: `min(var(--ra-sidebar-width) + ${gap}px, 100vw - ${width + gap}px)`,
+        width,
+        maxWidth: `calc(100vw - ${2 * gap}px)`,
+        maxHeight: 'calc(100vh - 100px)',
+        overflowY: 'auto',
+        zIndex: 1250,
+        transition: ({ transitions }: Theme) =>
+          isResizing ? 'none' : transitions.create('left', { duration: 200, easing: 'ease-out' }),
+      }}
+    >
+      {children}
+    </Paper>
+  );
+}
+
+/** In a text and in a menu the key has another meaning. */
+function closes({ key, target, currentTarget, defaultPrevented }: KeyboardEvent<HTMLElement>): boolean {
+  const field = target as HTMLElement;
+  const isOwn = currentTarget.contains(field) && !field.closest('.ProseMirror, [role=toolbar]');
+  return key === 'Escape' && isOwn && !defaultPrevented;
+}
