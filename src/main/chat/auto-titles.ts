@@ -61,12 +61,12 @@ export class AutoTitles {
     const { text, reasoning } = await this.ask(buildAutoTitleMessages(question, answer), model);
     const seen = { content: truncateForLog(text), reasoning: truncateForLog(reasoning) || null };
     if (!text.trim() && reasoning.trim()) {
-      log.info('Auto title skipped because the model returned reasoning-only output.', seen);
+      log.trace('Auto title skipped because the model returned reasoning-only output.', seen);
       return null;
     }
-    log.info('Auto title raw response received.', seen);
+    log.trace('Auto title raw response received.', seen);
     const title = parseAutoTitle(text);
-    if (!title) log.info('Auto title JSON parse failed.', seen);
+    if (!title) log.trace('Auto title JSON parse failed.', seen);
     return title;
   }
 
