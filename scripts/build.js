@@ -74,7 +74,6 @@ const packedIn = [
   '@google/genai',
   '@lmstudio/sdk',
   '@logtape/logtape',
-  'dotenv',
   'drizzle-orm',
   'openai',
   'yaml',

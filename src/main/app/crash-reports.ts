@@ -1,13 +1,12 @@
 import { crashReports } from '#shared/channels/index';
 import { type CrashReport, writeCrashReport } from '#shared/crash-reports';
+import { readSwitch } from '#shared/switches';
 import type { Router } from './router';
 
-const isOn = (value: string | undefined) =>
-  ['1', 'true', 'yes', 'on'].includes(value?.trim().toLowerCase() ?? '');
-
 function shouldStartCrashReporting({ env } = process): boolean {
-  if (env.E2E === '1' || env.NODE_ENV === 'test' || env.VITEST || isOn(env.E2E_TEST_BUILD)) return false;
-  return !isOn(env.TAMBERLYN_DISABLE_SENTRY || env.TAMBERLYN_DISABLE_CRASH_REPORTS);
+  if (env.E2E === '1' || env.NODE_ENV === 'test' || env.VITEST || readSwitch(env.E2E_TEST_BUILD))
+    return false;
+  return !readSwitch(env.TAMBERLYN_DISABLE_SENTRY || env.TAMBERLYN_DISABLE_CRASH_REPORTS);
 }
 
 function resolveCrashReportEnvironment({ env } = process): string {

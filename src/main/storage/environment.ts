@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { config as loadVariables } from 'dotenv';
+import { readSwitch } from '#shared/switches';
 
 export type RunMode = 'production' | 'development' | 'test';
 
@@ -16,8 +16,6 @@ const ENV_FILE_NAMES: Record<RunMode, string> = {
   test: '.env.test',
 };
 const DEFAULT_APP_DATA_DIR_NAME = 'tamberlyn_app';
-const TRUTHY_WORDS = ['1', 'true', 'yes', 'on'];
-const FALSY_WORDS = ['0', 'false', 'no', 'off'];
 
 /** Where released builds are published. Empty while there is no such place: the program then looks for no updates. */
 const DEFAULT_UPDATES_BASE_URL = '';
@@ -43,7 +41,7 @@ function readEnvironmentFile(mode: RunMode): Environment {
     .flatMap((directory) => [ENV_FILE_NAMES[mode], '.env'].map((name) => join(directory, name)))
     .find(existsSync);
   if (!path) return { mode };
-  loadVariables({ path, quiet: true });
+  process.loadEnvFile(path);
   return { mode, path };
 }
 
@@ -59,10 +57,7 @@ export function resolveAppDataDirName(): string {
 }
 
 export function shouldShowWindows(): boolean {
-  const wish = process.env.TAMBERLYN_WINDOW_VISIBLE?.trim().toLowerCase() ?? '';
-  if (TRUTHY_WORDS.includes(wish)) return true;
-  if (FALSY_WORDS.includes(wish)) return false;
-  return process.env.E2E !== '1';
+  return readSwitch(process.env.TAMBERLYN_WINDOW_VISIBLE) ?? process.env.E2E !== '1';
 }
 
 export function resolveUpdateFeed(): { baseUrl: string | null } {

@@ -10,6 +10,7 @@ import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useAttention } from './FloatingTools';
 import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
+import type { BlockViewHost, BlockViews } from './library-insides';
 import { loreHighlightKey } from './lore-highlight';
 import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { SlashMenu } from './SlashMenu';
@@ -65,14 +66,6 @@ export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps
   const extensions = additions.flatMap((added) => added.extensions ?? []);
   const editorUi = Object.assign({}, ...additions.map((added) => added.editorUi));
   return Object.assign({}, ...additions, { extensions, editorUi });
-}
-
-type BlockViews = ReturnType<typeof createContentComponent>;
-
-/** What the framework's React views look for on their editor. */
-interface BlockViewHost {
-  contentComponent?: BlockViews;
-  isEditorContentInitialized?: boolean;
 }
 
 const none: readonly never[] = [];

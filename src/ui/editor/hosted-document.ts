@@ -1,6 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import { type Plugin, Selection } from '@tiptap/pm/state';
+import { Selection } from '@tiptap/pm/state';
 import {
   type DocumentNode,
   docToPlainText,
@@ -8,6 +8,7 @@ import {
   plainTextToDoc,
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
+import { isHistory } from './library-insides';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
@@ -96,11 +97,9 @@ function isStreaming(doc: Node): boolean {
 /** A plugin that leaves and comes back starts anew; all others keep their state. */
 export function forgetHistory({ state, view }: Editor) {
   const { plugins } = state;
-  const withoutHistory = plugins.filter((plugin) => !keyOf(plugin).startsWith('history$'));
+  const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
   view.updateState(state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins: [...plugins] }));
 }
-
-const keyOf = (plugin: Plugin) => (plugin as unknown as { key: string }).key;
 
 const documents = new WeakMap<Node, DocumentNode>();
 

@@ -1,5 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { Transaction } from '@tiptap/pm/state';
+import { readSwitch } from '#shared/switches';
+import { metaKeys } from './library-insides';
 
 /**
  * Writes every transaction of every editor to the console while it is switched on: by `?editorTrace=1` in the
@@ -11,19 +13,6 @@ export interface TraceState {
   enabled: boolean;
   source: 'query' | 'storage' | 'env' | 'default';
 }
-
-const switchValues: Record<string, boolean> = {
-  '1': true,
-  true: true,
-  on: true,
-  yes: true,
-  '0': false,
-  false: false,
-  off: false,
-  no: false,
-};
-
-const decide = (value: string | null) => (value ? switchValues[value.trim().toLowerCase()] : undefined);
 
 function readStorage(): string | null {
   try {
@@ -39,11 +28,11 @@ export const readTraceState = (): TraceState => (known ??= readSwitches());
 
 function readSwitches(): TraceState {
   const { search } = window.location;
-  const inQuery = search ? decide(new URLSearchParams(search).get('editorTrace')) : undefined;
+  const inQuery = search ? readSwitch(new URLSearchParams(search).get('editorTrace')) : undefined;
   if (inQuery !== undefined) return { enabled: inQuery, source: 'query' };
-  const inStorage = decide(readStorage());
+  const inStorage = readSwitch(readStorage());
   if (inStorage !== undefined) return { enabled: inStorage, source: 'storage' };
-  const builtIn = decide(import.meta.env.EDITOR_TRANSACTION_TRACE ?? '0');
+  const builtIn = readSwitch(import.meta.env.EDITOR_TRANSACTION_TRACE ?? '0');
   return builtIn === undefined ? { enabled: false, source: 'default' } : { enabled: builtIn, source: 'env' };
 }
 
@@ -80,13 +69,8 @@ function describe(transaction: Transaction) {
     scrolledIntoView,
     stepCount: steps.length,
     stepNames: steps.map((step) => (step as { jsonID?: string }).jsonID ?? 'UnknownStep'),
-    metaKeys: metaKeys((transaction as unknown as { meta?: unknown }).meta),
+    metaKeys: metaKeys(transaction),
   };
-}
-
-function metaKeys(meta: unknown): string[] {
-  if (meta instanceof Map) return [...meta.keys()].map(String);
-  return meta && typeof meta === 'object' ? Object.keys(meta) : [];
 }
 
 export const TransactionTrace = Extension.create({

@@ -1,10 +1,5 @@
 import type { Editor } from '@tiptap/core';
-
-/** How the editor's view reads the page's selection; not part of its published interface. */
-interface SelectionReader {
-  ensureListener: () => void;
-  destroy: () => void;
-}
+import { isInputRules, selectionReaderOf } from '../editor/library-insides';
 
 /**
  * An editor that is alone on its page may do more at every key than one of the hundred editors of a manuscript. This
@@ -16,7 +11,7 @@ export function quietEditor({ view }: Editor) {
 }
 
 function readSelectionOnlyInFocus(view: Editor['view']) {
-  const { domSel: reader } = view as unknown as { domSel?: SelectionReader };
+  const reader = selectionReaderOf(view);
   if (!reader) return;
   const listen = reader.ensureListener;
   reader.ensureListener = () => {
@@ -28,9 +23,10 @@ function readSelectionOnlyInFocus(view: Editor['view']) {
 
 /** What turns marks like `**` or `#` into format begins with reading the paragraph; no letter completes one. */
 function passLettersToText({ state }: Editor['view']) {
-  for (const { spec, props } of state.plugins) {
+  for (const plugin of state.plugins) {
+    const { props } = plugin;
     const complete = props.handleTextInput;
-    if (!spec.isInputRules || !complete) continue;
+    if (!isInputRules(plugin) || !complete) continue;
     props.handleTextInput = function (view, from, to, text, ...others) {
       return !/^\p{L}$/u.test(text) && complete.call(this, view, from, to, text, ...others);
     };

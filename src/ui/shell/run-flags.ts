@@ -1,11 +1,10 @@
+import { readSwitch } from '#shared/switches';
+
 type Environment = Record<string, string | boolean | undefined>;
 
 /** A page may be given the environment of its process, fixed when it was built. */
 const processEnvironment = (globalThis as { process?: { env?: Environment } }).process?.env ?? {};
 const buildEnvironment: Environment = import.meta.env ?? {};
-
-const isOn = (value: string | undefined) =>
-  ['1', 'true', 'yes', 'on'].includes(value?.trim().toLowerCase() ?? '');
 
 function readFlag(name: string): string | undefined {
   const value = processEnvironment[name] || buildEnvironment[name];
@@ -15,8 +14,8 @@ function readFlag(name: string): string | undefined {
 export function isCrashReportingEnabled(): boolean {
   const { E2E, NODE_ENV, VITEST } = processEnvironment;
   if (E2E === '1' || NODE_ENV === 'test' || VITEST) return false;
-  if (isOn(readFlag('VITE_E2E_TEST_BUILD'))) return false;
-  return !isOn(readFlag('TAMBERLYN_DISABLE_SENTRY') ?? readFlag('VITE_DISABLE_CRASH_REPORTS'));
+  if (readSwitch(readFlag('VITE_E2E_TEST_BUILD'))) return false;
+  return !readSwitch(readFlag('TAMBERLYN_DISABLE_SENTRY') ?? readFlag('VITE_DISABLE_CRASH_REPORTS'));
 }
 
 export function crashReportEnvironment(): string {

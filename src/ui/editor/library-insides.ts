@@ -1,0 +1,37 @@
+import type { Editor } from '@tiptap/core';
+import type { Plugin, Transaction } from '@tiptap/pm/state';
+import type { createContentComponent } from '@tiptap/react';
+
+/**
+ * All that the editor takes from inside its libraries, where no version promises anything. `package.json` therefore
+ * names exact versions of Tiptap and, under "overrides", of ProseMirror: whoever raises one looks here first.
+ */
+
+export type BlockViews = ReturnType<typeof createContentComponent>;
+
+/** What Tiptap's React views look for on their editor. */
+export interface BlockViewHost {
+  contentComponent?: BlockViews;
+  isEditorContentInitialized?: boolean;
+}
+
+export const isHistory = (plugin: Plugin) =>
+  (plugin as unknown as { key: string }).key.startsWith('history$');
+
+/** A plugin that turns marks like `**` or `#` into format. */
+export const isInputRules = ({ spec }: Plugin): boolean => Boolean(spec.isInputRules);
+
+export function metaKeys(transaction: Transaction): string[] {
+  const { meta } = transaction as unknown as { meta?: unknown };
+  if (meta instanceof Map) return [...meta.keys()].map(String);
+  return meta && typeof meta === 'object' ? Object.keys(meta) : [];
+}
+
+/** How an editor's view reads the page's selection. */
+interface SelectionReader {
+  ensureListener: () => void;
+  destroy: () => void;
+}
+
+export const selectionReaderOf = (view: Editor['view']) =>
+  (view as unknown as { domSel?: SelectionReader }).domSel;
