@@ -1,10 +1,11 @@
-import { and, asc, desc, eq, inArray, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, gt, inArray, or, sql } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import {
   NovelRevision,
   NovelRevisionCreateInput,
   type NovelRevisionSource,
   type NovelStructureSnapshot,
+  RevisionEntry,
 } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
@@ -28,6 +29,9 @@ const listRules: ListRules = {
   maxPerPage: 200,
 };
 
+/** So many of the newest revisions stand in a novel's history, whether they are named or not. */
+const NEWEST = 200;
+
 type SceneRevisionMap = NovelRevision['sceneRevisionMap'];
 type Row = typeof novelRevisionsTable.$inferSelect;
 
@@ -49,6 +53,28 @@ export class NovelRevisionsModel {
   getOne(id: string): NovelRevision | null {
     const row = this.db.select().from(novelRevisionsTable).where(eq(novelRevisionsTable.id, id)).get();
     return row ? this.toRevision(row) : null;
+  }
+
+  /** The newest revisions of a novel and, however many have followed them, all named ones; the last one first. */
+  history(novelId: string): RevisionEntry[] {
+    const { id, source, label, createdAt } = novelRevisionsTable;
+    const placed = this.db
+      .select({
+        row: sql<number>`rowid`.as('row'),
+        number: sql<number>`row_number() over (order by created_at, rowid)`.as('number'),
+        total: sql<number>`count(*) over ()`.as('total'),
+      })
+      .from(novelRevisionsTable)
+      .where(eq(novelRevisionsTable.novelId, novelId))
+      .as('placed');
+    return this.db
+      .select({ id, source, label, createdAt, number: placed.number })
+      .from(placed)
+      .innerJoin(novelRevisionsTable, eq(placed.row, sql`${novelRevisionsTable}.rowid`))
+      .where(or(gt(placed.number, sql`${placed.total} - ${NEWEST}`), sql`trim(${label}) <> ''`))
+      .orderBy(desc(placed.number))
+      .all()
+      .map((row) => readRow(RevisionEntry, 'novel revision', row));
   }
 
   create(payload: NovelRevisionCreateInput): NovelRevision {

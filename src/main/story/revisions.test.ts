@@ -162,6 +162,20 @@ it('stores a text also when the novel cannot be snapshot', () => {
   expect(report).toHaveBeenCalledOnce();
 });
 
+it('leaves named revisions within reach, under their old numbers', () => {
+  const { novelRevisions, novel } = world;
+  const add = (label?: string) => novelRevisions.create({ novelId: novel.id, label });
+  add();
+  add('First draft');
+  add(' ');
+  for (let count = 0; count < 200; count += 1) add();
+  const entries = novelRevisions.history(novel.id);
+  expect(entries).toHaveLength(201);
+  expect(entries.slice(-2)).toMatchObject([{ number: 4 }, { number: 2, label: 'First draft' }]);
+  expect(entries[0]).toMatchObject({ number: 203, source: 'manual' });
+  expect(novelRevisions.history('none')).toEqual([]);
+});
+
 it('keeps the order of the versions when the clock is set back', () => {
   const { novelRevisions, sceneId, novel, write, count } = world;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });

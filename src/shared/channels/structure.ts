@@ -4,6 +4,7 @@ import type { NovelStructureChangedEvent } from '../records/events';
 import type {
   NovelRevision,
   NovelRevisionCreateInput,
+  RevisionEntry,
   SceneRevision,
   SceneRevisionCreateInput,
 } from '../records/revisions';
@@ -69,6 +70,7 @@ export const sceneRevisions = area('scene-revisions', {
 
 export const novelRevisions = area('novel-revisions', {
   getList: askFor<ListParams | undefined, ListResult<NovelRevision>>(),
+  getHistory: askFor<string, One<RevisionEntry[]>>(),
   getOne: askFor<string, One<NovelRevision | null>>(),
   create: askFor<NovelRevisionCreateInput, One<NovelRevision>>(),
 });

@@ -30,7 +30,7 @@ export const LabelInput = z.object({ ...fields, position: fields.position.defaul
 export type LabelInput = z.input<typeof LabelInput>;
 
 export const LabelPatch = z.object(fields).partial();
-export type LabelPatch = z.infer<typeof LabelPatch>;
+export type LabelPatch = z.infer<typeof LabelPatch> & { __undoGroupId?: string | null };
 
 export const Label = z.object({ ...LabelInput.shape, id: z.string() });
 export type Label = z.infer<typeof Label>;

@@ -76,3 +76,10 @@ export const NovelRevision = z.object({
   updatedAt: DateTime,
 });
 export type NovelRevision = z.infer<typeof NovelRevision>;
+
+/** A novel's revision as its history lists it. The oldest has the number 1. */
+export const RevisionEntry = z.object({
+  ...NovelRevision.pick({ id: true, source: true, label: true, createdAt: true }).shape,
+  number: z.int(),
+});
+export type RevisionEntry = z.infer<typeof RevisionEntry>;

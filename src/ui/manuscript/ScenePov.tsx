@@ -63,7 +63,12 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
         aria-label={translate('novels.pov.povLabel')}
         value={value.type}
         onChange={(_, type: string | null) => type && onChange({ ...value, type })}
-        sx={{ flexWrap: 'wrap' }}
+        // In a narrow place they stand in several rows, each with its own border.
+        sx={{
+          flexWrap: 'wrap',
+          gap: 0.5,
+          '& .MuiToggleButtonGroup-grouped': { m: 0, border: 1, borderColor: 'divider', borderRadius: 1 },
+        }}
       >
         {povTypeOptions.map(({ value: type, label }) => (
           <ToggleButton key={type} value={type} sx={{ textTransform: 'none' }}>

@@ -18,9 +18,13 @@ export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'nam
   return known ? { ...language, name: translate(known.labelKey) } : language;
 }
 
-/** The languages in which a novel can be written. */
-export function useLanguageChoices() {
+/** The languages in which a novel can be written; that of the novel too, when it was deleted since. */
+export function useLanguageChoices(ofNovel?: string) {
   const translate = useTranslate();
   const { data: languages = [], isPending } = useWholeList('languages', languageOrder);
-  return { choices: languages.map((language) => localizeLanguageChoice(language, translate)), isPending };
+  const choices: Pick<Language, 'id' | 'name'>[] = languages.map((language) =>
+    localizeLanguageChoice(language, translate),
+  );
+  if (ofNovel && !languages.some(({ id }) => id === ofNovel)) choices.unshift({ id: ofNovel, name: ofNovel });
+  return { choices, isPending };
 }

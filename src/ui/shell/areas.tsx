@@ -1,4 +1,7 @@
+import EditNoteOutlined from '@mui/icons-material/EditNoteOutlined';
+import FileDownloadOutlined from '@mui/icons-material/FileDownloadOutlined';
 import InfoOutlined from '@mui/icons-material/InfoOutlined';
+import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
 import { NovelList } from '../novels/list/NovelList';
@@ -32,6 +35,24 @@ export const novelSettingsTabs = [
     label: 'novels.settings.metaTab',
     icon: InfoOutlined,
     screen: part(() => import('../novels/settings/NovelMetaSettings'), 'NovelMetaSettings'),
+  },
+  {
+    path: 'writing',
+    label: 'novels.settings.writingTab',
+    icon: EditNoteOutlined,
+    screen: part(() => import('../novels/settings/writing/NovelWritingSettings'), 'NovelWritingSettings'),
+  },
+  {
+    path: 'labels',
+    label: 'novels.settings.labelsTab',
+    icon: LabelOutlined,
+    screen: part(() => import('../novels/settings/labels/LabelManager'), 'LabelManager'),
+  },
+  {
+    path: 'export',
+    label: 'novels.settings.exportTab',
+    icon: FileDownloadOutlined,
+    screen: part(() => import('../novels/settings/export/NovelExportSettings'), 'NovelExportSettings'),
   },
 ];
 

@@ -62,9 +62,9 @@ function AboutPenNames() {
 function LanguageField() {
   const translate = useTranslate();
   const [isManaging, setIsManaging] = useState(false);
-  const { choices, isPending } = useLanguageChoices();
   const { setValue } = useFormContext();
   const language: string | undefined = useWatch({ name: 'language' });
+  const { choices, isPending } = useLanguageChoices(language);
   const firstChoice = choices[0]?.id;
   useEffect(() => {
     if (language || !firstChoice) return;
@@ -75,7 +75,6 @@ function LanguageField() {
     return () => clearTimeout(timer);
   }, [language, firstChoice, setValue]);
 
-  const isListed = !language || choices.some(({ id }) => id === language);
   const manage = translate('novels.list.novelForm.manageLanguages', { context: 'action_command' });
   return (
     <Box>
@@ -83,7 +82,7 @@ function LanguageField() {
         source="language"
         staticLabel={translate('novels.list.novelForm.languageLabel')}
         helperDescription={translate('novels.list.novelForm.languageHelper', { context: 'title' })}
-        choices={isListed ? choices : [{ id: language, name: language }, ...choices]}
+        choices={choices}
         translateChoice={false}
         isPending={isPending}
         validate={isRequired}

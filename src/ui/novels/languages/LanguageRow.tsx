@@ -1,27 +1,22 @@
-import Delete from '@mui/icons-material/DeleteOutline';
-import { Autocomplete, Box, createFilterOptions, IconButton, TextField, Tooltip } from '@mui/material';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { Autocomplete, createFilterOptions, TextField } from '@mui/material';
+import { useMemo, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 import { useAutosave } from '../../shell/autosave';
-import { DeletionDialog } from '../../shell/DeletionDialog';
-import { DragHandle } from '../../shell/sorting/DragHandle';
+import { KeptRow, useFocusOfNewRow } from '../../shell/lists/KeptRow';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
 
 interface LanguageRowProps {
   language: Language;
   isNew: boolean;
-  isDeleteDisabled: boolean;
-  deleteTooltip: string;
   onUpdate: (id: string, name: string) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
   onNewRowFocused: () => void;
 }
 
-/** One language: its handle, its name and its end. */
 export function LanguageRow(props: LanguageRowProps) {
-  const { language, isDeleteDisabled, deleteTooltip, onUpdate, onDelete } = props;
+  const { language, onUpdate, onDelete } = props;
   const text = useLanguageTexts();
   const name = language.name || text('untitled');
   const typedName = useAutosave({
@@ -31,40 +26,24 @@ export function LanguageRow(props: LanguageRowProps) {
     isSame: (typed, stored) => typed.trim() === '' || typed.trim() === stored,
     save: (typed) => onUpdate(language.id, typed.trim()),
   });
-  const [isAsking, setAsking] = useState(false);
   const remove = async () => {
     await typedName.flush().catch(() => undefined);
     await onDelete(language.id);
   };
   return (
-    <Box
-      role="group"
-      aria-label={name}
+    <KeptRow
+      name={name}
+      handle="language-drag-handle"
       data-language-id={language.id}
-      sx={{ display: 'flex', alignItems: 'center', gap: 1, py: 0.5, backgroundColor: 'background.paper' }}
+      deletion={{
+        action: text('remove', { context: 'action_command' }),
+        question: text('deleteConfirmation', { name }),
+        obstacle: language.novelCount ? text('deleteInUse', { count: language.novelCount }) : undefined,
+        run: remove,
+      }}
     >
-      <DragHandle className="language-drag-handle" label={name} />
       <NameField {...props} name={typedName} />
-      <Tooltip title={deleteTooltip}>
-        <span>
-          <IconButton
-            aria-label={`${text('remove', { context: 'action_command' })} ${name}`}
-            disabled={isDeleteDisabled}
-            onClick={() => setAsking(true)}
-          >
-            <Delete fontSize="small" />
-          </IconButton>
-        </span>
-      </Tooltip>
-      {isAsking && (
-        <DeletionDialog
-          question={text('deleteConfirmation', { name })}
-          action={text('remove', { context: 'action_command' })}
-          onDelete={remove}
-          onClose={() => setAsking(false)}
-        />
-      )}
-    </Box>
+    </KeptRow>
   );
 }
 
@@ -79,15 +58,7 @@ function NameField({ name, isNew, onNewRowFocused }: NameFieldProps) {
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
   const [wasAdded] = useState(isNew);
-  const input = useRef<HTMLInputElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new row takes the focus once
-  useEffect(() => {
-    if (!isNew) return;
-    input.current?.scrollIntoView({ behavior: 'smooth', block: 'center' });
-    input.current?.focus({ preventScroll: true });
-    input.current?.select();
-    onNewRowFocused();
-  }, []);
+  const input = useFocusOfNewRow(isNew, onNewRowFocused);
 
   const choose = (chosen: string) => {
     if (chosen.trim() === '') return name.discard();

@@ -1,7 +1,6 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { Loading, useLocaleState } from 'react-admin';
-import type { Language } from '#shared/records/languages';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { LanguageRow } from './LanguageRow';
 import { useLanguageTexts } from './texts';
@@ -11,13 +10,13 @@ import { useLanguages } from './use-languages';
 export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
-  const { languages, isPending, error, newId, forgetNew, add, rename, remove, reorder } = useLanguages();
+  const { rows: languages, isPending, error, newId, forgetNew, ...changes } = useLanguages();
   if (isPending) return <Loading />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
 
   const sort = () => {
     const { compare } = new Intl.Collator(locale);
-    reorder(languages.toSorted((one, other) => compare(one.name, other.name)));
+    changes.reorder(languages.toSorted((one, other) => compare(one.name, other.name)));
   };
   return (
     <Card component="section" variant="outlined" aria-label={text('title')} sx={{ p: 2 }}>
@@ -33,27 +32,26 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
       )}
       <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mb: 2 }}>
         <Button onClick={sort}>{text('sort', { context: 'action_command' })}</Button>
-        <Button variant="contained" startIcon={<Add />} onClick={add}>
+        <Button variant="contained" startIcon={<Add />} onClick={changes.add}>
           {text('add', { context: 'action_command' })}
         </Button>
       </Box>
       {languages.length === 0 ? (
         <Typography color="text.secondary">{text('empty')}</Typography>
       ) : (
-        <SortableList list={languages} setList={reorder} group="languages" handle="language-drag-handle">
+        <SortableList
+          list={languages}
+          setList={changes.reorder}
+          group="languages"
+          handle="language-drag-handle"
+        >
           {languages.map((language) => (
             <LanguageRow
               key={language.id}
               language={language}
               isNew={language.id === newId}
-              isDeleteDisabled={isUsed(language)}
-              deleteTooltip={
-                isUsed(language)
-                  ? text('deleteInUse', { count: language.novelCount })
-                  : text('remove', { context: 'action_command' })
-              }
-              onUpdate={rename}
-              onDelete={remove}
+              onUpdate={changes.update}
+              onDelete={changes.remove}
               onNewRowFocused={forgetNew}
             />
           ))}
@@ -62,5 +60,3 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
     </Card>
   );
 }
-
-const isUsed = ({ novelCount = 0 }: Language) => novelCount > 0;

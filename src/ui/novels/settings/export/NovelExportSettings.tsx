@@ -1,0 +1,290 @@
+import FileDownload from '@mui/icons-material/FileDownloadOutlined';
+import {
+  Box,
+  Button,
+  Card,
+  Checkbox,
+  CircularProgress,
+  FormControlLabel,
+  Radio,
+  RadioGroup,
+  Typography,
+} from '@mui/material';
+import { type ReactNode, useId, useMemo, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { NovelExportRequest } from '#shared/records/export';
+import { LABEL_COLORS } from '#shared/records/labels';
+import { useNovelStructure } from '../../../novel/NovelEditorProvider';
+import { type NovelStructure, scenesOf } from '../../../novel/novel-structure';
+import { usePartName } from '../../../novel/part-names';
+import { colorNames, colorPalette } from '../../../shell/label-colors';
+import { ScenePicker } from './ScenePicker';
+import { useSectionColors } from './section-colors';
+import { storyParts } from './story-parts';
+import { useExport } from './use-export';
+
+function useExportTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
+}
+
+type Layout = Required<
+  Pick<
+    NovelExportRequest,
+    'format' | 'includeProse' | 'includeActTitles' | 'includeSceneSubtitles' | 'sceneDivider'
+  >
+>;
+
+const usualLayout: Layout = {
+  format: 'docx',
+  includeProse: true,
+  includeActTitles: true,
+  includeSceneSubtitles: true,
+  sceneDivider: 'asterisks',
+};
+
+const formats = { docx: 'docx', markdown: 'markdown', html: 'html' };
+const dividers = { asterisks: 'asterisksDivider', headings: 'headingsDivider', none: 'noDivider' };
+
+/** The novel's way out, as a file for a word processor, a web page or plain text. */
+export function NovelExportSettings() {
+  const text = useExportTexts();
+  const novel = useNovelStructure().novelStructure!;
+  const { selected, setSelected } = useSelectedScenes(novel);
+  const { colors, change: setColors, isRead } = useSectionColors(novel.id);
+  const [layout, setLayout] = useState(usualLayout);
+  const { isExporting, exportNovel } = useExport();
+  const hasActs = novel.structureMode === 'acts_chapters_scenes';
+  const change = (changes: Partial<Layout>) => setLayout({ ...layout, ...changes });
+
+  const start = () =>
+    exportNovel({
+      novelId: novel.id,
+      sceneIds: [...selected],
+      includedSectionColors: colors,
+      ...layout,
+      includeActTitles: hasActs && layout.includeActTitles,
+    });
+  return (
+    <Card
+      component="section"
+      variant="outlined"
+      aria-label={text('exportYourData')}
+      sx={{ p: { xs: 2, sm: 4 } }}
+    >
+      <Typography variant="h6" component="h2">
+        {text('exportYourData')}
+      </Typography>
+      <Typography variant="body2" color="text.secondary">
+        {text('exportDescription')}
+      </Typography>
+      <SceneChoice novel={novel} selected={selected} onSelect={setSelected} />
+      <ColorChoice colors={colors} onChange={setColors} isRead={isRead} />
+      <Box sx={{ display: 'grid', columnGap: 4, gridTemplateColumns: { sm: '1fr 1fr' } }}>
+        <OneOf
+          title={text('novelFileFormat')}
+          options={formats}
+          value={layout.format}
+          onChange={(format) => change({ format })}
+        />
+        <OneOf
+          title={text('sceneDivider')}
+          options={dividers}
+          value={layout.sceneDivider}
+          onChange={(sceneDivider) => change({ sceneDivider })}
+        />
+      </Box>
+      <Group title={text('generalOptions')}>
+        <Option
+          label={text('exportProse')}
+          isOn={layout.includeProse}
+          onChange={(includeProse) => change({ includeProse })}
+        />
+        {hasActs && (
+          <Option
+            label={text('includeActTitles')}
+            isOn={layout.includeActTitles}
+            onChange={(includeActTitles) => change({ includeActTitles })}
+          />
+        )}
+        <Option
+          label={text('includeSceneSubtitles')}
+          isOn={layout.includeSceneSubtitles}
+          isDisabled={layout.sceneDivider === 'headings'}
+          onChange={(includeSceneSubtitles) => change({ includeSceneSubtitles })}
+        />
+      </Group>
+      <Button
+        variant="contained"
+        size="large"
+        disabled={selected.size === 0 || !isRead || isExporting}
+        startIcon={isExporting ? <CircularProgress size={16} color="inherit" /> : <FileDownload />}
+        onClick={start}
+        sx={{ mt: 4 }}
+      >
+        {isExporting ? text('exporting') : text('exportNovelButton', { novelTitle: novel.title })}
+      </Button>
+      <Typography variant="body2" color="text.secondary" sx={{ mt: 1 }}>
+        {text('filesSavedToDocuments')}
+      </Typography>
+    </Card>
+  );
+}
+
+/** All at first. What was deleted since is not selected any more. */
+function useSelectedScenes(novel: NovelStructure) {
+  const sceneIds = useMemo(() => scenesOf(novel).map(({ id }) => id), [novel]);
+  const [chosen, setSelected] = useState<ReadonlySet<string>>(() => new Set(sceneIds));
+  const selected = useMemo(() => new Set(sceneIds.filter((id) => chosen.has(id))), [sceneIds, chosen]);
+  return { selected, setSelected };
+}
+
+function Group({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {
+  const titleId = useId();
+  return (
+    <Box role="group" aria-labelledby={titleId} sx={{ mt: 3 }}>
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: 40 }}>
+        <Typography id={titleId} variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
+          {title}
+        </Typography>
+        {action}
+      </Box>
+      {children}
+    </Box>
+  );
+}
+
+interface SceneChoiceProps {
+  novel: NovelStructure;
+  selected: ReadonlySet<string>;
+  onSelect: (selected: ReadonlySet<string>) => void;
+}
+
+function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
+  const text = useExportTexts();
+  const nameOf = usePartName();
+  const sceneIds = scenesOf(novel).map(({ id }) => id);
+  const areAll = selected.size === sceneIds.length;
+  return (
+    <Group
+      title={text('scenesToInclude')}
+      action={
+        <Button
+          size="small"
+          disabled={sceneIds.length === 0}
+          onClick={() => onSelect(new Set(areAll ? [] : sceneIds))}
+        >
+          {text(areAll ? 'clearSelection' : 'selectAllScenes')}
+        </Button>
+      }
+    >
+      {sceneIds.length === 0 ? (
+        <Typography color="text.secondary">{text('noScenesYet')}</Typography>
+      ) : (
+        <Box
+          sx={{
+            maxHeight: 360,
+            overflowY: 'auto',
+            px: 2,
+            py: 1,
+            border: 1,
+            borderColor: 'divider',
+            borderRadius: 1,
+          }}
+        >
+          <ScenePicker parts={storyParts(novel, nameOf)} selected={selected} onSelect={onSelect} />
+        </Box>
+      )}
+    </Group>
+  );
+}
+
+type ColorChoiceProps = Pick<ReturnType<typeof useSectionColors>, 'colors' | 'isRead'> & {
+  onChange: ReturnType<typeof useSectionColors>['change'];
+};
+
+function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
+  const translate = useTranslate();
+  const text = useExportTexts();
+  const areAll = colors.length === LABEL_COLORS.length;
+  return (
+    <Group
+      title={text('sectionColorsToInclude')}
+      action={
+        <Button size="small" disabled={!isRead} onClick={() => onChange(areAll ? [] : [...LABEL_COLORS])}>
+          {text(areAll ? 'clearColorSelection' : 'selectAllColors')}
+        </Button>
+      }
+    >
+      <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
+        {text('sectionColorsDescription')}
+      </Typography>
+      <Box sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(150px, 1fr))' }}>
+        {LABEL_COLORS.map((color) => (
+          <Option
+            key={color}
+            isDisabled={!isRead}
+            isOn={colors.includes(color)}
+            onChange={(isOn) =>
+              onChange(LABEL_COLORS.filter((other) => (other === color ? isOn : colors.includes(other))))
+            }
+            label={
+              <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+                <Box
+                  component="span"
+                  sx={[swatch, { backgroundColor: colorPalette[color].backgroundColor }]}
+                />
+                {translate(`system.colorPicker.names.${color}`, { _: colorNames[color] })}
+              </Box>
+            }
+          />
+        ))}
+      </Box>
+    </Group>
+  );
+}
+
+const swatch = { width: 12, height: 12, borderRadius: '50%', flexShrink: 0 };
+
+interface OptionProps {
+  label: ReactNode;
+  isOn: boolean;
+  isDisabled?: boolean;
+  onChange: (isOn: boolean) => void;
+}
+
+const Option = ({ label, isOn, isDisabled, onChange }: OptionProps) => (
+  <FormControlLabel
+    control={<Checkbox size="small" checked={isOn} onChange={(_, checked) => onChange(checked)} />}
+    disabled={isDisabled}
+    label={label}
+    slotProps={{ typography: { variant: 'body2' } }}
+  />
+);
+
+interface OneOfProps<Value extends string> {
+  title: string;
+  /** The key of each one's text. */
+  options: Record<Value, string>;
+  value: Value;
+  onChange: (value: Value) => void;
+}
+
+function OneOf<Value extends string>({ title, options, value, onChange }: OneOfProps<Value>) {
+  const text = useExportTexts();
+  return (
+    <Group title={title}>
+      <RadioGroup aria-label={title} value={value} onChange={(_, chosen) => onChange(chosen as Value)}>
+        {Object.entries<string>(options).map(([option, name]) => (
+          <FormControlLabel
+            key={option}
+            value={option}
+            control={<Radio size="small" />}
+            label={text(name)}
+            slotProps={{ typography: { variant: 'body2' } }}
+          />
+        ))}
+      </RadioGroup>
+    </Group>
+  );
+}

@@ -1,0 +1,42 @@
+import { Box, Checkbox, FormControlLabel } from '@mui/material';
+import type { StoryPart } from './story-parts';
+
+interface ScenePickerProps {
+  parts: StoryPart[];
+  selected: ReadonlySet<string>;
+  onSelect: (selected: ReadonlySet<string>) => void;
+}
+
+/** Takes scenes along one by one, or with the chapter or act around them. */
+export function ScenePicker({ parts, selected, onSelect }: ScenePickerProps) {
+  return parts.map(({ id, label, sceneIds, parts: inside }) => {
+    const count = sceneIds.filter((sceneId) => selected.has(sceneId)).length;
+    const isWhole = count > 0 && count === sceneIds.length;
+    const toggle = () => {
+      const others = [...selected].filter((sceneId) => !sceneIds.includes(sceneId));
+      onSelect(new Set(isWhole ? others : [...others, ...sceneIds]));
+    };
+    return (
+      <Box key={id} role={inside.length ? 'group' : undefined} aria-label={inside.length ? label : undefined}>
+        <FormControlLabel
+          control={
+            <Checkbox
+              size="small"
+              checked={isWhole}
+              indeterminate={count > 0 && !isWhole}
+              disabled={sceneIds.length === 0}
+              onChange={toggle}
+            />
+          }
+          label={label}
+          slotProps={{ typography: { variant: 'body2', sx: { fontWeight: inside.length ? 600 : 400 } } }}
+        />
+        {inside.length > 0 && (
+          <Box sx={{ pl: 3 }}>
+            <ScenePicker parts={inside} selected={selected} onSelect={onSelect} />
+          </Box>
+        )}
+      </Box>
+    );
+  });
+}

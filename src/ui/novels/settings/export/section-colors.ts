@@ -1,0 +1,31 @@
+import { useMemo } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { isLabelColor, LABEL_COLORS, type LabelColor } from '#shared/records/labels';
+import type { NovelPreferences } from '#shared/records/preferences';
+import { useAutosave } from '../../../shell/autosave';
+import { useNovelPreferences } from '../../../shell/novel-preferences';
+
+/** Without a choice that can be read, the text of all sections is exported. */
+export function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
+  const stored = settings?.includedSectionColors;
+  const known = [...new Set(stored)].filter(isLabelColor);
+  return stored && (known.length || !stored.length) ? known : [...LABEL_COLORS];
+}
+
+/** Of the sections of which colours the text goes into the file; the novel remembers it. */
+export function useSectionColors(novelId: string) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { preferences, isLoading, error, save } = useNovelPreferences(novelId);
+  const settings = preferences?.exportSettings;
+  const stored = useMemo(() => includedSectionColors(settings), [settings]);
+  const { value, change } = useAutosave({
+    statusKey: 'novel-export-section-colors',
+    stored,
+    isSame: (one, other) => one.join() === other.join(),
+    save: (colors) => save({ exportSettings: { includedSectionColors: colors } }),
+    onFailure: (message) =>
+      notify(message || translate('novels.settings.export.sectionColorsSaveError'), { type: 'warning' }),
+  });
+  return { colors: value, change, isRead: !isLoading && !error };
+}

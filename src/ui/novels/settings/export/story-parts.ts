@@ -1,0 +1,46 @@
+import { type PartKind, positionToNumber } from '#shared/scene-labels';
+import { chaptersOf, type NovelStructure, scenesOf } from '../../../novel/novel-structure';
+
+/** An act, a chapter or a scene, as something that can be taken along or left out. */
+export interface StoryPart {
+  id: string;
+  label: string;
+  sceneIds: string[];
+  parts: StoryPart[];
+}
+
+type NameOf = (kind: PartKind, number: number) => string;
+interface Named {
+  id: string;
+  position?: number | null;
+  numerate?: boolean | null;
+}
+
+/** The novel as its structure mode shows it: without acts, or as scenes alone. */
+export function storyParts(novel: NovelStructure, nameOf: NameOf): StoryPart[] {
+  const label = (kind: PartKind, { position, numerate }: Named, index: number, title = '') => {
+    if (numerate === false && title) return title;
+    const name = nameOf(kind, positionToNumber(position, index));
+    return title ? `${name}: ${title}` : name;
+  };
+  const around = (id: string, name: string, parts: StoryPart[]): StoryPart => ({
+    id,
+    label: name,
+    parts,
+    sceneIds: parts.flatMap(({ sceneIds }) => sceneIds),
+  });
+  const ofScenes = (scenes: ReturnType<typeof scenesOf>) =>
+    scenes.map((scene, index): StoryPart => {
+      const name = label('scene', scene, index, scene.subtitle?.trim());
+      return { id: scene.id, label: name, sceneIds: [scene.id], parts: [] };
+    });
+  const ofChapters = (chapters: ReturnType<typeof chaptersOf>) =>
+    chapters.map((chapter, index) =>
+      around(chapter.id, label('chapter', chapter, index, chapter.title?.trim()), ofScenes(chapter.scenes)),
+    );
+  if (novel.structureMode === 'scenes_only') return ofScenes(scenesOf(novel));
+  if (novel.structureMode === 'chapters_scenes') return ofChapters(chaptersOf(novel));
+  return novel.acts.map((act, index) =>
+    around(act.id, label('act', act, index, act.title?.trim()), ofChapters(act.chapters)),
+  );
+}

@@ -1,0 +1,32 @@
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { NovelExportRequest } from '#shared/records/export';
+import { bridge } from '../../../shell/bridge';
+import { messageOf } from '../../../shell/errors';
+
+/** Writes the novel into a file of the writer's choice, and says how it went. */
+export function useExport() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const [isExporting, setExporting] = useState(false);
+  const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
+
+  const exportNovel = async (request: NovelExportRequest) => {
+    setExporting(true);
+    try {
+      const answer = await bridge.novelExport.exportNovel(request);
+      if (answer.success) {
+        notify(text('exported', { filePath: answer.filePath }), {
+          type: 'success',
+          autoHideDuration: 10_000,
+        });
+      } else if ('canceled' in answer) notify(text('canceled'), { type: 'info' });
+      else notify(answer.error || text('failed'), { type: 'warning' });
+    } catch (error) {
+      notify(messageOf(error) || text('failed'), { type: 'warning' });
+    } finally {
+      setExporting(false);
+    }
+  };
+  return { isExporting, exportNovel };
+}

@@ -1,0 +1,78 @@
+import Add from '@mui/icons-material/Add';
+import SortByAlpha from '@mui/icons-material/SortByAlpha';
+import { Box, Button, Card, Typography } from '@mui/material';
+import { Loading, useLocaleState } from 'react-admin';
+import type { LabelPatch } from '#shared/records/labels';
+import { useHistoryRefresh } from '../../../novel/structure-actions';
+import { bridge } from '../../../shell/bridge';
+import { useKeptList } from '../../../shell/lists/kept-list';
+import { SortableList } from '../../../shell/sorting/SortableList';
+import { useWholeList } from '../../../shell/whole-list';
+import { LabelRow } from './LabelRow';
+import { useLabelTexts } from './texts';
+
+const labelOrder = { sort: { field: 'position', order: 'ASC' } } as const;
+
+/** The labels that the scenes of all novels can carry, in the writer's own order. */
+export function LabelManager() {
+  const text = useLabelTexts();
+  const [locale] = useLocaleState();
+  const { rows: labels, isPending, error, newId, forgetNew, ...changes } = useLabels();
+  if (isPending) return <Loading />;
+  if (error) return <Typography color="error">{text('couldNotLoad')}</Typography>;
+
+  const sort = () => {
+    const { compare } = new Intl.Collator(locale);
+    changes.reorder(labels.toSorted((one, other) => compare(one.label, other.label)));
+  };
+  const title = text('manageLabels', { context: 'action_command' });
+  return (
+    <Card
+      component="section"
+      variant="outlined"
+      aria-label={title}
+      data-testid="label-manager-card"
+      sx={{ p: { xs: 2, sm: 4 } }}
+    >
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 2 }}>
+        <Typography variant="h6" component="h2" sx={{ flexGrow: 1 }}>
+          {title}
+        </Typography>
+        <Button startIcon={<SortByAlpha />} onClick={sort} disabled={labels.length < 2}>
+          {text('sortLabels', { context: 'action_command' })}
+        </Button>
+        <Button variant="contained" startIcon={<Add />} onClick={changes.add}>
+          {text('addLabel', { context: 'action_command' })}
+        </Button>
+      </Box>
+      <SortableList list={labels} setList={changes.reorder} group="labels" handle="label-drag-handle">
+        {labels.map((label) => (
+          <LabelRow
+            key={label.id}
+            label={label}
+            isNew={label.id === newId}
+            onUpdate={changes.update}
+            onDelete={changes.remove}
+            onNewRowFocused={forgetNew}
+          />
+        ))}
+      </SortableList>
+    </Card>
+  );
+}
+
+function useLabels() {
+  const text = useLabelTexts();
+  return useKeptList({
+    statusKey: 'label-manager',
+    list: useWholeList('labels', labelOrder),
+    text,
+    onStored: useHistoryRefresh(),
+    store: {
+      add: (position) => bridge.labels.create({ label: text('untitledLabel'), position }),
+      update: (id, change: LabelPatch) => bridge.labels.update(id, change),
+      delete: bridge.labels.delete,
+      reorder: (orderedLabelIds) => bridge.labels.reorder({ orderedLabelIds }),
+    },
+  });
+}

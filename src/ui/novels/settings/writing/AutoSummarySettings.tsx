@@ -1,0 +1,181 @@
+import Tune from '@mui/icons-material/Tune';
+import { Box, Button, FormControlLabel, MenuItem, Switch, TextField, Typography } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import {
+  type AutoSummaryMode,
+  type AutoSummarySettings,
+  defaultAutoSummarySettings,
+} from '#shared/records/preferences';
+import { modelOptionKey } from '../../../models/model-options';
+import { useKnownModels } from '../../../models/use-models';
+import { PromptCollectionDialog } from '../../../prompts/collection/PromptCollectionDialog';
+import { byName } from '../../../prompts/collection/PromptCollectionMaster';
+import { useWholeList } from '../../../shell/whole-list';
+import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
+import { PromptChoice } from './PromptChoice';
+import { SettingsCard, useKeptSettings } from './SettingsCard';
+
+function useAutoSummaryTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`novels.settings.autoSummary.${name}`, options);
+}
+
+/** Whether and how the summaries of scenes follow the text that the writer takes from a model. */
+export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
+  const text = useAutoSummaryTexts();
+  return (
+    <SettingsCard
+      novelId={novelId}
+      title={text('title')}
+      description={text('description')}
+      loading={text('loading')}
+    >
+      {(preferences) => (
+        <Fields novelId={novelId} stored={preferences?.autoSummarySettings ?? defaultAutoSummarySettings} />
+      )}
+    </SettingsCard>
+  );
+}
+
+const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
+
+function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySettings }) {
+  const text = useAutoSummaryTexts();
+  const { data } = useWholeList('prompts', byName);
+  const prompts = data?.filter(({ type }) => type === 'scene_summarization');
+  const { value: settings, change: changeAll } = useKeptSettings({
+    novelId,
+    stored,
+    name: 'autoSummarySettings',
+    statusKey: 'novel-auto-summary-settings',
+    delay: 500,
+  });
+  const change = (changed: Partial<AutoSummarySettings>) =>
+    changeAll((current) => ({ ...current, ...changed }));
+  return (
+    <>
+      <ManagePrompts />
+      <TextField
+        select
+        fullWidth
+        size="small"
+        margin="none"
+        label={text('modeLabel')}
+        helperText={text(`modeDescriptions.${settings.mode}`)}
+        value={settings.mode}
+        onChange={(event) => change({ mode: event.target.value as AutoSummaryMode })}
+      >
+        {modes.map((mode) => (
+          <MenuItem key={mode} value={mode}>
+            {text(`modes.${mode}`)}
+          </MenuItem>
+        ))}
+      </TextField>
+      <Box>
+        <FormControlLabel
+          control={
+            <Switch
+              checked={settings.includeRewriteApply}
+              onChange={(_, includeRewriteApply) => change({ includeRewriteApply })}
+            />
+          }
+          label={text('includeRewriteApplyLabel')}
+        />
+        <Typography variant="caption" component="p" color="text.secondary">
+          {text('includeRewriteApplyHelp')}
+        </Typography>
+      </Box>
+      <PromptChoice
+        label={text('regeneratePromptLabel')}
+        prompts={prompts}
+        value={settings.regeneratePromptId}
+        onChange={(regeneratePromptId) => change({ regeneratePromptId })}
+        noneOption={text('promptDefaultOption')}
+        help={text('regeneratePromptHelp')}
+        missingHelp={text('missingRegeneratePromptHelp')}
+      />
+      <PromptChoice
+        label={text('updatePromptLabel')}
+        prompts={prompts}
+        value={settings.updatePromptId}
+        onChange={(updatePromptId) => change({ updatePromptId })}
+        noneOption={text('promptDefaultOption')}
+        help={text('updatePromptHelp')}
+        missingHelp={text('missingUpdatePromptHelp')}
+      />
+      <ModelChoice model={settings.model} onChange={(model) => change({ model })} />
+      {prompts?.length === 0 && (
+        <Typography variant="caption" color="warning.main">
+          {text('noPrompts')}
+        </Typography>
+      )}
+    </>
+  );
+}
+
+function ManagePrompts() {
+  const text = useAutoSummaryTexts();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Box>
+      <Button variant="outlined" startIcon={<Tune />} onClick={() => setOpen(true)}>
+        {text('managePromptsButton', { context: 'action_command' })}
+      </Button>
+      <Typography variant="caption" component="p" color="text.secondary" sx={{ mt: 0.5 }}>
+        {text('managePromptsHelp')}
+      </Typography>
+      <PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />
+    </Box>
+  );
+}
+
+interface ModelChoiceProps {
+  model: AutoSummarySettings['model'];
+  onChange: (model: AutoSummarySettings['model']) => void;
+}
+
+function ModelChoice({ model, onChange }: ModelChoiceProps) {
+  const text = useAutoSummaryTexts();
+  const notify = useNotify();
+  const { data: known } = useKnownModels();
+  const options = known && autoSummaryModels(known);
+  const chosen = model && options?.find(({ key }) => key === modelOptionKey(model));
+  const isGone = Boolean(model && options && !chosen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when it has gone
+  useEffect(() => {
+    if (!isGone) return;
+    onChange(null);
+    notify(text('removedModelReset'), { type: 'warning' });
+  }, [isGone]);
+
+  const labelOf = ({ connectionName: connection, modelName: name, isProviderDefault }: AutoSummaryModel) => {
+    if (!isProviderDefault) return `${connection} • ${name}`;
+    if (name === null) return text('providerDefaultOptionUnknown', { connection });
+    return text('providerDefaultOption', { connection, model: name });
+  };
+  return (
+    <TextField
+      select
+      fullWidth
+      size="small"
+      margin="none"
+      label={text('modelLabel')}
+      helperText={text('modelHelp')}
+      value={chosen?.key ?? ''}
+      onChange={(event) => {
+        const option = options?.find(({ key }) => key === event.target.value);
+        onChange(option ? { connectionId: option.connectionId, modelId: option.modelId } : null);
+      }}
+      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+    >
+      <MenuItem value="">{text('modelPromptDefaultOption')}</MenuItem>
+      {options?.length === 0 && <MenuItem disabled>{text('noModels')}</MenuItem>}
+      {options?.map((option) => (
+        <MenuItem key={option.key} value={option.key}>
+          {labelOf(option)}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}

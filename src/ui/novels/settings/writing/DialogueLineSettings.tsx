@@ -1,0 +1,53 @@
+import { useTranslate } from 'react-admin';
+import { type DialogueLineSettings, defaultDialogueLineSettings } from '#shared/records/preferences';
+import { byName } from '../../../prompts/collection/PromptCollectionMaster';
+import { resolveDialogueLinePrompt } from '../../../prompts/dialogue-line-prompt';
+import { useWholeList } from '../../../shell/whole-list';
+import { PromptChoice } from './PromptChoice';
+import { SettingsCard, useKeptSettings } from './SettingsCard';
+
+function useDialogueLineTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`novels.settings.dialogueLine.${name}`, options);
+}
+
+/** The prompt by which a floater puts a line of dialogue into the manuscript. */
+export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
+  const text = useDialogueLineTexts();
+  return (
+    <SettingsCard
+      novelId={novelId}
+      title={text('title')}
+      description={text('description', { context: 'action_command' })}
+      loading={text('loading')}
+    >
+      {(preferences) => (
+        <Fields novelId={novelId} stored={preferences?.dialogueLineSettings ?? defaultDialogueLineSettings} />
+      )}
+    </SettingsCard>
+  );
+}
+
+function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSettings }) {
+  const text = useDialogueLineTexts();
+  const { data } = useWholeList('prompts', byName);
+  const prompts = data?.filter(({ type }) => type === 'dialogue_line');
+  const settings = useKeptSettings({
+    novelId,
+    stored,
+    name: 'dialogueLineSettings',
+    statusKey: 'novel-dialogue-line-settings',
+    delay: 300,
+  });
+  const { promptId } = settings.value;
+  return (
+    <PromptChoice
+      label={text('promptLabel')}
+      prompts={prompts}
+      value={promptId ?? resolveDialogueLinePrompt(settings.value, prompts ?? [])?.id ?? null}
+      onChange={(chosen) => settings.change({ promptId: chosen })}
+      help={text(prompts?.length === 0 ? 'noPrompts' : 'promptHelp')}
+      missingHelp={text('missingPromptHelp')}
+    />
+  );
+}

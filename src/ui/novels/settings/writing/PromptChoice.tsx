@@ -1,0 +1,50 @@
+import { MenuItem, TextField } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { Prompt } from '#shared/records/prompts';
+
+interface PromptChoiceProps {
+  label: string;
+  /** Undefined while they are read. */
+  prompts: Prompt[] | undefined;
+  value: string | null;
+  onChange: (promptId: string | null) => void;
+  /** What it says when the writer has chosen none; without it one is always chosen. */
+  noneOption?: string;
+  help: string;
+  missingHelp: string;
+}
+
+/** One of the writer's prompts. One that was deleted since is told as such. */
+export function PromptChoice(props: PromptChoiceProps) {
+  const { label, prompts, value, onChange, noneOption, help, missingHelp } = props;
+  const translate = useTranslate();
+  const isMissing = Boolean(value && prompts && !prompts.some(({ id }) => id === value));
+  const isListed = !value || prompts?.some(({ id }) => id === value);
+  return (
+    <TextField
+      select
+      fullWidth
+      size="small"
+      margin="none"
+      label={label}
+      disabled={!prompts}
+      error={isMissing}
+      helperText={isMissing ? missingHelp : help}
+      value={value ?? ''}
+      onChange={(event) => onChange(event.target.value || null)}
+      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+    >
+      {noneOption && <MenuItem value="">{noneOption}</MenuItem>}
+      {!isListed && (
+        <MenuItem value={value!} disabled>
+          {prompts ? translate('novels.settings.autoSummary.missingPromptOption', { promptId: value }) : ''}
+        </MenuItem>
+      )}
+      {prompts?.map(({ id, name }) => (
+        <MenuItem key={id} value={id}>
+          {name}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}

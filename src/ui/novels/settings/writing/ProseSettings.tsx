@@ -1,0 +1,128 @@
+import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
+import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
+import type { Novel } from '#shared/records/novels';
+import { ScenePovPicker } from '../../../manuscript/ScenePov';
+import { LabeledField } from '../../../shell/LabeledField';
+import { LabeledSelectInput } from '../../LabeledInputs';
+import { useLanguageChoices } from '../../language-choices';
+
+const isRequired = required();
+
+function useProseTexts() {
+  const translate = useTranslate();
+  return (name: string) => translate(`novels.settings.prose.${name}`);
+}
+
+/** What the models are told about the novel's voice. */
+export function ProseSettings() {
+  const text = useProseTexts();
+  return (
+    <Box
+      role="group"
+      aria-label={text('proseSettingsForm')}
+      sx={{ display: 'flex', flexDirection: 'column', gap: 3 }}
+    >
+      <Typography variant="subtitle2" component="h2" color="text.secondary" sx={{ letterSpacing: '0.08em' }}>
+        {text('prose')}
+      </Typography>
+      <TenseField />
+      <LanguageField />
+      <PovField />
+    </Box>
+  );
+}
+
+function TenseField() {
+  const text = useProseTexts();
+  const { field } = useInput({ source: 'tense', defaultValue: 'past', validate: isRequired });
+  return (
+    <LabeledField
+      source="tense"
+      staticLabel={text('tenseLabel')}
+      helperDescription={text('tenseDescription')}
+      infoPopover={
+        <>
+          <PopoverHeading>{text('tenseLabel')}</PopoverHeading>
+          <Typography variant="body2">{text('tenseIndicates')}</Typography>
+          <Typography variant="body2" component="ul" sx={{ my: 1, pl: 2.5 }}>
+            <li>{text('pastTenseExample')}</li>
+            <li>{text('presentTenseExample')}</li>
+          </Typography>
+          <Typography variant="body2">{text('consistentTenseHelp')}</Typography>
+        </>
+      }
+    >
+      <ToggleButtonGroup
+        id="tense"
+        exclusive
+        size="small"
+        aria-label={text('tense')}
+        value={field.value}
+        onChange={(_, tense: string | null) => tense && field.onChange(tense)}
+      >
+        {['past', 'present'].map((tense) => (
+          <ToggleButton key={tense} value={tense} sx={{ textTransform: 'none', px: 2 }}>
+            {text(tense)}
+          </ToggleButton>
+        ))}
+      </ToggleButtonGroup>
+    </LabeledField>
+  );
+}
+
+function LanguageField() {
+  const text = useProseTexts();
+  const stored = useRecordContext<Novel>()?.language;
+  const { choices, isPending } = useLanguageChoices(stored);
+  return (
+    <LabeledSelectInput
+      source="language"
+      staticLabel={text('languageLabel')}
+      helperDescription={text('languageDescription')}
+      choices={choices}
+      translateChoice={false}
+      isPending={isPending}
+      validate={isRequired}
+    />
+  );
+}
+
+function PovField() {
+  const text = useProseTexts();
+  const novel = useRecordContext<Novel>();
+  const { field } = useInput({ source: 'pov' });
+  return (
+    <LabeledField
+      source="pov"
+      staticLabel={text('povLabel')}
+      helperDescription={text('povDescription')}
+      infoPopover={
+        <>
+          <PopoverHeading>{text('povLabel')}</PopoverHeading>
+          <Typography variant="body2" sx={{ mb: 1 }}>
+            {text('povExplanation')}
+          </Typography>
+          <Typography variant="body2">{text('povOverride')}</Typography>
+        </>
+      }
+    >
+      {!novel || field.value === undefined ? (
+        <CircularProgress size={20} />
+      ) : (
+        <Box id="pov">
+          <ScenePovPicker
+            novelId={novel.id}
+            value={{ type: field.value?.type ?? null, characterId: field.value?.characterId || null }}
+            onChange={({ type, characterId }) => field.onChange(type ? { type, characterId } : null)}
+          />
+        </Box>
+      )}
+    </LabeledField>
+  );
+}
+
+const PopoverHeading = ({ children }: { children: string }) => (
+  <Typography variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
+    {children}
+  </Typography>
+);

@@ -1,0 +1,79 @@
+import { Alert, Box, Button, Card, CircularProgress, Typography } from '@mui/material';
+import type { ReactNode } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { NovelPreferences } from '#shared/records/preferences';
+import { useAutosave } from '../../../shell/autosave';
+import { messageOf } from '../../../shell/errors';
+import { useNovelPreferences } from '../../../shell/novel-preferences';
+
+interface SettingsCardProps {
+  novelId: string;
+  title: string;
+  description: string;
+  loading: string;
+  /** The fields. They are shown when there is something to change. */
+  children: (preferences: NovelPreferences | null) => ReactNode;
+}
+
+/** Some of a novel's preferences. Nothing can be changed, or stored over them, before they have been read. */
+export function SettingsCard({ novelId, title, description, loading, children }: SettingsCardProps) {
+  const translate = useTranslate();
+  const { preferences, isLoading, error, refetch } = useNovelPreferences(novelId);
+  return (
+    <Card
+      component="section"
+      variant="outlined"
+      aria-label={title}
+      sx={{ display: 'flex', flexDirection: 'column', gap: 2.5, p: { xs: 2, sm: 3 } }}
+    >
+      <Box>
+        <Typography
+          variant="subtitle2"
+          component="h2"
+          color="text.secondary"
+          sx={{ letterSpacing: '0.08em' }}
+        >
+          {title}
+        </Typography>
+        <Typography variant="body2" color="text.secondary" sx={{ mt: 0.5 }}>
+          {description}
+        </Typography>
+      </Box>
+      {isLoading && (
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+          <CircularProgress size={16} />
+          <Typography variant="body2">{loading}</Typography>
+        </Box>
+      )}
+      {error && (
+        <Alert
+          severity="warning"
+          action={<Button onClick={() => refetch()}>{translate('ai.generationControls.retry')}</Button>}
+        >
+          {messageOf(error)}
+        </Alert>
+      )}
+      {!isLoading && !error && children(preferences)}
+    </Card>
+  );
+}
+
+interface KeptSettings<Value> {
+  novelId: string;
+  name: 'autoSummarySettings' | 'dialogueLineSettings';
+  statusKey: string;
+  stored: Value;
+  delay: number;
+}
+
+/** One record of the novel's preferences, saved while the writer changes it. */
+export function useKeptSettings<Value>({ novelId, name, ...options }: KeptSettings<Value>) {
+  const { save } = useNovelPreferences(novelId);
+  const notify = useNotify();
+  return useAutosave<Value>({
+    ...options,
+    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    save: (settings) => save({ [name]: settings }),
+    onFailure: (message) => notify(message, { type: 'warning' }),
+  });
+}

@@ -1,0 +1,47 @@
+import type { ModelConfig, ProviderConnection } from '#shared/records/models';
+import { connectionDefaultModelId, modelOptionKey, type OfModels } from '../../../models/model-options';
+
+export interface AutoSummaryModel extends ModelConfig {
+  key: string;
+  connectionName: string;
+  /** Null where a connection does not say what it runs by default. */
+  modelName: string | null;
+  isProviderDefault: boolean;
+}
+
+interface Known {
+  connections: ProviderConnection[];
+  availabilityMap: OfModels<boolean>;
+}
+
+/** What can write summaries by itself: of every enabled connection its default, then the models switched on. */
+export function autoSummaryModels({ connections, availabilityMap }: Known): AutoSummaryModel[] {
+  return connections
+    .filter(({ enabled }) => enabled)
+    .toSorted((one, other) => (one.position ?? 0) - (other.position ?? 0))
+    .flatMap((connection) => {
+      const option = (modelId: string, modelName: string | null, isProviderDefault = false) => {
+        const model = { connectionId: connection.id, modelId };
+        return {
+          ...model,
+          key: modelOptionKey(model),
+          connectionName: connection.name,
+          modelName,
+          isProviderDefault,
+        };
+      };
+      const cached = (connection.modelsCache?.chat ?? [])
+        .map(({ id, name }) => ({ id: id.trim(), name: name?.trim() || id.trim() }))
+        .filter(({ id }) => id);
+      const named = connectionDefaultModelId(connection);
+      const usual = named ? { id: named, name: named } : cached[0];
+      const others = cached.filter(
+        ({ id }) =>
+          id !== usual?.id && availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })],
+      );
+      return [
+        option(usual?.id ?? '', usual?.name ?? null, true),
+        ...others.map(({ id, name }) => option(id, name)),
+      ];
+    });
+}

@@ -1,0 +1,89 @@
+import { useState } from 'react';
+import { useNotify, useRefresh } from 'react-admin';
+import { messageOf } from '../errors';
+import { usePendingWork } from '../pending-work';
+
+interface KeptListOptions<Row, Change> {
+  statusKey: string;
+  /** As the program answers it. */
+  list: { data?: Row[]; isPending: boolean; error: Error | null };
+  /** Where it is kept. */
+  store: {
+    add: (position: number) => Promise<{ data: Row }>;
+    update: (id: string, change: Change) => Promise<unknown>;
+    delete: (id: string) => Promise<unknown>;
+    reorder: (ids: string[]) => Promise<unknown>;
+  };
+  /** `createError`, `updateError`, `deleteError`, `reorderError` and `reorderSuccess`. */
+  text: (name: string) => string;
+  /** After each change that was stored. */
+  onStored?: () => void;
+}
+
+const none: never[] = [];
+
+/**
+ * A list that the writer keeps in order, with all that can be done to it. Each change is stored at once, and told to
+ * the writer when it fails.
+ */
+export function useKeptList<Row extends { id: string }, Change>(options: KeptListOptions<Row, Change>) {
+  const { statusKey, list, store, text, onStored } = options;
+  const notify = useNotify();
+  const refresh = useRefresh();
+  const track = usePendingWork(statusKey);
+  const { data = none as Row[], isPending, error } = list;
+  const [{ shown, stored }, setLists] = useState({ shown: data, stored: data });
+  if (stored !== data) setLists({ shown: data, stored: data });
+  const [newId, setNewId] = useState<string | null>(null);
+  const tell = (failure: string) => notify(failure, { type: 'error' });
+  const settle = () => {
+    refresh();
+    onStored?.();
+  };
+
+  const add = async () => {
+    try {
+      const { data: added } = await track(store.add(shown.length));
+      setNewId(added.id);
+      settle();
+    } catch {
+      tell(text('createError'));
+    }
+  };
+
+  const update = async (id: string, change: Change) => {
+    try {
+      await track(store.update(id, change));
+      settle();
+    } catch (failure) {
+      tell(text('updateError'));
+      throw failure;
+    }
+  };
+
+  const remove = async (id: string) => {
+    try {
+      await track(store.delete(id));
+      settle();
+    } catch (failure) {
+      tell(messageOf(failure).trim() || text('deleteError'));
+    }
+  };
+
+  const reorder = async (ordered: Row[]) => {
+    const ids = ordered.map(({ id }) => id);
+    if (ids.every((id, index) => id === shown[index]?.id)) return;
+    setLists({ shown: ordered, stored });
+    try {
+      await track(store.reorder(ids));
+      notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 });
+    } catch {
+      setLists({ shown: stored, stored });
+      tell(text('reorderError'));
+    }
+    settle();
+  };
+
+  const forgetNew = () => setNewId(null);
+  return { rows: shown, isPending, error, newId, forgetNew, add, update, remove, reorder };
+}
