@@ -113,6 +113,7 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
+  part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
 ];
 
 /** Around the screens of an open novel, outermost first. */
@@ -142,6 +143,7 @@ export interface SidebarPanels {
 
 export const sidebarPanels: SidebarPanels = {
   notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
+  chat: part(() => import('../chat/panel/ChatSidebar'), 'ChatSidebar'),
 };
 
 type Dialog = ComponentType<{ open: boolean; onClose: () => void }>;

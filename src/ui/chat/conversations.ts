@@ -1,0 +1,16 @@
+import type { ChatConversation } from '#shared/records/chat';
+
+/** Of a chat that neither the writer nor a model has named. */
+export const DEFAULT_CHAT_TITLE = 'New chat';
+
+/** The newest first. */
+export function sortChatConversations(conversations: readonly ChatConversation[]): ChatConversation[] {
+  return conversations.toSorted(
+    (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt) || (one.id < other.id ? -1 : 1),
+  );
+}
+
+/** Where a window of its own shows the chat. */
+export function chatWindowPath({ id, novelId }: Pick<ChatConversation, 'id' | 'novelId'>): string {
+  return `/chat-window/${novelId ? `${encodeURIComponent(novelId)}/` : ''}${encodeURIComponent(id)}`;
+}

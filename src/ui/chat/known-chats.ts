@@ -1,0 +1,84 @@
+import { useQuery } from '@tanstack/react-query';
+import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import { bridge } from '../shell/bridge';
+import { sortChatConversations } from './conversations';
+
+/** What the pages know of the chats. `ChatChangeRefresher` keeps it true. */
+
+export const chatQueries = {
+  all: ['chat'],
+  conversations: (novelId: string | null) => ['chat', 'conversations', novelId],
+  conversation: (id: string | null) => ['chat', 'conversation', id],
+  talk: (conversationId: string | null, ...branchId: (string | null)[]) => [
+    'chat',
+    'talk',
+    conversationId,
+    ...branchId,
+  ],
+  detached: ['chat', 'detached'],
+} as const;
+
+/** What one branch of a chat shows. */
+export interface Talk {
+  branchId: string;
+  messages: ChatMessage[];
+  /** Where it has gone on in more than one way. */
+  slots: ChatBranchSlot[];
+  toolInvocations: ChatToolInvocation[];
+  /** When the page asked for it, by its own clock. */
+  askedAt: number;
+}
+
+async function readTalk(place: { conversationId: string; branchId: string }): Promise<Talk> {
+  const askedAt = performance.now();
+  const [messages, slots, toolInvocations] = await Promise.all([
+    bridge.chat.listMessages(place),
+    bridge.chat.listBranchSlots(place),
+    bridge.chat.listToolInvocations({ branchId: place.branchId }),
+  ]);
+  return {
+    branchId: place.branchId,
+    messages: messages.data.filter(({ role }) => role !== 'system'),
+    slots: slots.data,
+    toolInvocations: toolInvocations.data,
+    askedAt,
+  };
+}
+
+/** Another branch of the same chat takes the place of the one that is shown when it is there as a whole. */
+export function useTalk(conversationId: string | null, branchId: string | null) {
+  return useQuery({
+    queryKey: chatQueries.talk(conversationId, branchId),
+    queryFn: () => readTalk({ conversationId: conversationId!, branchId: branchId! }),
+    enabled: Boolean(conversationId && branchId),
+    placeholderData: (shown, query) => (query?.queryKey[2] === conversationId ? shown : undefined),
+  });
+}
+
+export function useConversation(conversationId: string | null) {
+  return useQuery({
+    queryKey: chatQueries.conversation(conversationId),
+    queryFn: async () => (await bridge.chat.getConversation({ conversationId: conversationId! })).data,
+    enabled: Boolean(conversationId),
+  });
+}
+
+/** The chats of a novel, in the order of their lists. */
+export function useConversations(novelId: string | null) {
+  return useQuery<ChatConversation[]>({
+    queryKey: chatQueries.conversations(novelId),
+    queryFn: async () => sortChatConversations((await bridge.chat.listConversations({ novelId })).data),
+    enabled: Boolean(novelId),
+  });
+}
+
+/** The chats that have a window of their own. */
+export function useDetachedChats(): readonly string[] {
+  const { data } = useQuery({
+    queryKey: chatQueries.detached,
+    queryFn: async () => (await bridge.chat.listDetached()).data,
+  });
+  return data ?? none;
+}
+
+const none: readonly string[] = [];

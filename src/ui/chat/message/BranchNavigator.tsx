@@ -1,0 +1,56 @@
+import ChevronLeft from '@mui/icons-material/ChevronLeft';
+import ChevronRight from '@mui/icons-material/ChevronRight';
+import { Box, IconButton, Tooltip, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { ChatBranchSlot } from '#shared/records/chat';
+
+interface BranchNavigatorProps {
+  slot: ChatBranchSlot;
+  onStep: (slot: ChatBranchSlot, step: 1 | -1) => void;
+}
+
+/** Leads through what was said in the same place. */
+export function BranchNavigator({ slot, onStep }: BranchNavigatorProps) {
+  const translate = useTranslate();
+  const { slotId, anchorMessageId, variantBranchIds, selectedVariantBranchId } = slot;
+  const at = variantBranchIds.indexOf(selectedVariantBranchId);
+  const total = variantBranchIds.length;
+  const steps = [
+    { step: -1, name: 'previousBranch', Icon: ChevronLeft, isPossible: at > 0 },
+    { step: 1, name: 'nextBranch', Icon: ChevronRight, isPossible: at >= 0 && at < total - 1 },
+  ] as const;
+  const [back, next] = steps.map(({ step, name, Icon, isPossible }) => {
+    const label = translate(`chat.thread.${name}`);
+    return (
+      <Tooltip key={name} title={label}>
+        <span>
+          <IconButton
+            size="small"
+            aria-label={label}
+            data-step={step}
+            // Who has stepped to the end with the keyboard stays there.
+            aria-disabled={!isPossible}
+            onClick={() => isPossible && onStep(slot, step)}
+            sx={isPossible ? undefined : { opacity: 0.4, cursor: 'default' }}
+          >
+            <Icon fontSize="small" />
+          </IconButton>
+        </span>
+      </Tooltip>
+    );
+  });
+  return (
+    <Box
+      data-testid="chat-branch-nav"
+      data-chat-branch-slot-id={slotId}
+      data-chat-branch-anchor-id={anchorMessageId}
+      sx={{ display: 'flex', alignItems: 'center' }}
+    >
+      {back}
+      <Typography variant="caption" color="text.secondary" aria-live="polite">
+        {translate('chat.thread.branchCounter', { current: Math.max(at, 0) + 1, total })}
+      </Typography>
+      {next}
+    </Box>
+  );
+}

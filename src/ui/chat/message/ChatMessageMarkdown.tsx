@@ -1,0 +1,114 @@
+import { Box, Link } from '@mui/material';
+import { alpha, type Theme } from '@mui/material/styles';
+import { type KeyboardEvent, memo, type ReactNode, useMemo } from 'react';
+import Markdown, { type Components, type Options } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { useWebLink } from '../../shell/link';
+import { splitMarkdown } from './markdown-blocks';
+import { drawMarks, keepLineBreaks, linkPictures, type SearchMark } from './markdown-tree';
+
+interface ChatMessageMarkdownProps {
+  content: string;
+  /** `user` for what the writer has said, on a bubble of the primary colour. */
+  tone: string;
+  /** What a search has found, for each block of the text. */
+  marks?: readonly (readonly SearchMark[])[];
+}
+
+/** The text of one message. Nothing in it can load anything or act on the page. */
+export const ChatMessageMarkdown = memo(({ content, tone, marks }: ChatMessageMarkdownProps) => {
+  const blocks = useMemo(() => splitMarkdown(content), [content]);
+  return (
+    <Box sx={tone === 'user' ? userText : assistantText}>
+      {blocks.map((block, index) => (
+        <Block key={index} text={block} marks={marks?.[index]} />
+      ))}
+    </Box>
+  );
+});
+
+const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, keepLineBreaks];
+
+const Block = memo(({ text, marks }: { text: string; marks?: readonly SearchMark[] }) => (
+  <div data-chat-block="">
+    <Markdown
+      remarkPlugins={remarkPlugins}
+      rehypePlugins={marks ? [linkPictures, () => drawMarks(marks)] : [linkPictures]}
+      urlTransform={keepSafeAddress}
+      components={components}
+    >
+      {text}
+    </Markdown>
+  </div>
+));
+
+const schemes = { href: /^(?:https?|mailto):/i, src: /^data:image\/(?:png|jpeg|gif|webp);/i };
+
+function keepSafeAddress(address: string, place: string): string | undefined {
+  return schemes[place as keyof typeof schemes]?.test(address) ? address : undefined;
+}
+
+const components: Components = {
+  a: ({ href, children }) => (href ? <WebLink address={href}>{children}</WebLink> : children),
+  table: ({ children }) => (
+    <div className="wide">
+      <table>{children}</table>
+    </div>
+  ),
+};
+
+function WebLink({ address, children }: { address: string; children: ReactNode }) {
+  const link = useWebLink(address);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') link.onClick();
+  };
+  return (
+    <Link {...link} tabIndex={0} onKeyDown={onKeyDown} color="inherit" sx={{ cursor: 'pointer' }}>
+      {children}
+    </Link>
+  );
+}
+
+const monospace = 'ui-monospace, SFMono-Regular, Menlo, Consolas, "Liberation Mono", monospace';
+
+const textOn = (colorsOf: (theme: Theme) => { line: string; code: string }) => (theme: Theme) => {
+  const { line, code } = colorsOf(theme);
+  return {
+    userSelect: 'text',
+    overflowWrap: 'anywhere',
+    lineHeight: 1.5,
+    '& :is(p, ul, ol, pre, table, blockquote, h1, h2, h3, h4, h5, h6)': { m: 0 },
+    // Blocks are as far apart as their paragraphs.
+    '& > div + div, & > div > * + *, & :is(li, blockquote) > * + *': { mt: 1 },
+    '& li > :is(ul, ol)': { mt: 0.25 },
+    '& li + li': { mt: 0.25 },
+    '& :is(ul, ol)': { pl: 3 },
+    '& li:has(> input)': { listStyle: 'none', ml: -3 },
+    '& :is(h1, h2, h3, h4, h5, h6)': { fontSize: '1em', fontWeight: 600, lineHeight: 1.4 },
+    '& h1': { fontSize: '1.25em' },
+    '& h2': { fontSize: '1.125em' },
+    '& hr': { border: 0, borderTop: `1px solid ${line}` },
+    '& blockquote': { pl: 1.5, borderLeft: `3px solid ${line}` },
+    '& code': {
+      fontFamily: monospace,
+      fontSize: '0.85em',
+      px: 0.5,
+      borderRadius: 0.5,
+      backgroundColor: code,
+    },
+    '& pre': { p: 1, overflowX: 'auto', borderRadius: 1, backgroundColor: code },
+    '& pre code': { p: 0, backgroundColor: 'transparent', overflowWrap: 'normal' },
+    '& .wide': { overflowX: 'auto' },
+    '& table': { width: 1, borderCollapse: 'collapse' },
+    '& :is(th, td)': { px: 1, py: 0.5, textAlign: 'start', border: `1px solid ${line}` },
+    '& img': { maxWidth: 1 },
+    '& mark': { color: '#000', backgroundColor: '#fde68a', borderRadius: '2px' },
+    '& mark[data-chat-search-active=true]': { backgroundColor: '#fb923c' },
+  } as const;
+};
+
+const userText = textOn(({ palette }) => ({
+  line: alpha(palette.primary.contrastText, 0.4),
+  code: alpha(palette.primary.contrastText, 0.15),
+}));
+const assistantText = textOn(({ palette }) => ({ line: palette.divider, code: palette.action.hover }));

@@ -1,0 +1,174 @@
+import { Box, Chip, keyframes, Tooltip, Typography } from '@mui/material';
+import type { Theme } from '@mui/material/styles';
+import { memo, useState } from 'react';
+import { useLocale, useTranslate } from 'react-admin';
+import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import { chatRoleLabel } from '../role-label';
+import { useChatStream } from '../streaming-store';
+import { BranchNavigator } from './BranchNavigator';
+import { ChatMessageMarkdown } from './ChatMessageMarkdown';
+import { ChatTypingIndicator } from './ChatTypingIndicator';
+import { MessageActions } from './MessageActions';
+import { reasoningOf } from './metadata';
+import { Reasoning } from './Reasoning';
+import { ToolCalls } from './ToolCalls';
+
+export interface ChatMessageRowProps {
+  message: ChatMessage;
+  /** The name of the character who answers. */
+  assistantLabel?: string | null;
+  /** It is the reply that is being written: its text, thoughts and tools are those of the stream. */
+  isReply?: boolean;
+  isEditing?: boolean;
+  /** It follows the message that is being edited. */
+  isAffectedDownstream?: boolean;
+  isFirstAffected?: boolean;
+  isJumpPulse?: boolean;
+  /** The newest message has its buttons always, the others while the writer is at them. */
+  isLast?: boolean;
+  canRegenerate?: boolean;
+  showCharacterBadge?: boolean;
+  toolInvocations?: readonly ChatToolInvocation[];
+  branchSlots?: readonly ChatBranchSlot[];
+  onStepBranch?: (slot: ChatBranchSlot, step: 1 | -1) => void;
+  /** 0 for the one message at which the Tab key stops. */
+  tabIndex?: 0 | -1;
+}
+
+/** One message of a talk. Drawn anew only when something about this message has changed. */
+export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
+  const { message, isReply = false, isEditing, isLast, branchSlots = [], onStepBranch } = props;
+  const translate = useTranslate();
+  const [isNear, setNear] = useState(false);
+  const isUser = message.role === 'user';
+  return (
+    <Box
+      component="article"
+      data-stop={message.id}
+      data-chat-message-id={message.id}
+      data-chat-message-role={message.role}
+      data-chat-message-jump-pulse={Boolean(props.isJumpPulse)}
+      aria-label={chatRoleLabel(message.role, translate, props.assistantLabel)}
+      tabIndex={props.tabIndex}
+      onPointerEnter={() => setNear(true)}
+      onPointerLeave={() => setNear(false)}
+      onFocus={() => setNear(true)}
+      onBlur={({ currentTarget, relatedTarget }) =>
+        currentTarget.contains(relatedTarget) || setNear(currentTarget.matches(':hover'))
+      }
+      sx={{
+        display: 'flex',
+        flexDirection: 'column',
+        alignItems: isUser ? 'flex-end' : 'stretch',
+        opacity: props.isAffectedDownstream ? 0.72 : undefined,
+      }}
+    >
+      {props.isFirstAffected && (
+        <Typography variant="caption" color="text.secondary" sx={{ alignSelf: 'center' }}>
+          {translate('chat.message.affectedBelow')}
+        </Typography>
+      )}
+      <Content {...props} />
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', minHeight: 32 }}>
+        {(isNear || isLast) && !isEditing && (
+          <MessageActions message={message} isReply={isReply} canRegenerate={props.canRegenerate ?? false} />
+        )}
+        {onStepBranch &&
+          branchSlots.map((slot) => <BranchNavigator key={slot.slotId} slot={slot} onStep={onStepBranch} />)}
+      </Box>
+    </Box>
+  );
+}, isSameRow);
+
+/** What is listed for a message is a new list whenever the talk is read, of the same things. */
+function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boolean {
+  const names = Object.keys({ ...before, ...after }) as (keyof ChatMessageRowProps)[];
+  return names.every((name) => {
+    const [one, other] = [before[name], after[name]];
+    if (!Array.isArray(one) || !Array.isArray(other)) return one === other;
+    return one.length === other.length && one.every((item, index) => item === other[index]);
+  });
+}
+
+function Content(props: ChatMessageRowProps) {
+  const { message, isReply = false, toolInvocations = [] } = props;
+  const translate = useTranslate();
+  const chat = isReply ? message.conversationId : null;
+  const written = useChatStream(chat, ({ streamingContent }) => streamingContent);
+  const thought = useChatStream(chat, ({ reasoning }) => reasoning);
+  const calls = useChatStream(chat, (stream) => stream.toolInvocations);
+  const isGrowing = useChatStream(chat, ({ isStreaming }) => isStreaming);
+
+  const content = written ?? message.content;
+  const reasoning = thought ?? reasoningOf(message);
+  const invocations = calls ?? toolInvocations;
+  const isAssistant = message.role !== 'user';
+  return (
+    <>
+      {isAssistant && invocations.length > 0 && <ToolCalls invocations={invocations} />}
+      {isAssistant && reasoning.trim() && <Reasoning text={reasoning} />}
+      {(content.trim() || isGrowing) && (
+        <Box sx={bubble(props)}>
+          <Header {...props} />
+          <div data-chat-message-content={message.id}>
+            <ChatMessageMarkdown content={content} tone={message.role} />
+          </div>
+          {isGrowing && <ChatTypingIndicator label={translate('chat.message.generating')} />}
+        </Box>
+      )}
+    </>
+  );
+}
+
+function Header({ message, assistantLabel, isEditing, showCharacterBadge }: ChatMessageRowProps) {
+  const translate = useTranslate();
+  const locale = useLocale();
+  const edited = message.metadataJson?.edited;
+  const when = (time: string) =>
+    new Date(time).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mb: 0.25, opacity: 0.85 }}>
+      <Typography variant="caption" sx={{ fontWeight: 600 }}>
+        {chatRoleLabel(message.role, translate, assistantLabel)}
+      </Typography>
+      {isEditing ? (
+        <Badge label={translate('chat.message.editingBadge')} />
+      ) : edited ? (
+        <Tooltip title={translate('chat.message.editedTooltip', { timestamp: when(edited.editedAt) })}>
+          <Badge label={translate('chat.message.editedBadge')} />
+        </Tooltip>
+      ) : (
+        showCharacterBadge && <Badge label={translate('chat.message.inCharacterBadge')} />
+      )}
+    </Box>
+  );
+}
+
+const Badge = (props: { label: string }) => (
+  <Chip
+    {...props}
+    size="small"
+    variant="outlined"
+    sx={{ height: 18, color: 'inherit', fontSize: '0.7rem' }}
+  />
+);
+
+const swell = keyframes`50% { transform: scale(1.01); }`;
+
+const bubble =
+  ({ message, isEditing, isJumpPulse }: ChatMessageRowProps) =>
+  ({ palette }: Theme) => {
+    const isUser = message.role === 'user';
+    const isMarked = isEditing || isJumpPulse || Boolean(message.metadataJson?.edited);
+    return {
+      maxWidth: isUser ? '92%' : 1,
+      px: 1.5,
+      py: 1,
+      borderRadius: 2,
+      fontSize: '0.9rem',
+      color: isUser ? palette.primary.contrastText : palette.text.primary,
+      backgroundColor: isUser ? palette.primary.main : palette.action.hover,
+      boxShadow: isMarked ? `0 0 0 2px ${palette.primary.light}` : undefined,
+      animation: isJumpPulse ? `${swell} 0.9s` : undefined,
+    };
+  };

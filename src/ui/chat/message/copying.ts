@@ -1,0 +1,28 @@
+import { useNotify } from 'react-admin';
+import type { ChatMessage } from '#shared/records/chat';
+
+/** Both ways to copy a message: as it looks, and as it was written. */
+export function useCopying({ id, content }: ChatMessage) {
+  const notify = useNotify();
+  const copy = async (write: () => Promise<void>) => {
+    try {
+      await write();
+      notify('chat.message.copySuccess', { type: 'info', autoHideDuration: 2000 });
+    } catch (error) {
+      console.error('Clipboard copy failed:', error);
+      notify('chat.message.copyError', { type: 'error' });
+    }
+  };
+  return {
+    copyRich: () =>
+      copy(async () => {
+        const shown = document.querySelector<HTMLElement>(`[data-chat-message-content="${CSS.escape(id)}"]`);
+        const asBlob = (type: string, text: string) => ({ [type]: new Blob([text], { type }) });
+        // biome-ignore lint/performance/useDomNodeTextContent: with the lines that the writer sees
+        const text = asBlob('text/plain', shown?.innerText || content);
+        const html = asBlob('text/html', shown?.innerHTML ?? '');
+        await navigator.clipboard.write([new ClipboardItem({ ...text, ...html })]);
+      }),
+    copyMarkdown: () => copy(() => navigator.clipboard.writeText(content)),
+  };
+}

@@ -1,0 +1,13 @@
+import type { TranslateFunction } from 'react-admin';
+import type { ChatMessageRole } from '#shared/records/chat';
+
+/** A character answers under their own name. */
+export function chatRoleLabel(
+  role: ChatMessageRole,
+  translate: TranslateFunction,
+  assistantLabel?: string | null,
+): string {
+  if (role === 'user') return translate('chat.message.you');
+  if (role !== 'assistant') return translate('chat.message.system');
+  return assistantLabel?.trim() || translate('chat.message.assistant');
+}

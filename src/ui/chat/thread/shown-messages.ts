@@ -1,0 +1,65 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useMemo } from 'react';
+import type { ChatMessage } from '#shared/records/chat';
+import { chatQueries, type Talk } from '../known-chats';
+import { acknowledgeChatStreamRefresh, useChatStream } from '../streaming-store';
+
+const nobody: readonly ChatMessage[] = [];
+/** Stands for a reply of which nothing was heard yet. */
+const TO_COME = 'reply-to-come';
+
+/** What a branch shows: what is stored, and what is being said. */
+export function useShownMessages(
+  conversationId: string | null,
+  branchId: string | null,
+  talk: Talk | undefined,
+) {
+  const isOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
+  const isStreaming = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
+  const isUnread = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
+  const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
+  const question = useChatStream(conversationId, (stream) => stream.question);
+  const heardId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
+
+  const client = useQueryClient();
+  useEffect(() => {
+    if (isUnread) client.invalidateQueries({ queryKey: chatQueries.talk(conversationId) });
+  }, [client, isUnread, conversationId]);
+  const isRead = isUnread && talk !== undefined && talk.askedAt > endedAt;
+  useEffect(() => {
+    if (isRead && conversationId) acknowledgeChatStreamRefresh({ conversationId });
+  }, [isRead, conversationId]);
+
+  const isHere = isOfBranch && (!talk || talk.branchId === branchId);
+  const isHeard = isHere && (isStreaming || (isUnread && !isRead));
+  const replyId = isHeard ? (heardId ?? (isStreaming ? TO_COME : null)) : null;
+  const stored = talk?.messages ?? nobody;
+  const messages = useMemo(
+    () => (isHeard ? joinReply(stored, question, replyId) : stored),
+    [isHeard, stored, question, replyId],
+  );
+  /** `replyId` is the message that shows what the stream has. */
+  return { messages, isStreaming, replyId };
+}
+
+/** The program stores the question first, and then the reply as it grows. */
+export function joinReply(
+  stored: readonly ChatMessage[],
+  question: ChatMessage | null,
+  replyId: string | null,
+): readonly ChatMessage[] {
+  const reply = stored.find(({ id }) => id === replyId);
+  const before = stored.filter((message) => message !== reply);
+  const last = before.at(-1);
+  const isStored = !question || (last?.role === 'user' && last.content === question.content);
+  const said = isStored ? before : [...before, question];
+  if (!replyId) return said;
+  return [...said, reply ?? emptyReply(replyId, said.at(-1))];
+}
+
+function emptyReply(id: string, question: ChatMessage | undefined): ChatMessage {
+  const now = new Date().toISOString();
+  const { conversationId = '', branchId = '' } = question ?? {};
+  const times = { createdAt: now, updatedAt: now };
+  return { id, conversationId, branchId, role: 'assistant', content: '', isStale: false, ...times };
+}
