@@ -44,8 +44,8 @@ test('windows and checks hear of a change once, whoever made it', async () => {
   expect(await toldBy(write)).toEqual(['check a', 'scene updated a']);
   expect(await toldBy(() => story.undoHistory.undo())).toEqual(['check a', 'scene updated a']);
 
-  const addAnn = () => story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
-  expect(await toldBy(addAnn)).toEqual(['check novel', 'lore_entry created new']);
+  const addZoe = () => story.loreEntries.create({ novelId: 'novel', name: 'Zoe' });
+  expect(await toldBy(addZoe)).toEqual(['check novel', 'lore_entry created new']);
   const reorder = () => story.scenes.reorder('chapter', ['b', 'a']);
   expect(await toldBy(reorder)).toEqual(['scene reordered a,b']);
   expect(await toldBy(() => story.scenes.remove('b'))).toEqual(['check b', 'scene deleted b']);

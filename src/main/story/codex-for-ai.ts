@@ -5,12 +5,11 @@ import type { Connection } from '../storage/database';
 import {
   loreEntriesTable,
   loreFieldsTable,
-  novelsTable,
   loreFieldSelectOptionsTable as optionsTable,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
 import { optionOrder } from './lore-field-options';
-import { matchesLoreFilter } from './lore-owners';
+import { matchesLoreFilter, ownersFor } from './lore-owners';
 
 type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
@@ -43,12 +42,7 @@ export function readCodexForAi(
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
 ): CodexForAi {
-  const novel = connection
-    .select({ seriesId: novelsTable.seriesId })
-    .from(novelsTable)
-    .where(eq(novelsTable.id, novelId))
-    .get();
-  const owners = { novelId, seriesId: novel?.seriesId ?? undefined };
+  const owners = ownersFor(connection, novelId);
   const fields = readFields(connection, owners).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
   const rows = connection

@@ -1,9 +1,10 @@
-import { and, eq, or } from 'drizzle-orm';
+import { and, eq, inArray, or } from 'drizzle-orm';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import {
   type LoreAiVisibility,
   LoreEntry,
   LoreEntryInput,
+  type LoreEntryOutline,
   LoreEntryPatch,
   type LoreFieldValueContent,
 } from '#shared/records/lore';
@@ -12,6 +13,7 @@ import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import {
   loreEntriesRelations,
   loreEntriesTable,
@@ -21,8 +23,11 @@ import {
 } from '../storage/schema';
 import { type LoreEntryLinks, readLinks, restoreLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
-import { type LoreFilter, matchesLoreFilter } from './lore-owners';
+import { LoreOutlines } from './lore-outlines';
+import { type LoreFilter, matchesLoreFilter, type Owned } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
+
+const log = logger.child('LORE_ENTRIES');
 
 export interface LoreEntrySnapshot {
   id: string;
@@ -68,6 +73,8 @@ const fieldValues = {
 
 /** The entries of the codex: characters, places, objects and whatever else a story is made of. */
 export class LoreEntriesModel {
+  private readonly outlines = new LoreOutlines();
+
   constructor(
     private readonly db: Database,
     private readonly mentions?: LoreMentionService,
@@ -94,10 +101,15 @@ export class LoreEntriesModel {
     return entry ? readEntry(entry) : null;
   }
 
+  outline(novelId: string): LoreEntryOutline[] {
+    return this.outlines.read(this.db, novelId);
+  }
+
+  /** The novel's texts are searched for the new names afterwards. */
   create(input: LoreEntryInput, options: MutationOptions = {}): LoreEntry {
     const { fields, name, ...values } = LoreEntryInput.parse(input);
     const now = new Date().toISOString();
-    return this.db.transaction((tx) => {
+    const created = this.db.transaction((tx) => {
       const entry = tx
         .insert(loreEntriesTable)
         .values({ ...values, name: name || 'Untitled Entry', createdAt: now, updatedAt: now })
@@ -115,12 +127,15 @@ export class LoreEntriesModel {
       this.searchIndex?.syncLoreEntries(tx, [id]);
       return LoreEntry.parse(entry);
     });
+    this.searched(created).catch((error) => log.warn('Could not search for a new lore entry', { error }));
+    return created;
   }
 
   /** Answers once the novel's texts are searched for the entry's present names. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
-    const { fields, __undoGroupId, ...values } = LoreEntryPatch.parse(patch);
-    const named = values.name !== undefined || values.aliases !== undefined;
+    const { fields, changedFields, removedFields, __undoGroupId, ...values } = LoreEntryPatch.parse(patch);
+    const { name, aliases, aiVisibility } = values;
+    const isNamed = [name, aliases, aiVisibility].some((value) => value !== undefined);
     const after = this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
       if (Object.values(values).some((value) => value !== undefined)) {
@@ -131,6 +146,8 @@ export class LoreEntriesModel {
           .run();
       }
       if (fields) replaceValues(tx, id, fields);
+      removeValues(tx, id, [...(removedFields ?? []), ...Object.keys(changedFields ?? {})]);
+      writeValues(tx, id, changedFields);
       const after = this.buildSnapshot(tx, id);
       if (!before || !after) return null;
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
@@ -145,7 +162,7 @@ export class LoreEntriesModel {
       this.searchIndex?.syncLoreEntries(tx, [id]);
       return after;
     });
-    return this.searched(named ? after?.novelId : null).then(() => this.getOne(id));
+    return this.searched(isNamed ? after : null).then(() => this.getOne(id));
   }
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
@@ -228,17 +245,19 @@ export class LoreEntriesModel {
       this.applySnapshot(tx, snapshot);
       this.searchIndex?.syncLoreEntries(tx, [snapshot.id]);
       if (current?.description !== snapshot.description) this.mentions?.syncForLoreEntry(tx, snapshot.id);
-      return current?.name !== snapshot.name || !same(current?.aliases, snapshot.aliases);
+      return !same(namesOf(current), namesOf(snapshot));
     });
-    return this.searched(renamed ? snapshot.novelId : null).then(() => snapshot);
+    return this.searched(renamed ? snapshot : null).then(() => snapshot);
   }
 
-  private async searched(novelId: string | null | undefined): Promise<void> {
-    if (novelId) await this.mentions?.rescanNovel(novelId);
+  private async searched(entry: Owned | null): Promise<void> {
+    if (entry) await this.mentions?.rescanNovelsOf(entry);
   }
 }
 
 const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
+
+const namesOf = (entry: LoreEntrySnapshot | null) => entry && [entry.name, entry.aliases, entry.aiVisibility];
 
 const changeOf = (id: string, novelId: string | null) =>
   ({ entityType: 'lore_entry', entityId: id, novelId }) as const;
@@ -246,6 +265,12 @@ const changeOf = (id: string, novelId: string | null) =>
 function replaceValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
   connection.delete(valuesTable).where(eq(valuesTable.loreEntryId, entryId)).run();
   writeValues(connection, entryId, fields);
+}
+
+function removeValues(connection: Connection, entryId: string, fieldIds: string[]): void {
+  const { loreEntryId, loreFieldId } = valuesTable;
+  const named = and(eq(loreEntryId, entryId), inArray(loreFieldId, fieldIds));
+  connection.delete(valuesTable).where(named).run();
 }
 
 function writeValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {

@@ -1,8 +1,15 @@
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { loreEntriesTable, loreMatchesTable, notesTable, scenesTable } from '../storage/schema';
+import {
+  loreEntriesTable,
+  loreMatchesTable,
+  notesTable,
+  novelsTable,
+  scenesTable,
+  seriesTable,
+} from '../storage/schema';
 import { LoreEntriesModel } from './lore-entries';
 import { LoreMatchesModel } from './lore-matches';
 import { LoreMentionService } from './lore-mentions';
@@ -124,6 +131,27 @@ test('renaming an entry searches the whole novel again', async () => {
   expect(found()).toEqual([`${entry}:lore_description Tom@10`, 'dawn:manuscript Tom@8'].sort());
   await entries.update(entry, { name: 'Zoe', aliases: [], description: '' });
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
+});
+
+test('a new entry is looked for in the whole novel, and one that shall be found again', async () => {
+  const tom = addEntry('Tom');
+  await vi.waitFor(() => expect(found()).toEqual(['dawn:manuscript Tom@8']));
+  await entries.update(tom, { aiVisibility: 'manual' });
+  expect(found()).toEqual([]);
+  await entries.update(tom, { aiVisibility: 'always' });
+  expect(found()).toEqual(['dawn:manuscript Tom@8']);
+});
+
+test('the novels of a series name its entries, from the day on which they join it', async () => {
+  handles.db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
+  const weir = entries.create({ name: 'weir', seriesId: 'series' }).id;
+  await mentions.rescanNovel('novel');
+  expect(found()).toEqual([]);
+  handles.db.update(novelsTable).set({ seriesId: 'series' }).run();
+  await mentions.rescanNovel('novel');
+  expect(found()).toEqual(['dawn:manuscript weir@19']);
+  await entries.update(weir, { name: 'Ann' });
+  expect(found()).toEqual(['dawn:manuscript Ann@0']);
 });
 
 test('a page replaces the mentions of one text, whole or not at all', () => {

@@ -23,6 +23,7 @@ import {
 } from '../storage/schema';
 import { writeInSlices } from '../turns';
 import { SourceMatches } from './lore-matches';
+import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
 import { sceneTextReader } from './scene-texts';
 import { visibleScene } from './structure';
 
@@ -116,6 +117,11 @@ export class LoreMentionService {
     connection.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
   }
 
+  /** The same for all novels that can use a piece of lore. */
+  async rescanNovelsOf(owned: Owned): Promise<void> {
+    await Promise.all(novelsUsing(this.db, owned).map((novelId) => this.rescanNovel(novelId)));
+  }
+
   /**
    * Scans every text of a novel again if its names have changed, in slices between which other requests are
    * served. The scan starts after the caller's own work; one that is asked for while another waits to start is
@@ -187,7 +193,7 @@ export class LoreMentionService {
         aiVisibility: loreEntriesTable.aiVisibility,
       })
       .from(loreEntriesTable)
-      .where(eq(loreEntriesTable.novelId, novelId))
+      .where(matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId)))
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all()
       .map((entry) => ({ ...entry, name: entry.name ?? undefined }));
@@ -202,17 +208,20 @@ export class LoreMentionService {
   }
 }
 
+const differs = (column: string) => `old.${column} is not new.${column}`;
+
 /**
  * The database itself tells when lore names have changed, whoever wrote them: the state takes a new value with
  * the change, and its old one again when the change is rolled back.
  */
 function watchNames(db: Database): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
-  const named = ['name', 'aliases', '"aiVisibility"', 'novel_id'];
+  const named = ['name', 'aliases', '"aiVisibility"', 'novel_id', 'series_id'];
   const changes = {
     added: 'insert on main.lore_entries',
     removed: 'delete on main.lore_entries',
-    renamed: `update on main.lore_entries when ${named.map((column) => `old.${column} is not new.${column}`).join(' or ')}`,
+    renamed: `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
+    joined: `update on main.novels when ${differs('series_id')}`,
   };
   for (const [name, change] of Object.entries(changes)) {
     const trigger = `create temp trigger if not exists lore_names_${name} after ${change}`;

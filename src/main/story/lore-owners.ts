@@ -1,6 +1,12 @@
 import { and, eq, or, type SQL } from 'drizzle-orm';
 import { contains } from '../records/listing';
-import type { loreEntriesTable, loreFieldsTable, loreGroupsTable } from '../storage/schema';
+import type { Connection } from '../storage/database';
+import {
+  type loreEntriesTable,
+  type loreFieldsTable,
+  type loreGroupsTable,
+  novelsTable,
+} from '../storage/schema';
 
 type OwnedTable = typeof loreEntriesTable | typeof loreFieldsTable | typeof loreGroupsTable;
 
@@ -19,4 +25,29 @@ export function matchesLoreFilter(
   const ofNovel = novelId ? eq(table.novelId, novelId) : undefined;
   const owned = seriesId ? or(eq(table.seriesId, seriesId), ofNovel) : ofNovel;
   return and(q ? contains(table.name, q) : undefined, owned);
+}
+
+/** Whose a piece of lore is. */
+export interface Owned {
+  novelId?: string | null;
+  seriesId?: string | null;
+}
+
+/** For all lore that a novel can use, its own and that of its series. */
+export function ownersFor(connection: Connection, novelId: string): { novelId: string; seriesId?: string } {
+  const { seriesId } = novelsTable;
+  const novel = connection.select({ seriesId }).from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+  return { novelId, seriesId: novel?.seriesId ?? undefined };
+}
+
+/** The novels that can use it. */
+export function novelsUsing(connection: Connection, { novelId, seriesId }: Owned): string[] {
+  const ofSeries = seriesId
+    ? connection
+        .select({ id: novelsTable.id })
+        .from(novelsTable)
+        .where(eq(novelsTable.seriesId, seriesId))
+        .all()
+    : [];
+  return [...new Set([...(novelId ? [novelId] : []), ...ofSeries.map(({ id }) => id)])];
 }

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
-import { insertSmallNovel } from '../../../test/support/small-novel';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { UndoHistoryModel } from '../records/undo-log';
-import { loreEntriesRelations, scenesToLoreEntries, seriesTable } from '../storage/schema';
+import { loreEntriesRelations, novelsTable, scenesToLoreEntries, seriesTable } from '../storage/schema';
 import { LoreEntriesModel, type LoreEntrySnapshot } from './lore-entries';
 import { LoreFieldSelectOptionsModel } from './lore-field-options';
 import { type LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
@@ -37,12 +37,20 @@ const textarea = (contents: string) => ({ textarea: { contents } });
 test('an entry carries its custom details, and an update replaces them only when it names them', async () => {
   const [eyes, home] = [addField('Eyes'), addField('Home')];
   const { id } = entries.create({ name: '', novelId: 'novel', fields: { [eyes]: textarea('grey') } });
-  const details = () => entries.getOne(id)?.loreEntriesToLoreFields?.map(({ loreField }) => loreField.name);
+  const details = () =>
+    entries
+      .getOne(id)
+      ?.loreEntriesToLoreFields?.map(({ loreField }) => loreField.name)
+      .sort();
   expect(entries.getOne(id)).toMatchObject({ name: 'Untitled Entry', aliases: [], aiVisibility: 'visible' });
   await entries.update(id, { color: 'red' });
   expect(details()).toEqual(['Eyes']);
-  await entries.update(id, { fields: { [home]: textarea('the mill') } });
-  expect(details()).toEqual(['Home']);
+  await entries.update(id, { changedFields: { [home]: textarea('the mill') } });
+  expect(details()).toEqual(['Eyes', 'Home']);
+  await entries.update(id, { changedFields: { [home]: null }, removedFields: [eyes] });
+  expect(entries.getOne(id)?.loreEntriesToLoreFields).toMatchObject([{ loreFieldId: home, content: null }]);
+  await entries.update(id, { fields: { [eyes]: textarea('green') } });
+  expect(details()).toEqual(['Eyes']);
   await entries.update(id, { fields: {} });
   expect(details()).toEqual([]);
 
@@ -96,6 +104,45 @@ test('a novel lists its own lore, and on request that of its series', () => {
   expect(groups.update(id, { name: 'Folk' })).toMatchObject({ name: 'Folk', tags: ['a'] });
   expect(groups.remove(id).name).toBe('Folk');
   expect(groups.getOne(id)).toBeNull();
+});
+
+test('the outline of a codex tells what lists show, also of what the series lends', () => {
+  const side = fields.create({ name: 'Side', type: 'dropdown', showInList: true }).id;
+  const [trade, secret] = [
+    fields.create({ name: 'Trade', type: 'line', showInList: true }).id,
+    addField('Secret'),
+  ];
+  const north = options.create({ loreFieldId: side, label: 'North', color: 'blue' }).id;
+  const said = JSON.stringify(paragraph('Miller'));
+  entries.create({
+    name: 'Ann',
+    novelId: 'novel',
+    description: JSON.stringify({
+      type: 'doc',
+      content: ['She rows.', 'x'.repeat(900)].map((text) => paragraph(text).content![0]!),
+    }),
+    fields: {
+      [side]: { select: { values: [north] } },
+      [trade]: textarea(said),
+      [secret]: textarea('Her father'),
+    },
+  });
+  entries.create({ name: 'River', seriesId: 'series', fields: { [side]: { select: { values: ['gone'] } } } });
+  expect(entries.outline('novel')).toMatchObject([
+    {
+      name: 'Ann',
+      description: `She rows. ${'x'.repeat(190)}`,
+      shownDetails: [
+        { fieldId: side, value: 'North', color: 'blue' },
+        { fieldId: trade, value: 'Miller' },
+      ],
+    },
+  ]);
+  handles.db.update(novelsTable).set({ seriesId: 'series' }).run();
+  expect(entries.outline('novel').map(({ name, shownDetails }) => [name, shownDetails.length])).toEqual([
+    ['Ann', 2],
+    ['River', 0],
+  ]);
 });
 
 test('a field changes only in what a patch says, and repeating what is stored is no step', () => {

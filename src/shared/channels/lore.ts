@@ -3,6 +3,7 @@ import type { LoreChangedEvent, NoteChangedEvent } from '../records/events';
 import type {
   LoreEntry,
   LoreEntryInput,
+  LoreEntryOutline,
   LoreEntryPatch,
   LoreField,
   LoreFieldInput,
@@ -19,7 +20,11 @@ import type { Note, NoteInput, NotePatch } from '../records/notes';
 import { area, askFor, type Done, type One, push, records } from './define';
 
 export const loreGroups = area('lore-groups', records<LoreGroup, LoreGroupInput, LoreGroupPatch>());
-export const loreEntries = area('lore-entries', records<LoreEntry, LoreEntryInput, LoreEntryPatch>());
+export const loreEntries = area('lore-entries', {
+  ...records<LoreEntry, LoreEntryInput, LoreEntryPatch>(),
+  /** All entries that a novel can use, its own and those of its series, without their long texts. */
+  getOutline: askFor<string, One<LoreEntryOutline[]>>(),
+});
 
 export const loreFields = area('lore-fields', {
   ...records<LoreField, LoreFieldInput, LoreFieldPatch>(),

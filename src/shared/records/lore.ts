@@ -122,7 +122,10 @@ export const LoreEntryInput = z.object({
 export type LoreEntryInput = z.input<typeof LoreEntryInput>;
 
 export const LoreEntryPatch = z.object({
+  /** `fields` replaces all custom details of the entry; these two leave the others as they are. */
   ...z.object(entryFields).partial().shape,
+  changedFields: z.record(z.string(), z.unknown()).optional(),
+  removedFields: texts.optional(),
   state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
   ...undoGroup,
 });
@@ -142,6 +145,18 @@ export const LoreEntry = z.object({
   loreEntriesToLoreFields: z.array(LoreEntryFieldValue).optional(),
 });
 export type LoreEntry = z.infer<typeof LoreEntry>;
+
+/** What lists, menus and the marks in a text show of an entry. */
+export interface LoreEntryOutline
+  extends Pick<
+    LoreEntry,
+    'id' | 'name' | 'type' | 'color' | 'aiVisibility' | 'aliases' | 'tags' | 'state' | 'updatedAt'
+  > {
+  /** Its beginning, as plain text in one line. */
+  description: string;
+  /** What it says in the details that are shown in lists. */
+  shownDetails: { fieldId: string; value: string; color?: string | null }[];
+}
 
 // Mentions
 

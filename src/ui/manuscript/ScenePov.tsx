@@ -16,11 +16,11 @@ import { useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
+import { useLoreByName } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
-import { useWholeList } from '../shell/whole-list';
 
 /** The labels are shown as they stand in every language. */
 export const povTypeOptions: { value: PovType; label: string }[] = [
@@ -97,10 +97,9 @@ interface CharacterChoiceProps {
 
 function CharacterChoice({ novelId, characterId, onChange, disabled }: CharacterChoiceProps) {
   const translate = useTranslate();
-  const filter = { novelId, type: 'character' };
-  const { data } = useWholeList('loreEntries', { filter }, { enabled: Boolean(novelId) });
-  if (!data) return <CircularProgress size={20} />;
-  const characters = data.filter(({ type }) => type === 'character');
+  const entries = useLoreByName(novelId);
+  if (!entries) return <CircularProgress size={20} />;
+  const characters = entries.filter(({ type }) => type === 'character');
   return (
     <TextField
       select

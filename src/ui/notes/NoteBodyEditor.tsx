@@ -4,7 +4,7 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
-import { useLoreOfNovel } from '../novel/SceneSurroundings';
+import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
 import { useNoteFailure } from './NoteDetail';
 

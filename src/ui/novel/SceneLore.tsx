@@ -12,10 +12,10 @@ import {
 } from '@mui/material';
 import { type ReactNode, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { LoreEntry } from '#shared/records/lore';
+import type { LoreEntryOutline } from '#shared/records/lore';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { bridge } from '../shell/bridge';
-import { useLoreOfNovel } from './SceneSurroundings';
+import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 
 interface SceneLoreChipsProps {
   novelId: string;
@@ -70,7 +70,7 @@ interface SceneLoreMenuProps {
 export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const { data: entries } = useLoreOfNovel(novelId);
+  const entries = useLoreByName(novelId);
   if (entries?.length === 0) return null;
   return (
     <>
@@ -91,7 +91,7 @@ export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
 }
 
 type EntriesMenuProps = Omit<SceneLoreMenuProps, 'novelId'> & {
-  entries: readonly LoreEntry[] | undefined;
+  entries: readonly LoreEntryOutline[] | undefined;
   anchor: HTMLElement;
   onClose: () => void;
 };
@@ -164,4 +164,4 @@ function EntriesMenu({
   );
 }
 
-const typeOf = ({ type }: LoreEntry) => type || 'other';
+const typeOf = ({ type }: LoreEntryOutline) => type || 'other';

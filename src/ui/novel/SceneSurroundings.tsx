@@ -1,16 +1,16 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
-import type { LoreEntry } from '#shared/records/lore';
+import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useNovelPreferences } from '../shell/novel-preferences';
-import { useWholeList } from '../shell/whole-list';
+import { useLoreOfNovel } from './lore-of-novel';
 
 interface SceneSurroundings {
   novelId: string;
-  loreEntries: readonly LoreEntry[];
+  loreEntries: readonly LoreEntryOutline[];
   spellcheckSettings: SpellcheckSettings | null;
 }
 
-const nobody: readonly LoreEntry[] = [];
+const nobody: readonly LoreEntryOutline[] = [];
 const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
 
 /** What all scenes of a novel are shown with, read once for all of them. */
@@ -29,9 +29,3 @@ export function useSceneSurroundings(): SceneSurroundings {
   if (!surroundings) throw new Error('useSceneSurroundings must be used within a SceneSurroundingsProvider');
   return surroundings;
 }
-
-/** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
-const staleTime = 30_000;
-
-export const useLoreOfNovel = (novelId: string) =>
-  useWholeList('loreEntries', { filter: { novelId } }, { staleTime });

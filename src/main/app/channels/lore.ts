@@ -8,6 +8,7 @@ export function registerLore(router: Router, services: Services): void {
 
   answerRecords(router, channels.loreGroups, loreGroups);
   answerRecords(router, channels.loreEntries, loreEntries);
+  answerData(router, channels.loreEntries.getOutline, (novelId) => loreEntries.outline(novelId));
   answerRecords(router, channels.loreFields, loreFields);
   router.answer(channels.loreFields.reorderOptions, ({ loreFieldId, optionIds }) =>
     loreFields.reorderOptions(loreFieldId, optionIds),

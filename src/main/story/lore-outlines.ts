@@ -1,0 +1,85 @@
+import { and, eq, getTableColumns, sql } from 'drizzle-orm';
+import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
+import type { LoreEntryOutline, LoreFieldValueContent } from '#shared/records/lore';
+import type { Connection } from '../storage/database';
+import {
+  loreEntriesTable,
+  loreFieldsTable,
+  loreFieldSelectOptionsTable as optionsTable,
+  loreEntriesToLoreFields as valuesTable,
+} from '../storage/schema';
+import { matchesLoreFilter, ownersFor } from './lore-owners';
+
+/** Of a description, in characters: as much as the largest card shows. */
+const BEGINNING = 200;
+
+/** Reads codices without their long texts. A page reads one again after every change. */
+export class LoreOutlines {
+  /** What each description begins with, as long as it stays the same. */
+  private readonly beginnings = new Map<string, { stored: string; plain: string }>();
+
+  read(connection: Connection, novelId: string): LoreEntryOutline[] {
+    const owned = matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId));
+    const { notes: _, promptInclusions: __, createdAt: ___, ...columns } = getTableColumns(loreEntriesTable);
+    const entries = connection
+      .select(columns)
+      .from(loreEntriesTable)
+      .where(owned)
+      // As the mentions are found: of two names at one place the first counts.
+      .orderBy(loreEntriesTable.createdAt, sql`rowid`)
+      .all();
+    const details = readShownDetails(connection);
+    return entries.map(({ description, name, ...entry }) => ({
+      ...entry,
+      name: name ?? '',
+      description: this.beginningOf(entry.id, description ?? ''),
+      shownDetails: details.get(entry.id) ?? [],
+    }));
+  }
+
+  private beginningOf(entryId: string, stored: string): string {
+    const known = this.beginnings.get(entryId);
+    if (known?.stored === stored) return known.plain;
+    const plain = richTextToPlainText(stored)
+      .slice(0, 2 * BEGINNING)
+      .replace(/[\r\n]+/g, ' ')
+      .slice(0, BEGINNING);
+    this.beginnings.set(entryId, { stored, plain });
+    return plain;
+  }
+}
+
+type ShownDetails = LoreEntryOutline['shownDetails'];
+
+/** Lines and choices that the writer wants to see in lists, by entry. */
+function readShownDetails(connection: Connection): Map<string, ShownDetails> {
+  const rows = connection
+    .select({ ...getTableColumns(valuesTable), type: loreFieldsTable.type })
+    .from(valuesTable)
+    .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, valuesTable.loreFieldId))
+    .where(and(eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
+    .orderBy(loreFieldsTable.name)
+    .all();
+  const options = rows.some(({ type }) => type === 'dropdown') ? readOptions(connection) : new Map();
+  const details = new Map<string, ShownDetails>();
+  for (const { loreEntryId, loreFieldId: fieldId, type, content } of rows) {
+    const shown = type === 'dropdown' ? options.get(chosenIn(content)) : { value: lineIn(content) };
+    if (!shown?.value) continue;
+    details.set(loreEntryId, [...(details.get(loreEntryId) ?? []), { fieldId, ...shown }]);
+  }
+  return details;
+}
+
+function readOptions(connection: Connection) {
+  const { id, label: value, color } = optionsTable;
+  const active = eq(optionsTable.state, 'active');
+  const options = connection.select({ id, value, color }).from(optionsTable).where(active).all();
+  return new Map(options.map(({ id, ...shown }) => [id, shown]));
+}
+
+const chosenIn = (content: LoreFieldValueContent) =>
+  (content && 'select' in content && content.select.values[0]) || '';
+
+/** Also of a detail that was a rich text before. */
+const lineIn = (content: LoreFieldValueContent) =>
+  content && 'textarea' in content ? docToPlainText(content.textarea.contents).trim() : '';
