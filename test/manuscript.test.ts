@@ -180,7 +180,7 @@ test('who comes over from another novel finds the caret where it was', async () 
   await new Promise((resolve) => setTimeout(resolve, 600));
   await putCaretAfter(page, one.sceneIds[0]!, 'Low');
   await open(page, `#/novels/${other.novelId}/manuscript/all`, other.sceneIds[0]!);
-  await page.locator('header button[aria-haspopup=menu]').click();
+  await page.locator('aside button[aria-haspopup=menu]').click();
   await page.waitForSelector('[role=menu] input');
   await page.keyboard.type('ferry');
   await page.locator('[role=menuitem] ::-p-text(The Ferry)').wait();
