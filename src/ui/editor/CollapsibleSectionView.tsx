@@ -20,7 +20,7 @@ import { ColorSwatch } from '../shell/ColorSwatch';
 import { colorOptions, colorPalette } from '../shell/label-colors';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { type BlockOption, BlockOptionsMenu } from './BlockOptionsMenu';
-import { deleteBlock, dissolveBlock } from './block-actions';
+import { deleteBlock, dissolveBlock, enterBlock } from './block-actions';
 import { SectionIcon } from './icons';
 
 export function CollapsibleSectionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
@@ -71,6 +71,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
             title={title}
             readOnly={!editor.isEditable}
             onChange={(changed) => updateAttributes({ title: changed })}
+            onDone={() => enterBlock(editor, getPos())}
           />
         </Box>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
@@ -120,10 +121,11 @@ interface SectionTitleProps {
   title: string;
   readOnly: boolean;
   onChange: (title: string) => void;
+  onDone: () => void;
 }
 
 /** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
-function SectionTitle({ title, readOnly, onChange }: SectionTitleProps) {
+function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
   const translate = useTranslate();
   const [typed, setTyped] = useState(title);
   useEffect(() => setTyped(title), [title]);
@@ -137,6 +139,11 @@ function SectionTitle({ title, readOnly, onChange }: SectionTitleProps) {
         onChange(target.value);
       }}
       onClick={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        onDone();
+      }}
       inputProps={{ 'aria-label': translate('fancyEditor.collapsibleBlock.sectionTitle') }}
       sx={{
         color: 'inherit',

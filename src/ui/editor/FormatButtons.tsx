@@ -13,17 +13,17 @@ import { useTranslate } from 'react-admin';
 
 /** The buttons of every toolbar over a rich text. Without an editor they are there, but cannot be pressed. */
 
-interface FormatToggleProps {
+interface EditorToggleProps {
   editor: Editor | null;
   /** The mark or block whose presence the button shows. */
   name: string;
   label: string;
   disabled?: boolean;
-  toggle: (chain: ChainedCommands) => ChainedCommands;
+  onPress: (editor: Editor) => void;
   children: ReactNode;
 }
 
-export const FormatToggle = ({ editor, name, label, disabled, toggle, children }: FormatToggleProps) => (
+export const EditorToggle = ({ editor, name, label, disabled, onPress, children }: EditorToggleProps) => (
   <Tooltip title={label} disableInteractive>
     <span>
       <ToggleButton
@@ -32,12 +32,20 @@ export const FormatToggle = ({ editor, name, label, disabled, toggle, children }
         aria-label={label}
         selected={Boolean(editor?.isActive(name))}
         disabled={disabled || !editor}
-        onClick={() => editor && toggle(editor.chain().focus()).run()}
+        onClick={() => editor && onPress(editor)}
       >
         {children}
       </ToggleButton>
     </span>
   </Tooltip>
+);
+
+interface FormatToggleProps extends Omit<EditorToggleProps, 'onPress'> {
+  toggle: (chain: ChainedCommands) => ChainedCommands;
+}
+
+export const FormatToggle = ({ toggle, ...button }: FormatToggleProps) => (
+  <EditorToggle {...button} onPress={(editor) => toggle(editor.chain().focus()).run()} />
 );
 
 const marks = {

@@ -8,12 +8,13 @@ import { useTranslate } from 'react-admin';
 import { countWords } from '#shared/documents/index';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../shell/window-events';
-import { FormatToggle, HistoryButtons, MarkToggle } from './FormatButtons';
+import { EditorToggle, FormatToggle, HistoryButtons, MarkToggle } from './FormatButtons';
 import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
 import { selectionTools } from './places';
+import { toggleSection } from './section-wrapping';
 import { useEditorRerender } from './transactions';
 
 export interface SelectionBubbleMenuProps {
@@ -78,15 +79,15 @@ export function SelectionBubbleMenu({
         </Card>
         {showSectionButton && (
           <Card>
-            <FormatToggle
+            <EditorToggle
               editor={editor}
               name="collapsible"
               label={wrapInSection}
               disabled={touchesBeat(editor)}
-              toggle={(chain) => chain.toggleWrap('collapsible')}
+              onPress={toggleSection}
             >
               <SectionIcon fontSize="small" />
-            </FormatToggle>
+            </EditorToggle>
           </Card>
         )}
         {selectionTools.map((Tool, index) => (

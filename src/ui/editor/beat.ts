@@ -83,7 +83,11 @@ export const Beat = Node.create<BeatOptions>({
 
   addKeyboardShortcuts() {
     return {
-      'Mod-Shift-b': ({ editor }) => editor.commands.toggleStoryBeat(),
+      'Mod-Shift-b': ({ editor }) => {
+        editor.commands.toggleStoryBeat();
+        // Where no beat can stand, the key is not one for bold text either.
+        return true;
+      },
       Backspace: ({ editor: { state, view } }) => {
         const transaction = deleteEmptyParagraphAbove(state);
         if (transaction) view.dispatch(transaction.scrollIntoView());

@@ -20,6 +20,16 @@ export function deleteBlock(editor: Editor, position: number | undefined) {
   editor.view.focus();
 }
 
+/** Goes on writing at the start of a block that is open, or below one that is folded. */
+export function enterBlock(editor: Editor, position: number | undefined) {
+  const block = blockAt(editor, position);
+  if (!block) return;
+  const { doc, tr } = editor.state;
+  const start = block.attrs.collapsed ? position! + block.nodeSize : position! + 1;
+  editor.view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(start))).scrollIntoView());
+  editor.view.focus();
+}
+
 /** Puts a section's blocks in its place. */
 export function dissolveBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);

@@ -238,6 +238,30 @@ describe('the text and its host', () => {
   });
 });
 
+test('what is typed stays as it was typed', async () => {
+  const lines = ['- Привіт!', '1984. A year.', '* * *', '# one', '> quoted', '---', '*sighs* **no** ~~way~~'];
+  await open({ value: doc(paragraph()) });
+  for (const line of lines) {
+    await type(line);
+    await press('Enter');
+  }
+  expect(await html()).toBe(`${lines.map((line) => `<p>${line.replace('>', '&gt;')}</p>`).join('')}<p></p>`);
+});
+
+test.each(['beat', 'collapsible', 'blockquote'])(
+  'an empty line within a %s leaves it whole, and one at its end leads out',
+  async (name) => {
+    await open({ value: doc(block(name, {}, paragraph('one'), paragraph('two')), paragraph('after')) });
+    const shape = () => withEditor((editor) => editor.state.doc.toString());
+    await withEditor((editor) => editor.commands.setTextSelection(5));
+    await press('Enter', 'Enter');
+    const inner = 'paragraph("one"), paragraph, paragraph, paragraph("two")';
+    expect(await shape()).toBe(`doc(${name}(${inner}), paragraph("after"))`);
+    await press('ArrowDown', 'End', 'Enter', 'Enter');
+    expect(await shape()).toBe(`doc(${name}(${inner}), paragraph, paragraph("after"))`);
+  },
+);
+
 describe('block ids', () => {
   test('stay with their blocks and are never shared', async () => {
     await open({ value: doc(paragraph('One two', 'first'), paragraph('Three', 'second')) });
@@ -361,6 +385,10 @@ describe('beats', () => {
     await press('Control+Shift+B');
     expect(await types()).toEqual(['beat', 'paragraph']);
 
+    await withEditor((editor) => editor.chain().toggleBulletList().selectAll().run());
+    await press('Control+Shift+B');
+    expect(await html()).not.toContain('<strong>');
+
     await open({ value: doc(paragraph()) });
     await paste('<p>| one</p><p>between</p><p>| <b>three</b></p><p>|&nbsp;</p>');
     expect(await types()).toEqual(['beat', 'paragraph', 'beat', 'beat']);
@@ -461,7 +489,6 @@ describe('sections', () => {
     await settle();
     expect(await page.$eval('[role="toolbar"]', (toolbar) => toolbar.textContent)).toContain('4 Words');
     await page.click('[aria-label="Wrap in a section"]');
-    await settle();
     expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs)).toMatchObject({
       title: 'Untitled Section',
       color: 'blue',
@@ -469,18 +496,15 @@ describe('sections', () => {
       hideFromAi: false,
       excludeFromWordCount: false,
     });
-
-    await page.click('[aria-label="Section title"]');
-    await press('End');
-    await type(' Two');
-    expect(await withEditor((editor) => editor.state.doc.firstChild!.attrs.title)).toBe(
-      'Untitled Section Two',
-    );
+    await type('Fog');
+    await press('Enter');
+    await type('Day ');
+    expect(await html()).toMatch(/data-title="Fog".*<p>Day one two<\/p><p>three four<\/p><\/div>$/);
     await page.click('[aria-label="Exclude from AI"]');
     await page.click('[aria-label="Section options"]');
     await settle();
     expect(await page.$eval('.MuiPopover-paper', (menu) => menu.textContent)).toContain(
-      '4 Words in this section',
+      '5 Words in this section',
     );
     await press('ArrowDown', 'Enter');
     await menuToClose();
@@ -494,9 +518,26 @@ describe('sections', () => {
     await type('dis');
     await press('Enter');
     await settle();
-    expect(await html()).toBe('<p>one two</p><p>three four</p>');
+    expect(await html()).toBe('<p>Day one two</p><p>three four</p>');
     await withEditor((editor) => editor.commands.undo());
-    expect(await html()).toContain('data-title="Untitled Section Two"');
+    expect(await html()).toContain('data-title="Fog"');
+  });
+
+  test('take a list whole, and give it back', async () => {
+    const item = (words: string) => block('listItem', {}, paragraph(words));
+    await open({ value: doc(paragraph('above'), block('bulletList', {}, item('one'), item('two'))) });
+    const list = await html();
+    const toggle = async () => {
+      await withEditor((editor) => editor.commands.setTextSelection({ from: 11, to: 12 }));
+      await page.waitForSelector('[aria-label="Wrap in a section"]');
+      await page.click('[aria-label="Wrap in a section"]');
+    };
+    await toggle();
+    const types = await withEditor((editor) => editor.state.doc.toString());
+    expect(types).toMatch(/^doc\(paragraph\("above"\), collapsible\(bulletList\(.*"one".*"two"/);
+    await press('Enter');
+    await toggle();
+    expect(await html()).toBe(list);
   });
 
   test.each([

@@ -12,6 +12,7 @@ export const EnterKey = Extension.create({
         const { selection } = editor.state;
         if (!(selection instanceof TextSelection)) return false;
         if (selection.empty) {
+          if (isEmptyLineWithin(editor.state)) return editor.commands.splitBlock();
           const above = emptyBlockAbove(editor.state);
           if (above) editor.view.dispatch(above.scrollIntoView());
           return !!above;
@@ -28,6 +29,13 @@ export const EnterKey = Extension.create({
     };
   },
 });
+
+/** Between the lines of a beat, a section or a quote: there the framework would break the block in two. */
+function isEmptyLineWithin({ selection: { $from } }: EditorState): boolean {
+  if ($from.depth < 2 || $from.parent.content.size) return false;
+  const around = $from.node(-1);
+  return around.type.name !== 'listItem' && $from.indexAfter(-1) < around.childCount;
+}
 
 /** In front of a text the text itself only moves down: it stays the block that notes and beats refer to. */
 function emptyBlockAbove({ tr, selection: { $from }, schema }: EditorState): Transaction | undefined {

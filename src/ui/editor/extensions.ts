@@ -55,6 +55,7 @@ const NamedHighlight = Highlight.extend({
       renderHTML: ({ color }) => ({ 'data-color': color }),
     },
   }),
+  addInputRules: () => [],
 }).configure({ multicolor: true });
 
 /** Alignment has no keys of its own here, and those of the quote belong to the beat. */
@@ -68,12 +69,17 @@ const published = StarterKit.configure({
   dropcursor: { color: '#90caf9', width: 5 },
   heading: { levels: [1, 2, 3, 4, 5, 6] },
 });
+/** What is typed stays: "- " begins a line of dialogue, "1984. " a sentence, and "* * *" a pause. */
+const asTyped = (piece: AnyExtension) => piece.extend({ addInputRules: () => [] });
+
 /** Unpacked once: a manuscript opens a hundred editors, and these pieces are the same in all of them. */
 const blocksAndMarks = getExtensionField<() => Extensions>(published, 'addExtensions', {
   name: published.name,
   options: published.options,
   storage: published.storage,
-})().map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece));
+})()
+  .map((piece) => (piece.name === 'blockquote' ? withoutShortcuts(piece) : piece))
+  .map(asTyped);
 const StoredAlignment = withoutShortcuts(TextAlign).configure({ types: ['heading', 'paragraph'] });
 
 /** The framework works the options of an extension out at every look, thousands of times for one editor. */

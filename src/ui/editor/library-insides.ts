@@ -18,7 +18,7 @@ export interface BlockViewHost {
 export const isHistory = (plugin: Plugin) =>
   (plugin as unknown as { key: string }).key.startsWith('history$');
 
-/** A plugin that turns marks like `**` or `#` into format. */
+/** A plugin that makes blocks of typed signs, as a beat of "| ". */
 export const isInputRules = ({ spec }: Plugin): boolean => Boolean(spec.isInputRules);
 
 export function metaKeys(transaction: Transaction): string[] {

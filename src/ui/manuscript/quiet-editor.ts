@@ -3,7 +3,7 @@ import { isInputRules, selectionReaderOf } from '../editor/library-insides';
 
 /**
  * An editor that is alone on its page may do more at every key than one of the hundred editors of a manuscript. This
- * one looks at the page's selection only while it has the focus, and for format marks only where one can be complete.
+ * one looks at the page's selection only while it has the focus, and for signs of a block only where one can be complete.
  */
 export function quietEditor({ view }: Editor) {
   readSelectionOnlyInFocus(view);
@@ -21,7 +21,7 @@ function readSelectionOnlyInFocus(view: Editor['view']) {
   view.dom.addEventListener('blur', () => reader.destroy());
 }
 
-/** What turns marks like `**` or `#` into format begins with reading the paragraph; no letter completes one. */
+/** What makes a block of typed signs begins with reading the paragraph; no letter completes them. */
 function passLettersToText({ state }: Editor['view']) {
   for (const plugin of state.plugins) {
     const { props } = plugin;

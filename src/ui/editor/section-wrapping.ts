@@ -1,0 +1,50 @@
+import type { Editor } from '@tiptap/core';
+import { NodeRange, type NodeType } from '@tiptap/pm/model';
+import { type EditorState, TextSelection } from '@tiptap/pm/state';
+import { findWrapping, liftTarget } from '@tiptap/pm/transform';
+import { flushSync } from 'react-dom';
+
+/** Puts the selected blocks into a section and asks for its name. In a section, it takes them out again. */
+export function toggleSection(editor: Editor) {
+  const section = editor.schema.nodes.collapsible!;
+  if (!takeOut(editor, section)) wrap(editor, section);
+}
+
+function takeOut({ state, view }: Editor, section: NodeType): boolean {
+  const { $from, $to } = state.selection;
+  const range = $from.blockRange($to, (around) => around.type === section);
+  const target = range && liftTarget(range);
+  if (!range || target === null) return false;
+  view.dispatch(state.tr.lift(range, target));
+  view.focus();
+  return true;
+}
+
+function wrap({ state, view }: Editor, section: NodeType) {
+  const found = wrappingOf(state, section);
+  if (!found) return;
+  const { range, wrapping } = found;
+  const { tr } = state;
+  tr.wrap(range, wrapping);
+  // Nothing stays selected: the next letters are the section's name.
+  tr.setSelection(TextSelection.near(tr.doc.resolve(range.start + 1)));
+  view.dispatch(tr.scrollIntoView());
+  // The section is drawn in a microtask, which comes before any key.
+  queueMicrotask(() => {
+    flushSync(() => {});
+    const drawn = view.nodeDOM(range.start);
+    const name = drawn instanceof HTMLElement ? drawn.querySelector('input') : null;
+    name?.focus();
+    name?.select();
+  });
+}
+
+/** The smallest blocks around the selection that can stand in a section: of a list, the whole list. */
+function wrappingOf({ selection: { $from, $to } }: EditorState, section: NodeType) {
+  for (let depth = $from.sharedDepth($to.pos); depth >= 0; depth--) {
+    const isTextOrItem = $from.node(depth).isTextblock || $from.node(depth).type.name === 'listItem';
+    const range = new NodeRange($from, $to, depth);
+    const wrapping = isTextOrItem ? null : findWrapping(range, section);
+    if (wrapping) return { range, wrapping };
+  }
+}
