@@ -23,6 +23,11 @@ test('an address goes to the system’s browser as one word, whatever stands in 
   await vi.waitFor(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
 });
 
+test('a letter is begun where the writer writes letters', async () => {
+  await showInBrowser('mailto:editor@example.org', 'linux');
+  await vi.waitFor(() => expect(shown()).toBe('1\nmailto:editor@example.org\n'));
+});
+
 test.each(['file:///etc/passwd', '--help', 'javascript:alert(1)', 'smb://host/share'])(
   'nothing opens %s',
   async (text) => {

@@ -9,10 +9,10 @@ function openers(address: string, platform: NodeJS.Platform): [program: string, 
   return [['xdg-open', [address]], ...(browser ? [[browser, [address]] as [string, string[]]] : [])];
 }
 
-/** Shows a page of the web where the writer reads such pages. Nothing else is ever opened. */
+/** Shows a page of the web where the writer reads such pages, or begins a letter. Nothing else is ever opened. */
 export async function showInBrowser(text: string, platform = process.platform): Promise<void> {
   const address = URL.canParse(text) ? new URL(text) : null;
-  if (!address || !['http:', 'https:'].includes(address.protocol)) {
+  if (!address || !['http:', 'https:', 'mailto:'].includes(address.protocol)) {
     throw new Error(`This is no address of the web: ${text}`);
   }
   for (const [program, args] of openers(address.href, platform)) {

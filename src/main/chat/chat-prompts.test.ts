@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ChatConversation } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
@@ -54,6 +55,17 @@ test('a talk without a prompt gets the standard one: the writer’s copy, or els
   expect((await prompts.buildMessages(null, null, [question]))[0]!.content).toBe('Be brief.');
   handles.sqlite.exec('delete from prompts');
   expect((await prompts.buildMessages(null, 'novel', [question]))[0]!.content).toContain('The Weir');
+});
+
+test('a character whose prompt was removed goes on with the standard one', () => {
+  seedPromptLibrary(handles.db, loadPromptLibraryFiles(findPromptLibrary(['resources'])));
+  const resolve = (kind: 'character' | 'standard', promptId: string | null) =>
+    prompts.resolveConversationPromptId({ kind, promptId } as ChatConversation, undefined);
+  const standard = resolve('character', null);
+  const own = store('Mine', ['Whisper.']);
+  expect(prompts.nameOf(standard!)).toMatch(/character/i);
+  expect([own, 'removed'].map((id) => resolve('character', id))).toEqual([own, standard]);
+  expect(resolve('standard', 'removed')).toBe('removed');
 });
 
 test('what is attached stands before the latest question', () => {

@@ -28,7 +28,9 @@ export class ChatPrompts {
     asked: string | null | undefined,
   ): string | null {
     const { promptId = null } = conversation;
-    if (isCharacterConversation(conversation)) return promptId ?? resolveCharacterChatPromptId(this.db);
+    // It cannot be chosen there, so that a removed one gives way to the standard one.
+    if (isCharacterConversation(conversation))
+      return this.find(promptId)?.id ?? resolveCharacterChatPromptId(this.db);
     return asked === undefined ? promptId : asked;
   }
 

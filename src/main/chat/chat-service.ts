@@ -178,6 +178,7 @@ export class ChatService {
   updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
     const [message, ...copies] = rewriteMessage(this.db, this.options, messageId, content);
     this.searchIndex.syncMessageIndex([message!, ...copies].map(({ id }) => id));
+    this.options.onConversationUpdated?.(this.findConversation(message!.conversationId));
     return message!;
   }
 

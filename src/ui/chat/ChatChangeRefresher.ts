@@ -1,9 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../shell/bridge';
-import { sortChatConversations } from './conversations';
-import { chatQueries } from './known-chats';
+import { DEFAULT_CHAT_TITLE } from './conversations';
+import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
 
 /** On every page: whatever a chat has become, in whichever window, it is shown so everywhere. */
@@ -11,18 +10,19 @@ export function ChatChangeRefresher() {
   const client = useQueryClient();
   useEffect(() => {
     const { chat } = bridge;
+    const endTitling = (id: string) => client.setQueryData(chatQueries.titling(id), false);
     const ends = [
       chat?.onConversationUpdated(({ conversation }) => {
-        const { id, novelId } = conversation;
-        client.setQueryData(chatQueries.conversation(id), conversation);
-        client.setQueryData(
-          chatQueries.conversations(novelId),
-          (known?: ChatConversation[]) =>
-            known && sortChatConversations([...known.filter((other) => other.id !== id), conversation]),
-        );
+        const { id } = conversation;
+        if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
+        showConversation(client, conversation);
         // A window that hears the reply itself reads it at its end.
         if (!getChatStreamState(id).isStreaming) client.invalidateQueries({ queryKey: chatQueries.talk(id) });
       }),
+      chat?.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
+      chat?.onSessionSelectionUpdated(({ selection }) =>
+        client.setQueryData(chatQueries.selection, selection),
+      ),
       chat?.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // A chat that is deleted leaves its window first.

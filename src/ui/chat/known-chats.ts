@@ -1,6 +1,8 @@
-import { useQuery } from '@tanstack/react-query';
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback } from 'react';
 import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { bridge } from '../shell/bridge';
+import { useAttempt } from './attempts';
 import { sortChatConversations } from './conversations';
 
 /** What the pages know of the chats. `ChatChangeRefresher` keeps it true. */
@@ -16,6 +18,8 @@ export const chatQueries = {
     ...branchId,
   ],
   detached: ['chat', 'detached'],
+  selection: ['chat', 'selection'],
+  titling: (id: string | null) => ['chat', 'titling', id],
 } as const;
 
 /** What one branch of a chat shows. */
@@ -63,6 +67,38 @@ export function useConversation(conversationId: string | null) {
   });
 }
 
+/** Shows a chat as it is now, wherever the page shows it. */
+export function showConversation(client: QueryClient, conversation: ChatConversation): void {
+  const { id, novelId } = conversation;
+  client.setQueryData(chatQueries.conversation(id), conversation);
+  client.setQueryData<ChatConversation[]>(
+    chatQueries.conversations(novelId),
+    (known) => known && sortChatConversations([...known.filter((other) => other.id !== id), conversation]),
+  );
+}
+
+/** The branch that a chat shows, and how another one takes its place. */
+export function useShownBranch(conversation: ChatConversation | null) {
+  const client = useQueryClient();
+  const attempt = useAttempt();
+  const { data: branches } = useQuery({
+    queryKey: ['chat', 'branches', conversation?.id],
+    queryFn: async () => (await bridge.chat.listBranches({ conversationId: conversation!.id })).data,
+    enabled: conversation !== null && !conversation.activeBranchId,
+  });
+  const select = useCallback(
+    (branchId: string) =>
+      attempt(async () => {
+        if (!conversation) return;
+        showConversation(client, { ...conversation, activeBranchId: branchId });
+        const { data } = await bridge.chat.setActiveBranch({ conversationId: conversation.id, branchId });
+        showConversation(client, data);
+      }),
+    [attempt, client, conversation],
+  );
+  return [conversation?.activeBranchId ?? branches?.[0]?.id ?? null, select] as const;
+}
+
 /** The chats of a novel, in the order of their lists. */
 export function useConversations(novelId: string | null) {
   return useQuery<ChatConversation[]>({
@@ -70,6 +106,17 @@ export function useConversations(novelId: string | null) {
     queryFn: async () => sortChatConversations((await bridge.chat.listConversations({ novelId })).data),
     enabled: Boolean(novelId),
   });
+}
+
+/** A model is looking for the title of the chat. */
+export function useIsTitling(conversationId: string | null): boolean {
+  const { data } = useQuery({
+    queryKey: chatQueries.titling(conversationId),
+    queryFn: () => false,
+    enabled: false,
+    initialData: false,
+  });
+  return data;
 }
 
 /** The chats that have a window of their own. */

@@ -2,7 +2,6 @@ import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
 import { bridge } from '../shell/bridge';
 import {
-  abortChatStream,
   appendChatStreamChunk,
   appendChatStreamReasoning,
   completeChatStream,
@@ -12,46 +11,51 @@ import {
 } from './streaming-store';
 import { toInvocation } from './tool-calls';
 
-/** What the page hears of the reply in each chat ends here. */
-const hearing = new Map<string, () => void>();
+/** How a reply ended: as a whole, because the writer had enough of it, or with a failure. */
+export type ReplyEnd = 'whole' | 'stopped' | Error;
 
-interface Answered {
-  onComplete?: () => void;
-  onError: (error: Error) => void;
-}
+/** By the chat, what ends the hearing of its reply. */
+const hearing = new Map<string, (end: ReplyEnd) => void>();
 
 /** Asks, and lets the streaming store hear the reply, whether a view shows it or not. */
-export function askInChat(request: ChatSendRequest, { onComplete, onError }: Answered): void {
+export function askInChat(request: ChatSendRequest): Promise<ReplyEnd> {
   const { conversationId, branchId } = request;
   const chat = { conversationId };
-  hearing.get(conversationId)?.();
+  hearing.get(conversationId)?.('stopped');
   startChatStream({ conversationId, branchId, question: newQuestion(request) });
-  const stopHearing = bridge.chat.sendMessage(request, {
-    onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
-    onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
-    onTool: ({ tool, messageId }) =>
-      noteChatStreamTool({ ...chat, invocation: toInvocation(tool, { messageId, branchId }) }),
-    onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
-    onComplete: () => {
-      completeChatStream(chat);
-      onComplete?.();
-    },
-    onError: (error) => {
-      completeChatStream(chat);
-      onError(error);
-    },
+  return new Promise((resolve) => {
+    const end = (how: ReplyEnd) => {
+      stopHearing();
+      hearing.delete(conversationId);
+      completeChatStream({ ...chat, failure: how instanceof Error ? { error: how, request } : null });
+      resolve(how);
+    };
+    const stopHearing = bridge.chat.sendMessage(request, {
+      onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
+      onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
+      onTool: ({ tool, messageId }) =>
+        noteChatStreamTool({ ...chat, invocation: toInvocation(tool, { messageId, branchId }) }),
+      onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
+      onComplete: () => end('whole'),
+      onError: end,
+    });
+    hearing.set(conversationId, end);
   });
-  hearing.set(conversationId, stopHearing);
 }
 
 /** What was written until now is stored before the program answers anything that is asked after this. */
 export function stopReply(conversationId: string): void {
-  hearing.get(conversationId)?.();
   bridge.chat.abort({ conversationId });
-  abortChatStream({ conversationId });
+  hearing.get(conversationId)?.('stopped');
 }
 
-/** What the chat shows of a question before it is stored. An answer that is written anew has its question already. */
+/** Whether a question has come to stand in its chat, though nobody has answered it. */
+export async function isInChat({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
+  const { data } = await bridge.chat.listMessages({ conversationId, branchId });
+  return data.findLast(({ role }) => role === 'user')?.content === text.trim();
+}
+
+/** What the chat shows of a question before it is stored. One that is answered anew stands there already. */
 function newQuestion(request: ChatSendRequest): ChatMessage | null {
   const { conversationId, branchId, text, sourceAssistantMessageId, sourceUserMessageId, isRetry } = request;
   if (sourceAssistantMessageId || isRetry) return null;

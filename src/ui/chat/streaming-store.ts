@@ -1,4 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react';
+import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 
@@ -18,6 +19,8 @@ export interface ChatStreamState {
   readonly reasoning: string;
   readonly toolInvocations: readonly ChatToolInvocation[];
   readonly usage: TokenUsage | null;
+  /** Why there is no reply, and what was asked. */
+  readonly failure: { readonly error: Error; readonly request: ChatSendRequest } | null;
   /** The reply is over, and the chat has not been read since. */
   readonly pendingRefresh: boolean;
   /** When it ended, by the page's own clock. */
@@ -33,6 +36,7 @@ const nothingYet = {
   reasoning: '',
   toolInvocations: [],
   usage: null,
+  failure: null,
   pendingRefresh: false,
   endedAt: 0,
 } satisfies Omit<ChatStreamState, 'conversationId'>;
@@ -119,18 +123,19 @@ export function noteChatStreamUsage({ usage, ...chat }: OfConversation & { usage
 }
 
 /** What there is of the reply stays in sight until the chat was read again. */
-export function completeChatStream(chat: OfConversation): void {
+export function completeChatStream({ failure, ...chat }: OfConversation & Partial<ChatStreamState>): void {
   change(chat, ({ isStreaming }) =>
-    isStreaming ? { isStreaming: false, pendingRefresh: true, endedAt: performance.now() } : {},
+    isStreaming
+      ? { isStreaming: false, pendingRefresh: true, endedAt: performance.now(), failure: failure ?? null }
+      : {},
   );
 }
 
-/** For whoever has stopped a reply from outside the chat. */
-export const abortChatStream = completeChatStream;
-
 /** The chat that is shown holds all that came of the reply. */
 export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
-  change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...nothingYet, endedAt }));
+  change(chat, ({ isStreaming, endedAt, failure }) =>
+    isStreaming ? {} : { ...nothingYet, endedAt, failure },
+  );
 }
 
 function change({ conversationId }: OfConversation, next: Change): void {

@@ -1,4 +1,4 @@
-import { Box, Chip, keyframes, Tooltip, Typography } from '@mui/material';
+import { Box, Chip, Tooltip, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
 import { memo, useState } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
@@ -23,7 +23,6 @@ export interface ChatMessageRowProps {
   /** It follows the message that is being edited. */
   isAffectedDownstream?: boolean;
   isFirstAffected?: boolean;
-  isJumpPulse?: boolean;
   /** The newest message has its buttons always, the others while the writer is at them. */
   isLast?: boolean;
   canRegenerate?: boolean;
@@ -47,7 +46,6 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
       data-stop={message.id}
       data-chat-message-id={message.id}
       data-chat-message-role={message.role}
-      data-chat-message-jump-pulse={Boolean(props.isJumpPulse)}
       aria-label={chatRoleLabel(message.role, translate, props.assistantLabel)}
       tabIndex={props.tabIndex}
       onPointerEnter={() => setNear(true)}
@@ -153,13 +151,11 @@ const Badge = (props: { label: string }) => (
   />
 );
 
-const swell = keyframes`50% { transform: scale(1.01); }`;
-
 const bubble =
-  ({ message, isEditing, isJumpPulse }: ChatMessageRowProps) =>
+  ({ message, isEditing }: ChatMessageRowProps) =>
   ({ palette }: Theme) => {
     const isUser = message.role === 'user';
-    const isMarked = isEditing || isJumpPulse || Boolean(message.metadataJson?.edited);
+    const isMarked = isEditing || Boolean(message.metadataJson?.edited);
     return {
       maxWidth: isUser ? '92%' : 1,
       px: 1.5,
@@ -169,6 +165,5 @@ const bubble =
       color: isUser ? palette.primary.contrastText : palette.text.primary,
       backgroundColor: isUser ? palette.primary.main : palette.action.hover,
       boxShadow: isMarked ? `0 0 0 2px ${palette.primary.light}` : undefined,
-      animation: isJumpPulse ? `${swell} 0.9s` : undefined,
     };
   };

@@ -62,7 +62,7 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
           </Action>
           <Action
             label={translate('chat.message.deleteFromHere')}
-            disabled={thread.isBusy || thread.isDeleting}
+            disabled={thread.isBusy}
             onClick={() => thread.onDelete(message)}
           >
             <DeleteSweep />

@@ -8,7 +8,6 @@ export interface ThreadActions {
   onRegenerate: (message: ChatMessage) => void;
   /** A reply is written, or a message is being edited. */
   isBusy: boolean;
-  isDeleting: boolean;
   /** Nothing can be asked until the writer has chosen another prompt. */
   requiresPromptSelection: boolean;
 }

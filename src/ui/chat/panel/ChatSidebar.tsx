@@ -15,7 +15,7 @@ interface ChatSidebarProps {
 
 /** The chats of the open novel, one of which is shown. */
 export function ChatSidebar(props: ChatSidebarProps) {
-  const { activeConversationId, activeBranchId, onSelectConversation, onSelectBranch } = props;
+  const { activeConversationId, onSelectConversation } = props;
   const translate = useTranslate();
   const novelId = useOpenNovelId();
   const { data: conversations } = useConversations(novelId);
@@ -29,7 +29,6 @@ export function ChatSidebar(props: ChatSidebarProps) {
   const begin = async () => {
     const { data } = await bridge.chat.createConversation({ novelId });
     onSelectConversation(data.conversation.id);
-    onSelectBranch(data.branch.id);
     return { conversationId: data.conversation.id, branchId: data.branch.id };
   };
   return (
@@ -49,12 +48,7 @@ export function ChatSidebar(props: ChatSidebarProps) {
           </MenuItem>
         ))}
       </TextField>
-      <ChatThread
-        conversationId={shown?.id ?? null}
-        branchId={activeBranchId ?? shown?.activeBranchId ?? null}
-        onSelectBranch={onSelectBranch}
-        onEnsureConversation={begin}
-      />
+      <ChatThread conversationId={shown?.id ?? null} onEnsureConversation={begin} />
     </>
   );
 }

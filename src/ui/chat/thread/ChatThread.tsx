@@ -1,96 +1,52 @@
-import { Alert, Box, Typography } from '@mui/material';
-import { useRef } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
-import type { ChatBranchSlot } from '#shared/records/chat';
-import { messageOf } from '../../shell/errors';
+import { Box } from '@mui/material';
 import { Waiting } from '../../shell/lists/Waiting';
-import { ChatComposer } from '../composer/ChatComposer';
-import { useConversation, useTalk } from '../known-chats';
-import { askInChat, stopReply } from '../replies';
+import { ThreadActionsContext } from '../message/thread-actions';
+import { useChatStream } from '../streaming-store';
+import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
-import type { ReadingPlace } from './reading-place';
-import { useShownMessages } from './shown-messages';
+import { CharacterIdentity, NothingSaid, PromptMissing, ReplyFailed } from './Notices';
+import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
+import { useThread } from './use-thread';
 
-interface PlaceInChat {
-  conversationId: string;
-  branchId: string;
-}
-
-export interface ChatThreadProps {
+interface ChatThreadProps {
   /** None for a chat that begins with its first message. */
   conversationId: string | null;
-  branchId: string | null;
-  onSelectBranch: (branchId: string) => void;
-  /** Begins the chat. Null when that has failed. */
-  onEnsureConversation?: () => Promise<PlaceInChat | null>;
+  /** Begins the chat. A window that always has one needs none. */
+  onEnsureConversation?: EnsureConversation;
 }
 
 /** The talk of one chat, and the field in which it goes on. */
-export function ChatThread(props: ChatThreadProps) {
-  const { conversationId, branchId, onSelectBranch, onEnsureConversation } = props;
-  const translate = useTranslate();
-  const notify = useNotify();
-  const { data: talk, isLoading, error } = useTalk(conversationId, branchId);
-  const { data: conversation } = useConversation(conversationId);
-  const { messages, isStreaming, replyId } = useShownMessages(conversationId, branchId, talk);
-  const place = useRef<ReadingPlace>(null);
+export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadProps) {
+  const thread = useThread(conversationId);
+  const { messages, conversation, choices, changes } = thread;
+  const failure = useChatStream(conversationId, (stream) => stream.failure);
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
-
-  const send = async (text: string) => {
-    const chat = conversationId && branchId ? { conversationId, branchId } : await onEnsureConversation?.();
-    if (!chat) return false;
-    askInChat(
-      { ...chat, text },
-      {
-        onError: (failure) =>
-          notify(translate('chat.sendError', { message: messageOf(failure) }), { type: 'warning' }),
-      },
-    );
-    return true;
-  };
-  const stepBranch = ({ variantBranchIds, selectedVariantBranchId }: ChatBranchSlot, step: 1 | -1) => {
-    const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
-    if (next) onSelectBranch(next);
+  const retry = () => {
+    const { sourceAssistantMessageId: answerId, ...request } = failure!.request;
+    const answer = messages.find(({ id }) => id === answerId);
+    // The branch of an answer that never came is gone.
+    if (answer) changes.regenerate(answer);
+    else thread.say({ ...request, isRetry: true });
   };
   return (
-    <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}>
-      {error && <Alert severity="error">{translate('chat.loadError', { message: messageOf(error) })}</Alert>}
-      {isLoading ? (
-        <Box sx={{ flexGrow: 1 }}>
-          <Waiting />
-        </Box>
-      ) : conversationId && messages.length > 0 ? (
-        <MessageList
-          key={conversationId}
-          conversationId={conversationId}
-          messages={messages}
-          slots={talk?.slots ?? []}
-          toolInvocations={talk?.toolInvocations ?? []}
-          replyId={replyId}
-          characterName={characterName}
-          onStepBranch={stepBranch}
-          placeRef={place}
-        />
-      ) : (
-        <NothingSaid />
-      )}
-      <ChatComposer
-        isStreaming={isStreaming}
-        onSend={send}
-        onAbort={() => conversationId && stopReply(conversationId)}
-      />
-    </Box>
-  );
-}
-
-function NothingSaid() {
-  const translate = useTranslate();
-  return (
-    <Box sx={{ m: 'auto', textAlign: 'center', p: 2 }}>
-      <Typography variant="subtitle1">{translate('chat.thread.emptyTitle')}</Typography>
-      <Typography variant="body2" color="text.secondary">
-        {translate('chat.thread.emptyDescription')}
-      </Typography>
-    </Box>
+    <ThreadActionsContext value={thread.actions}>
+      <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}>
+        {characterName && <CharacterIdentity name={characterName} />}
+        {thread.isLoading ? (
+          <Box sx={{ flexGrow: 1 }}>
+            <Waiting />
+          </Box>
+        ) : conversationId && messages.length > 0 ? (
+          <MessageList key={conversationId} {...{ thread, conversationId, characterName }} />
+        ) : (
+          <NothingSaid />
+        )}
+        <ContextUsage conversationId={conversationId} messages={messages} />
+        {choices.isPromptMissing && <PromptMissing />}
+        {failure && <ReplyFailed error={failure.error} onRetry={retry} />}
+        <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
+        {thread.dialog}
+      </Box>
+    </ThreadActionsContext>
   );
 }

@@ -1,44 +1,42 @@
 import { Box, Stack } from '@mui/material';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { useListStops } from '../../shell/lists/stops';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { useMessageRange } from './message-range';
 import { ReadingPlace } from './reading-place';
+import type { Thread } from './use-thread';
 
 interface MessageListProps {
+  thread: Thread;
   conversationId: string;
-  messages: readonly ChatMessage[];
-  slots: readonly ChatBranchSlot[];
-  toolInvocations: readonly ChatToolInvocation[];
-  replyId: string | null;
   characterName: string | null;
-  onStepBranch: (slot: ChatBranchSlot, step: 1 | -1) => void;
-  /** Told of the reader's place as long as the list is there. */
-  placeRef: { current: ReadingPlace | null };
 }
 
-export function MessageList(props: MessageListProps) {
-  const { conversationId, messages, replyId, characterName, onStepBranch } = props;
+export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
+  const { messages, replyId, talk, editing, changes } = thread;
   const translate = useTranslate();
   const { from, to, isEndThere } = useMessageRange(conversationId, messages.length);
-  const scroller = useReadingPlace(props, from, isEndThere);
-  const slotsOf = useGrouped(props.slots, 'anchorMessageId');
-  const callsOf = useGrouped(props.toolInvocations, 'messageId');
+  const scroller = useReadingPlace(thread, conversationId, from, isEndThere);
+  const slotsOf = useGrouped(talk?.slots ?? none, 'anchorMessageId');
+  const callsOf = useGrouped(talk?.toolInvocations ?? none, 'messageId');
   const lastId = messages.at(-1)?.id;
   // The Tab key comes to the newest message, and the arrows lead to the others.
   const { list, stopOf } = useListStops([lastId ?? '', ...messages.map(({ id }) => id)], null);
   const firstQuestion = messages.findIndex(({ role }) => role === 'user');
   const firstAnswerId = messages.find(({ role }) => role === 'assistant')?.id;
+  const edited = editing.session ? editing.session.messageNumber - 1 : messages.length;
   return (
-    <Box ref={scroller} sx={{ flexGrow: 1, minHeight: 0, overflowY: 'auto', overflowAnchor: 'none' }}>
+    <Box
+      ref={scroller}
+      sx={{ flexGrow: 1, minHeight: 0, mr: -1, pr: 1, overflowY: 'auto', overflowAnchor: 'none' }}
+    >
       <Stack
         {...list}
         role="feed"
         aria-label={translate('chat.sidebar.conversationLabel')}
         aria-busy={replyId !== null}
-        sx={{ px: 0.5, py: 1 }}
+        sx={{ p: 0.5 }}
       >
         {messages.slice(from, to).map((message, index) => (
           <ChatMessageRow
@@ -47,11 +45,14 @@ export function MessageList(props: MessageListProps) {
             assistantLabel={characterName}
             isReply={message.id === replyId}
             isLast={message.id === lastId}
+            isEditing={from + index === edited}
+            isFirstAffected={from + index === edited + 1}
+            isAffectedDownstream={from + index > edited}
             canRegenerate={message.role === 'assistant' && firstQuestion >= 0 && firstQuestion < from + index}
             showCharacterBadge={characterName !== null && message.id === firstAnswerId}
             toolInvocations={callsOf(message.id)}
             branchSlots={slotsOf(message.id)}
-            onStepBranch={onStepBranch}
+            onStepBranch={changes.stepBranch}
             tabIndex={stopOf(message.id).tabIndex}
           />
         ))}
@@ -60,26 +61,27 @@ export function MessageList(props: MessageListProps) {
   );
 }
 
-function useReadingPlace(props: MessageListProps, from: number, isEndThere: boolean) {
-  const { conversationId, placeRef } = props;
+/** The reader keeps their place in what is drawn here. */
+function useReadingPlace(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
+  const { place, talk } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
   useLayoutEffect(() => {
-    const place = new ReadingPlace(conversationId, scroller.current!);
-    place.from = first;
-    placeRef.current = place;
-    const end = place.watch();
+    const own = new ReadingPlace(conversationId, scroller.current!);
+    own.from = first;
+    place.current = own;
+    const end = own.watch();
     return () => {
       end();
-      placeRef.current = null;
+      place.current = null;
     };
-  }, [conversationId, placeRef, first]);
+  }, [conversationId, place, first]);
   useLayoutEffect(() => {
-    const place = placeRef.current!;
-    place.from = from;
-    place.isEndThere = isEndThere;
-    place.keep();
+    Object.assign(place.current!, { from, isEndThere });
+    place.current!.keep();
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was held is there when the talk has been read
+  useLayoutEffect(() => place.current!.release(), [talk]);
   return scroller;
 }
 

@@ -22,6 +22,18 @@ export function copyPlace(fromConversationId: string, toConversationId: string):
 
 type Find = () => Element | null | undefined;
 
+/** What the reader looks at while another branch takes the place of the one that is shown, as selectors. */
+export interface Hold {
+  /** The first of these that there is stays where it is on the screen. */
+  at: string[];
+  /** Even if it was out of sight. */
+  isRevealed?: boolean;
+  /** Has the focus afterwards, if it was lost on the way. */
+  focus?: string;
+}
+
+export const messageSelector = (id: string) => `[data-chat-message-id="${CSS.escape(id)}"]`;
+
 /**
  * Keeps what the reader sees where it is while the talk changes around it: texts grow, branches take each other's
  * place, messages come and go. Who is at the end stays there.
@@ -33,8 +45,7 @@ export class ReadingPlace {
   private isAtEnd: boolean;
   /** The first of these that is still there counts. */
   private anchors: { find: Find; top: number }[] = [];
-  /** What the reader looks at, if it is not simply the uppermost message. */
-  private held: Find[] = [];
+  private held: Hold | null = null;
 
   constructor(
     private readonly conversationId: string,
@@ -61,25 +72,31 @@ export class ReadingPlace {
   /** To be called when the talk on the page has changed. */
   keep(): void {
     const anchor = this.anchors.find(({ find }) => find());
-    if (this.isAtEnd && this.held.length === 0) this.scroller.scrollTop = this.scroller.scrollHeight;
+    if (this.isAtEnd && !this.held) this.scroller.scrollTop = this.scroller.scrollHeight;
     else if (anchor) this.scroller.scrollTop += this.topOf(anchor.find()!) - anchor.top;
     this.note();
   }
 
-  /** Until `release` the first of these that there is stays where it is on the screen. */
-  hold(...selectors: string[]): void {
-    this.held = selectors.map((selector) => () => this.scroller.querySelector(selector));
+  /** Until `release`. */
+  hold(held: Hold): void {
+    this.held = held;
     this.note();
   }
 
   release(): void {
+    const { held, scroller } = this;
+    if (!held) return;
     this.keep();
-    this.held = [];
+    this.held = null;
+    const seen = held.isRevealed && scroller.querySelector(held.at.join());
+    if (seen) this.reveal(seen);
+    if (held.focus && document.activeElement === document.body)
+      scroller.querySelector<HTMLElement>(held.focus)?.focus({ preventScroll: true });
     this.note();
   }
 
   /** Leads to a message that is out of sight, and no further than needed. */
-  reveal(message: Element): void {
+  private reveal(message: Element): void {
     if (this.isInSight(message)) return;
     const { clientHeight } = this.scroller;
     const { height } = message.getBoundingClientRect();
@@ -87,6 +104,13 @@ export class ReadingPlace {
     const top = this.topOf(message);
     this.scroller.scrollTop += top - Math.min(Math.max(top, MARGIN), lowest);
     this.note();
+  }
+
+  /** Leads to a message and shows which one it is. */
+  show(selector: string): void {
+    const message = this.scroller.querySelector(selector);
+    message?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    message?.animate([{}, { transform: 'scale(1.02)' }, {}], { duration: 900, easing: 'ease-in-out' });
   }
 
   center(element: Element): void {
@@ -105,9 +129,9 @@ export class ReadingPlace {
     this.isAtEnd = this.isEndThere && distance < NEAR;
     const index = rows.findIndex((row) => this.isInSight(row));
     const id = rows[index]?.getAttribute('data-chat-message-id');
-    const findUppermost = () => id && scroller.querySelector(`[data-chat-message-id="${CSS.escape(id)}"]`);
-    const finds: Find[] = [...this.held, () => findUppermost() || null];
-    this.anchors = finds.flatMap((find) => {
+    const seen = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];
+    this.anchors = seen.flatMap((selector) => {
+      const find = () => scroller.querySelector(selector);
       const element = find();
       return element ? [{ find, top: this.topOf(element) }] : [];
     });

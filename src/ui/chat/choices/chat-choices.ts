@@ -1,0 +1,97 @@
+import { useMemo } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { chooseReasoningEffort } from '#shared/models/reasoning';
+import type { ChatConversation, ChatConversationPatch, ChatSessionSelection } from '#shared/records/chat';
+import { connectionsFingerprint } from '../../models/model-options';
+import { useModels } from '../../models/use-models';
+import type { PromptSelectorProps } from '../../prompts/choices/PromptSelector';
+import { bridge } from '../../shell/bridge';
+import { useAttempt } from '../attempts';
+import { chooseChatModel } from './chat-model';
+import { useChatPrompt } from './chat-prompt';
+import { useSessionSelection } from './session-selection';
+
+/**
+ * Prompt, model and effort of the next reply. What the writer chooses counts for this chat, and for those that are
+ * begun after it.
+ */
+export function useChatChoices(conversation: ChatConversation | null, isEnabled: boolean) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const attempt = useAttempt();
+  const models = useModels();
+  const { selection, select } = useSessionSelection();
+  const prompts = useChatPrompt(conversation, selection.promptId);
+  const isCharacter = conversation?.kind === 'character';
+  const own = conversation && {
+    connectionId: conversation.providerConnectionId ?? undefined,
+    modelId: conversation.modelId ?? undefined,
+  };
+  const model = chooseChatModel(models, prompts.prompt, [own, selection.modelConfig]);
+  const effort = selection.reasoningEffort ?? 'medium';
+
+  const choose = (choice: Partial<ChatSessionSelection>, ofChat?: ChatConversationPatch) =>
+    attempt(async () => {
+      const usual = {
+        promptId: prompts.sessionPromptId,
+        modelConfig: selection.modelConfig ?? model.firstUsable,
+      };
+      await select({ ...selection, ...usual, ...choice });
+      if (conversation && ofChat)
+        await bridge.chat.updateConversation({ conversationId: conversation.id, data: ofChat });
+    });
+  const chooseModel = (key: string | null) => {
+    const option = models.modelOptions.find((offered) => offered.key === key);
+    if (key && !option) notify('chat.thread.modelGone', { type: 'warning' });
+    const { connectionId = null, modelId = null } = option ?? {};
+    const modelConfig = connectionId && modelId ? { connectionId, modelId } : model.firstUsable;
+    choose({ modelConfig }, { providerConnectionId: connectionId, modelId });
+  };
+
+  const selector: PromptSelectorProps = {
+    ...model.shown,
+    prompts: prompts.prompts,
+    isLoading: prompts.isLoading,
+    selectedPromptId: prompts.prompt?.id ?? null,
+    onSelect: (promptId) => void choose({ promptId }, { promptId }),
+    primaryAction: 'menu',
+    showPlayIcon: false,
+    onGenerate: () => {},
+    isGenerateDisabled: false,
+    modelOptions: models.modelOptions,
+    onSelectModel: chooseModel,
+    onModelMenuOpen: () => models.modelError && models.refreshModels(),
+    isModelLoading: models.isModelLoading,
+    modelError: models.modelError,
+    reasoningControl: model.reasoningControl,
+    reasoningEffort: effort,
+    onReasoningEffortChange: (reasoningEffort) => void choose({ reasoningEffort }),
+    isDisabled: !isEnabled,
+    hidePromptMenu: isCharacter,
+    settingsTooltipLabel: isCharacter ? translate('prompts.selector.chatSettings') : undefined,
+  };
+  const promptId = prompts.prompt?.id ?? null;
+  const modelConfig = model.modelForExecution;
+  const { enabledConnections } = models;
+  return {
+    selector,
+    /** The writer has to choose a prompt before anything can be asked. */
+    isPromptMissing: prompts.isMissing,
+    /** What goes along with a question. */
+    asked: useMemo(
+      () => ({
+        promptId,
+        modelConfig,
+        reasoningEffort: chooseReasoningEffort(model.reasoningControl, effort),
+      }),
+      [promptId, modelConfig, model.reasoningControl, effort],
+    ),
+    job: {
+      modelSelectionForQueue: model.modelSelectionForQueue,
+      providerLabel: model.providerLabel,
+      modelLabel: model.modelLabel,
+    },
+    /** Another text when models can read more or less than before. */
+    modelsRevision: useMemo(() => connectionsFingerprint(enabledConnections), [enabledConnections]),
+  };
+}

@@ -1,0 +1,92 @@
+import { resolveReasoningOptions } from '#shared/models/reasoning';
+import { resolveModelTraits } from '#shared/models/traits';
+import type { ModelConfig } from '#shared/records/models';
+import type { Prompt } from '#shared/records/prompts';
+import {
+  connectionDefaultModelId,
+  connectionLabel,
+  firstConnectionOption,
+  firstUsableModel,
+  isModelUsable,
+  type ModelOption,
+  modelOptionKey,
+  resolveModelOption,
+} from '../../models/model-options';
+import type { useModels } from '../../models/use-models';
+
+type Models = ReturnType<typeof useModels>;
+
+/** On which model a chat goes on: the first of these wishes that can still be run. */
+export function chooseChatModel(
+  models: Models,
+  prompt: Prompt | null,
+  wishes: (Partial<ModelConfig> | null)[],
+) {
+  const { enabledConnections: connections, availabilityMap: availability, modelOptions } = models;
+  const firstUsable = firstUsableModel({ connections, availability });
+  const isUsable = (wish: Partial<ModelConfig> | null): wish is ModelConfig =>
+    isModelUsable(wish, { connections, availability });
+  const preferredModel = wishes.find(isUsable) ?? firstUsable;
+  const selectedModelKey = preferredModel && modelOptionKey(preferredModel);
+  const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions) : [];
+  const promptDefaultOption = promptModelOptions[0] ?? null;
+
+  const first = connections[0] ?? null;
+  const providerDefaultModelId = connectionDefaultModelId(first);
+  const preferred = modelOptions.find(({ key }) => key === selectedModelKey);
+  const connectionId = (preferred ?? promptDefaultOption)?.connectionId;
+  const activeConnection = connections.find(({ id }) => id === connectionId) ?? first;
+  const resolved = resolveModelOption({
+    preferredModel,
+    promptDefaultOption,
+    modelOptions,
+    activeConnection,
+    providerDefaultModelId,
+  });
+  const providerDefaultLabel =
+    first &&
+    (modelOptions.find(
+      ({ connectionId, modelId }) => connectionId === first.id && modelId === providerDefaultModelId,
+    )?.modelName ??
+      providerDefaultModelId ??
+      firstConnectionOption(modelOptions, first)?.modelName);
+  const { modelOptionForQueue: option } = resolved;
+  return {
+    ...resolved,
+    firstUsable,
+    preferredModel,
+    reasoningControl: option && (option.reasoningControl ?? resolveReasoningOptions(option)),
+    /** What the writer is shown of it. */
+    shown: {
+      selectedModelKey,
+      promptModelOptions,
+      selectedModelLabel: preferred?.modelName ?? providerDefaultLabel ?? undefined,
+      modelSourceLabel: (preferred ?? promptDefaultOption)?.modelName ?? providerDefaultLabel ?? undefined,
+      promptDefaultLabel: promptDefaultOption?.modelName,
+      providerDefaultLabel: providerDefaultLabel ?? undefined,
+      moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,
+    },
+  };
+}
+
+/** A prompt may bring along models that nobody offers any more. */
+function modelsOfPrompt({ models = [] }: Prompt, offered: ModelOption[]): ModelOption[] {
+  return models.flatMap(({ connectionId, modelId, name }) => {
+    if (!modelId) return [];
+    const key = modelOptionKey({ connectionId, modelId });
+    const known = offered.find((option) => option.key === key);
+    const unknown: ModelOption = {
+      key,
+      connectionId,
+      modelId,
+      modelName: name || modelId,
+      providerName: '',
+      connectionName: connectionId,
+      providerStatus: 'disconnected',
+      providerHasError: false,
+      traits: resolveModelTraits({ candidates: [modelId, name] }),
+      reasoningControl: null,
+    };
+    return [known ?? unknown];
+  });
+}

@@ -1,0 +1,56 @@
+import PushPin from '@mui/icons-material/PushPin';
+import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
+import { Box, Chip, IconButton, Tooltip } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { ChatAttachmentRef } from '#shared/records/chat';
+import { type AttachmentOption, isSameAttachment } from './attachments';
+
+interface AttachmentChipsProps {
+  pinned: readonly ChatAttachmentRef[];
+  /** For the next message only. */
+  attached: readonly ChatAttachmentRef[];
+  options: AttachmentOption[];
+  onToggle: (attachment: ChatAttachmentRef) => void;
+  /** None where nothing can be pinned. */
+  onTogglePin?: (attachment: ChatAttachmentRef) => void;
+}
+
+/** What goes along with the next message. */
+export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChipsProps) {
+  const translate = useTranslate();
+  if (pinned.length + attached.length === 0) return null;
+  const chips = [
+    ...pinned.map((attachment) => ({ attachment, isPinned: true })),
+    ...attached.map((attachment) => ({ attachment, isPinned: false })),
+  ];
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}>
+      {chips.map(({ attachment, isPinned }) => {
+        const known = options.find((option) => isSameAttachment(option, attachment));
+        const name = known?.label ?? translate('chat.composer.missingAttachment');
+        const Pin = isPinned ? PushPin : PushPinOutlined;
+        return (
+          <Box key={attachment.type + attachment.entityId} sx={{ display: 'flex', minWidth: 0 }}>
+            <Chip
+              size="small"
+              label={name}
+              variant={isPinned ? 'outlined' : 'filled'}
+              onDelete={isPinned ? undefined : () => onToggle(attachment)}
+            />
+            {onTogglePin && (
+              <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>
+                <IconButton
+                  aria-label={translate(`chat.attachments.${isPinned ? 'unpinAria' : 'pinAria'}`, { name })}
+                  onClick={() => onTogglePin(attachment)}
+                  sx={{ width: 24, height: 24 }}
+                >
+                  <Pin sx={{ fontSize: 14 }} />
+                </IconButton>
+              </Tooltip>
+            )}
+          </Box>
+        );
+      })}
+    </Box>
+  );
+}

@@ -1,0 +1,136 @@
+import PushPin from '@mui/icons-material/PushPin';
+import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
+import {
+  Box,
+  Checkbox,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  IconButton,
+  List,
+  ListItem,
+  ListItemButton,
+  ListItemIcon,
+  ListItemText,
+  Tab,
+  Tabs,
+  Tooltip,
+  Typography,
+} from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
+import { isFound } from '../../shell/lists/found';
+import { SearchField } from '../../shell/lists/SearchField';
+import { useListStops } from '../../shell/lists/stops';
+import { type AttachmentOption, CHAT_ATTACHMENT_TABS, isAmong } from './attachments';
+
+interface ChatAttachmentPickerProps {
+  open: boolean;
+  onClose: () => void;
+  options: AttachmentOption[];
+  attached: readonly ChatAttachmentRef[];
+  pinned: readonly ChatAttachmentRef[];
+  onToggle: (attachment: ChatAttachmentRef) => void;
+  /** None where nothing can be pinned. */
+  onTogglePin?: (attachment: ChatAttachmentRef) => void;
+}
+
+/** The story, to choose from what a model is to read with the next message. */
+export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
+  const { open, onClose, options } = props;
+  const translate = useTranslate();
+  const [tab, setTab] = useState<ChatAttachmentType>('loreEntry');
+  const [search, setSearch] = useState('');
+  const shown = options.filter(({ type, label }) => type === tab && isFound(search, label));
+  const { list, stopOf } = useListStops(
+    shown.map(({ entityId }) => entityId),
+    null,
+  );
+  return (
+    <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby="chat-attachments">
+      <DialogTitle id="chat-attachments">{translate('chat.attachments.title')}</DialogTitle>
+      <Tabs
+        value={tab}
+        onChange={(_, next) => setTab(next)}
+        variant="scrollable"
+        scrollButtons="auto"
+        sx={{ flexShrink: 0, px: 2 }}
+      >
+        {CHAT_ATTACHMENT_TABS.map(({ type, label }) => (
+          <Tab key={type} value={type} label={translate(label)} sx={{ minWidth: 0 }} />
+        ))}
+      </Tabs>
+      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 1, height: 480, pt: 2 }}>
+        <SearchField value={search} onChange={setSearch} label={translate('chat.attachments.search')} />
+        {shown.length === 0 && (
+          <Typography color="text.secondary" sx={{ m: 'auto' }}>
+            {translate('chat.attachments.empty')}
+          </Typography>
+        )}
+        <Box {...list} sx={{ overflowY: 'auto' }}>
+          <List dense disablePadding>
+            {shown.map((option) => (
+              <Choice key={option.entityId} option={option} stop={stopOf(option.entityId)} {...props} />
+            ))}
+          </List>
+        </Box>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface ChoiceProps extends ChatAttachmentPickerProps {
+  option: AttachmentOption;
+  stop: ReturnType<ReturnType<typeof useListStops>['stopOf']>;
+}
+
+function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {
+  const translate = useTranslate();
+  const { label: name, ...attachment } = option;
+  const isPinned = isAmong(pinned, attachment);
+  const isChosen = isPinned || isAmong(attached, attachment);
+  const Pin = isPinned ? PushPin : PushPinOutlined;
+  return (
+    <ListItem
+      disablePadding
+      secondaryAction={
+        onTogglePin && (
+          <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>
+            <IconButton
+              size="small"
+              edge="end"
+              aria-label={translate(`chat.attachments.${isPinned ? 'unpinAria' : 'pinAria'}`, { name })}
+              onClick={() => onTogglePin(attachment)}
+            >
+              <Pin fontSize="small" />
+            </IconButton>
+          </Tooltip>
+        )
+      }
+    >
+      <ListItemButton
+        {...stop}
+        role="checkbox"
+        aria-checked={isChosen}
+        aria-disabled={isPinned}
+        aria-label={translate(`chat.attachments.${isPinned ? 'includePinnedAria' : 'includeAria'}`, { name })}
+        onClick={() => isPinned || onToggle(attachment)}
+      >
+        <ListItemIcon sx={{ minWidth: 36 }}>
+          <Checkbox
+            component="span"
+            edge="start"
+            size="small"
+            checked={isChosen}
+            disabled={isPinned}
+            disableRipple
+            slotProps={{ input: { 'aria-hidden': true, tabIndex: -1 } }}
+            sx={{ p: 0.5 }}
+          />
+        </ListItemIcon>
+        <ListItemText primary={name} />
+      </ListItemButton>
+    </ListItem>
+  );
+}

@@ -1,0 +1,95 @@
+import { Box, Chip, Tooltip, Typography } from '@mui/material';
+import { useLocale, useTranslate } from 'react-admin';
+import type { TokenEstimate } from '#shared/records/chat';
+
+interface DraftEstimateProps {
+  estimate: TokenEstimate | null;
+  isEstimating: boolean;
+}
+
+const levels = {
+  ok: { color: 'text.secondary', chip: null },
+  near: { color: 'warning.main', chip: { color: 'warning', label: 'chat.contextUsage.draftNearLimit' } },
+  over: { color: 'error.main', chip: { color: 'error', label: 'chat.contextUsage.draftOverLimit' } },
+} as const;
+
+const labels = { runtime: 'draftLabelRuntime', max: 'draftLabelMax', unknown: 'draftLabel' };
+
+/** How much of what the model can read the next message will take. */
+export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
+  const translate = useTranslate();
+  const { summary, percent, parts } = useSummary(estimate ?? {});
+  if (!summary && !isEstimating) return null;
+  const { color, chip } = levels[percent >= 100 ? 'over' : percent >= 90 ? 'near' : 'ok'];
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', columnGap: 1, minHeight: 20 }}>
+      {summary ? (
+        <Tooltip title={estimate && <Breakdown estimate={estimate} />}>
+          <Typography variant="caption" color={color}>
+            {summary}
+          </Typography>
+        </Tooltip>
+      ) : (
+        <Typography variant="caption" color="text.secondary">
+          {translate('chat.contextUsage.draftEstimating')}
+        </Typography>
+      )}
+      {parts.map((part) => (
+        <Typography key={part} variant="caption" color="text.secondary">
+          {part}
+        </Typography>
+      ))}
+      {chip && <Chip size="small" color={chip.color} label={translate(chip.label)} sx={{ height: 18 }} />}
+    </Box>
+  );
+}
+
+function useSummary(estimate: TokenEstimate) {
+  const translate = useTranslate();
+  const locale = useLocale();
+  const { promptTokens, contextLength, messageTokens, attachmentTokens } = estimate;
+  const label = translate(`chat.contextUsage.${labels[estimate.contextLengthSource ?? 'unknown']}`);
+  const counted = (name: string, count?: number | null) =>
+    count
+      ? translate(`chat.contextUsage.${name}`, { label, count, formattedCount: count.toLocaleString(locale) })
+      : null;
+  const percent = promptTokens && contextLength ? (promptTokens / contextLength) * 100 : 0;
+  const summary = percent
+    ? translate('chat.contextUsage.draftSummary', {
+        label,
+        used: promptTokens?.toLocaleString(locale),
+        total: contextLength?.toLocaleString(locale),
+        percent: percent.toFixed(1),
+      })
+    : counted('draftTokensOnly', promptTokens || null);
+  const parts = [
+    counted('draftMessageTokens', messageTokens),
+    counted('draftAttachmentTokens', attachmentTokens),
+  ];
+  return { summary, percent, parts: parts.filter((part) => part !== null) };
+}
+
+function Breakdown({ estimate }: { estimate: TokenEstimate }) {
+  const translate = useTranslate();
+  const locale = useLocale();
+  const { promptTokens, systemTokens, toolTokens, attachmentTokens, contextLength } = estimate;
+  const [system, tools, attachments] = [systemTokens, toolTokens, attachmentTokens].map((tokens) =>
+    Math.max(tokens ?? 0, 0),
+  ) as [number, number, number];
+  const messages = Math.max((promptTokens ?? 0) - system - tools - attachments, 0);
+  const rows = { System: system, Tools: tools, Messages: messages, Attachments: attachments };
+  return (
+    <Box sx={{ display: 'grid', gridTemplateColumns: '1fr auto', columnGap: 1.5 }}>
+      <Typography variant="caption" sx={{ gridColumn: '1 / -1', fontWeight: 600 }}>
+        {translate('chat.contextUsage.breakdownTitle')}
+      </Typography>
+      {Object.entries(rows).flatMap(([name, tokens]) => [
+        <span key={name}>{translate(`chat.contextUsage.breakdown${name}`)}</span>,
+        <span key={`${name}:`}>
+          {tokens.toLocaleString(locale)} •{' '}
+          {contextLength ? `${((tokens / contextLength) * 100).toFixed(1)}%` : '-'}
+        </span>,
+      ])}
+    </Box>
+  );
+}

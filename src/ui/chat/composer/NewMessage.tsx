@@ -1,0 +1,114 @@
+import AttachFile from '@mui/icons-material/AttachFile';
+import Send from '@mui/icons-material/Send';
+import Stop from '@mui/icons-material/Stop';
+import { Box, Button, IconButton, Tooltip } from '@mui/material';
+import { type ReactNode, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { ChatAttachmentRef } from '#shared/records/chat';
+import { AttachmentChips } from './AttachmentChips';
+import { isAmong, isSameAttachment, useAttachmentOptions } from './attachments';
+import { ChatAttachmentPicker } from './ChatAttachmentPicker';
+import { DraftEstimate } from './DraftEstimate';
+import type { ChatDraft } from './drafts';
+import { MessageField } from './MessageField';
+import { type EstimateConfig, useTokenEstimate } from './token-estimate';
+import type { useChatDraft } from './use-chat-draft';
+
+export interface NewMessageProps {
+  novelId: string | null;
+  isStreaming: boolean;
+  /** Nothing can be asked before something else is settled. */
+  isSendDisabled: boolean;
+  placeholder: string;
+  /** With which prompt and model it is asked. */
+  promptSelector: ReactNode;
+  estimateConfig: EstimateConfig | null;
+  /** What every message of the chat takes along. */
+  permanentAttachments: readonly ChatAttachmentRef[];
+  /** False when it is not to be attached after all. */
+  onAttachmentIntent: (attachment: ChatAttachmentRef) => Promise<boolean>;
+  /** None while there is no chat to pin something to. */
+  onTogglePermanentAttachment?: (attachment: ChatAttachmentRef) => void;
+  /** False when it could not be said. */
+  onSend: (message: ChatDraft) => Promise<boolean>;
+  onAbort: () => void;
+}
+
+interface OwnProps extends NewMessageProps {
+  composed: ReturnType<typeof useChatDraft>;
+  autoFocus: boolean;
+}
+
+export function NewMessage(props: OwnProps) {
+  const { composed, isStreaming, isSendDisabled, placeholder, permanentAttachments: pinned } = props;
+  const { draft, change } = composed;
+  const translate = useTranslate();
+  const [isPicking, setPicking] = useState(false);
+  const attached = draft.attachments.filter((attachment) => !isAmong(pinned, attachment));
+  const options = useAttachmentOptions(props.novelId, isPicking || attached.length + pinned.length > 0);
+  const { estimate, isEstimating } = useTokenEstimate(props.estimateConfig, {
+    ...draft,
+    attachments: attached,
+  });
+
+  const send = async () => {
+    const text = draft.text.trim();
+    if (isStreaming || isSendDisabled || !text) return;
+    composed.clear();
+    const isSaid = await props.onSend({ text, attachments: attached });
+    if (!isSaid && composed.isEmpty()) change(draft);
+  };
+  const toggle = async (attachment: ChatAttachmentRef) => {
+    const others = attached.filter((other) => !isSameAttachment(other, attachment));
+    if (others.length < attached.length) change({ attachments: others });
+    else if (await props.onAttachmentIntent(attachment)) change({ attachments: [...attached, attachment] });
+  };
+  const { onTogglePermanentAttachment } = props;
+  const togglePin =
+    onTogglePermanentAttachment &&
+    ((attachment: ChatAttachmentRef) => {
+      // What is no longer pinned still goes along with the next message.
+      const others = attached.filter((other) => !isSameAttachment(other, attachment));
+      change({ attachments: isAmong(pinned, attachment) ? [...others, attachment] : others });
+      onTogglePermanentAttachment(attachment);
+    });
+  const choice = { attached, pinned, options, onToggle: toggle, onTogglePin: togglePin };
+  return (
+    <>
+      <AttachmentChips {...choice} />
+      <MessageField
+        value={draft.text}
+        onChange={(text) => change({ text })}
+        label={placeholder}
+        isDisabled={isStreaming || isSendDisabled}
+        autoFocus={props.autoFocus}
+        onEnter={send}
+      />
+      <DraftEstimate estimate={estimate} isEstimating={isEstimating} />
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <Tooltip title={translate('chat.composer.attach')}>
+          <IconButton aria-label={translate('chat.composer.attachAria')} onClick={() => setPicking(true)}>
+            <AttachFile />
+          </IconButton>
+        </Tooltip>
+        <Box sx={{ flexGrow: 1, minWidth: 0 }}>{props.promptSelector}</Box>
+        {isStreaming ? (
+          <Button variant="outlined" startIcon={<Stop />} onClick={props.onAbort}>
+            {translate('chat.composer.abort')}
+          </Button>
+        ) : (
+          <Button
+            variant="contained"
+            startIcon={<Send />}
+            aria-label={translate('chat.composer.sendAria')}
+            disabled={isSendDisabled}
+            onClick={send}
+          >
+            {translate('chat.composer.send')}
+          </Button>
+        )}
+      </Box>
+      <ChatAttachmentPicker open={isPicking} onClose={() => setPicking(false)} {...choice} />
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import { useMemo } from 'react';
+import { useTranslate } from 'react-admin';
+import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
+import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import type { NovelStructure } from '../../novel/novel-structure';
+import { usePartName } from '../../novel/part-names';
+import { useWholeList } from '../../shell/whole-list';
+
+/** In the order of the picker. */
+export const CHAT_ATTACHMENT_TABS = [
+  { type: 'loreEntry', label: 'chat.attachments.tabLore' },
+  { type: 'note', label: 'chat.attachments.tabNotes' },
+  { type: 'scene', label: 'chat.attachments.tabScenes' },
+  { type: 'chapter', label: 'chat.attachments.tabChapters' },
+  { type: 'act', label: 'chat.attachments.tabActs' },
+  { type: 'novel', label: 'chat.attachments.tabNovel' },
+] as const satisfies { type: ChatAttachmentType; label: string }[];
+
+export interface AttachmentOption extends ChatAttachmentRef {
+  label: string;
+}
+
+export const isSameAttachment = (one: ChatAttachmentRef, other: ChatAttachmentRef) =>
+  one.type === other.type && one.entityId === other.entityId;
+
+export const isAmong = (attachments: readonly ChatAttachmentRef[], wanted: ChatAttachmentRef) =>
+  attachments.some((attachment) => isSameAttachment(attachment, wanted));
+
+const byName = { field: 'name', order: 'ASC' } as const;
+const newestFirst = { field: 'updatedAt', order: 'DESC' } as const;
+
+/** All that can be attached in a novel, or without one the novels themselves. */
+export function useAttachmentOptions(novelId: string | null, enabled: boolean): AttachmentOption[] {
+  const translate = useTranslate();
+  const nameOf = usePartName();
+  const { novelStructure } = useNovelEditor();
+  const inNovel = { enabled: enabled && Boolean(novelId) };
+  const lore = useWholeList('loreEntries', { filter: { novelId }, sort: byName }, inNovel);
+  const notes = useWholeList('notes', { filter: { novelId }, sort: newestFirst }, inNovel);
+  const novels = useWholeList('novels', { sort: newestFirst }, { enabled: enabled && !novelStructure });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  return useMemo(
+    () => [
+      ...optionsOf('loreEntry', lore.data, ({ name }) => name || translate('chat.attachments.unnamedLore')),
+      ...optionsOf('note', notes.data, ({ name }) => name || translate('notes.unnamed')),
+      ...(novelStructure ? partsOf(novelStructure, nameOf) : []),
+      ...optionsOf(
+        'novel',
+        novelStructure ? [novelStructure] : novels.data,
+        ({ title }) => title || translate('chat.attachments.novelLabel'),
+      ),
+    ],
+    [lore.data, notes.data, novels.data, novelStructure],
+  );
+}
+
+const optionsOf = <Row extends { id: string }>(
+  type: ChatAttachmentType,
+  rows: Row[] = [],
+  labelOf: (row: Row, index: number) => string,
+): AttachmentOption[] => rows.map((row, index) => ({ type, entityId: row.id, label: labelOf(row, index) }));
+
+/** What the structure of the novel does not have, the writer does not see. */
+function partsOf({ acts, structureMode }: NovelStructure, nameOf: ReturnType<typeof usePartName>) {
+  const titled = (kind: 'act' | 'chapter') => (part: { position?: number; title?: string }, index: number) =>
+    [nameOf(kind, positionToNumber(part.position, index)), part.title?.trim()].filter(Boolean).join(': ');
+  const includeChapter = structureMode !== 'scenes_only';
+  return [
+    ...(structureMode === 'acts_chapters_scenes' ? optionsOf('act', acts, titled('act')) : []),
+    ...acts.flatMap(({ chapters }) => [
+      ...(includeChapter ? optionsOf('chapter', chapters, titled('chapter')) : []),
+      ...chapters.flatMap((chapter) =>
+        optionsOf('scene', chapter.scenes, ({ position, subtitle }, index) => {
+          const number = positionToNumber(position, index);
+          return formatSceneLabelWithSubtitle(chapter, { number, subtitle }, { includeChapter, nameOf });
+        }),
+      ),
+    ]),
+  ];
+}

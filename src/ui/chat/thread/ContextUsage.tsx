@@ -1,0 +1,58 @@
+import { Box, CircularProgress, Tooltip, Typography } from '@mui/material';
+import { useLocale, useTranslate } from 'react-admin';
+import type { ChatMessage } from '#shared/records/chat';
+import type { TokenUsage } from '#shared/records/generation';
+import { useChatStream } from '../streaming-store';
+
+interface ContextUsageProps {
+  conversationId: string | null;
+  messages: readonly ChatMessage[];
+}
+
+/** How much of what the model can keep in mind the last reply took. */
+export function ContextUsage({ conversationId, messages }: ContextUsageProps) {
+  const heard = useChatStream(conversationId, ({ usage }) => usage);
+  const stored = messages.findLast(({ metadataJson }) => metadataJson?.tokenUsage)?.metadataJson?.tokenUsage;
+  const { promptTokens, contextLength, ...usage }: TokenUsage = heard ?? stored ?? {};
+  if (promptTokens === undefined || !contextLength) return null;
+  return <Ring {...usage} promptTokens={promptTokens} contextLength={contextLength} />;
+}
+
+type Known = TokenUsage & { promptTokens: number; contextLength: number };
+
+function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Known) {
+  const translate = useTranslate();
+  const locale = useLocale();
+  const used = Math.min(Math.round((promptTokens / contextLength) * 1000) / 10, 100);
+  const percent = (value: number) =>
+    value.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
+  const counted = (name: string, count: number | undefined) =>
+    count === undefined
+      ? null
+      : translate(`chat.contextUsage.${name}`, { count, formattedCount: count.toLocaleString(locale) });
+  const lines = [
+    translate('chat.contextUsage.sourceActual'),
+    counted('currentTokens', promptTokens),
+    counted('totalContext', contextLength),
+    translate('chat.contextUsage.percentUsed', { percent: percent(used), remaining: percent(100 - used) }),
+    counted('outputTokens', predictedTokens),
+    counted('totalTokens', totalTokens),
+  ].filter((line) => line !== null);
+  return (
+    <Tooltip title={lines.map((line) => <div key={line}>{line}</div>)}>
+      <Box sx={{ display: 'flex', alignItems: 'center', alignSelf: 'flex-end', gap: 0.75 }}>
+        <CircularProgress
+          variant="determinate"
+          enableTrackSlot
+          size={14}
+          thickness={6}
+          value={used}
+          aria-label={translate('chat.contextUsage.label')}
+        />
+        <Typography variant="caption" color="text.secondary">
+          {translate('chat.contextUsage.label')} {Math.round(used)}%
+        </Typography>
+      </Box>
+    </Tooltip>
+  );
+}

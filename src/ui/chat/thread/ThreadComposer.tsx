@@ -1,0 +1,86 @@
+import type { ChatAttachmentRef } from '#shared/records/chat';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import { ChatComposer } from '../composer/ChatComposer';
+import type { ChatDraft } from '../composer/drafts';
+import type { EstimateConfig } from '../composer/token-estimate';
+import { stopReply } from '../replies';
+import { offerNovel, togglePin } from './attaching';
+import { messageSelector } from './reading-place';
+import type { Thread } from './use-thread';
+
+export type EnsureConversation = () => Promise<{ conversationId: string; branchId: string } | null>;
+
+interface ThreadComposerProps {
+  thread: Thread;
+  onEnsureConversation?: EnsureConversation;
+}
+
+/** The composer of a chat: what is written there is said here. */
+export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerProps) {
+  const { conversation, branchId, choices, editing, translate, attempt } = thread;
+  const novelId = useNovelEditor().novelStructure?.id ?? conversation?.novelId ?? null;
+  const chat = conversation && branchId ? { conversationId: conversation.id, branchId } : null;
+  const ensureChat = async () => chat ?? (await onEnsureConversation?.()) ?? null;
+
+  const send = async (message: ChatDraft) => {
+    const place = await ensureChat();
+    return place !== null && thread.say({ ...place, ...message });
+  };
+  const offer = async (attachment: ChatAttachmentRef) => {
+    const place = await ensureChat();
+    if (!place) return false;
+    await offerNovel(thread, { novelId, ...conversation, id: place.conversationId }, attachment);
+    return true;
+  };
+  const pin = async (attachment: ChatAttachmentRef) => {
+    if (!conversation) return;
+    await offerNovel(thread, conversation, attachment);
+    await attempt(() => togglePin(conversation, attachment));
+  };
+  const { session, change, submit, leave } = editing;
+  const selector = <PromptSelector {...choices.selector} allowShrink minButtonWidth={0} />;
+  const character = conversation?.kind === 'character' && conversation.characterName;
+  return (
+    <ChatComposer
+      novelId={novelId}
+      isStreaming={thread.isStreaming}
+      isSendDisabled={choices.isPromptMissing}
+      placeholder={
+        character
+          ? translate('chat.composer.characterPlaceholder', { name: character })
+          : translate('chat.composer.placeholder')
+      }
+      promptSelector={selector}
+      estimateConfig={estimateConfig(thread, chat, novelId)}
+      permanentAttachments={conversation?.permanentAttachments ?? []}
+      onAttachmentIntent={offer}
+      onTogglePermanentAttachment={conversation ? pin : undefined}
+      onSend={send}
+      onAbort={() => conversation && stopReply(conversation.id)}
+      edit={
+        session && {
+          editSession: session,
+          isSendDisabled: choices.isPromptMissing,
+          promptSelector: selector,
+          onEditChange: change,
+          onCancelEdit: () => void leave(),
+          onJumpToOriginal: () => thread.place.current?.show(messageSelector(session.messageId)),
+          onSubmitEdit: submit,
+        }
+      }
+    />
+  );
+}
+
+function estimateConfig(
+  { choices, messages }: Thread,
+  chat: { conversationId: string; branchId: string } | null,
+  novelId: string | null,
+): EstimateConfig | null {
+  const { promptId, modelConfig } = choices.asked;
+  const revision = `${choices.modelsRevision} ${messages.at(-1)?.id}`;
+  const asked = { promptId, modelConfig, revision };
+  if (chat) return { ...chat, ...asked };
+  return novelId ? { novelId, ...asked } : null;
+}

@@ -1,0 +1,83 @@
+import type { TranslateFunction } from 'react-admin';
+import type { ChatSendRequest } from '#shared/channels/chat';
+import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
+import { bridge } from '../../shell/bridge';
+import type { useAttempt } from '../attempts';
+import type { useQuestion } from '../question';
+import type { useEditing } from './editing';
+import { messageSelector, type ReadingPlace } from './reading-place';
+
+/** A talk as it stands now, and what it can be asked to do. */
+export interface OpenTalk {
+  messages: readonly ChatMessage[];
+  slots: readonly ChatBranchSlot[];
+  place: ReadingPlace | null;
+  /** Shows another branch of the chat. */
+  selectBranch: (branchId: string) => void;
+  say: (request: ChatSendRequest) => void;
+  editing: Pick<ReturnType<typeof useEditing>, 'start' | 'leave'>;
+  ask: ReturnType<typeof useQuestion>['ask'];
+  attempt: ReturnType<typeof useAttempt>;
+  translate: TranslateFunction;
+}
+
+/**
+ * What the writer can do to a talk besides going on with it. What is left of it stays where it was on the screen. The
+ * functions stay the same while the talk changes, so that its rows need not be drawn anew.
+ */
+export function buildChanges(talk: { readonly current: OpenTalk }) {
+  const before = (message: ChatMessage) => {
+    const { messages } = talk.current;
+    return messages.slice(0, messages.indexOf(message));
+  };
+  const hold = (message: ChatMessage | undefined) =>
+    talk.current.place?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
+
+  async function regenerate(answer: ChatMessage) {
+    const { attempt, selectBranch, say } = talk.current;
+    const { conversationId } = answer;
+    const plan = await attempt(
+      () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),
+      'chat.editError',
+    );
+    if (!plan) return;
+    const { branch, text, attachments, sourceAssistantMessageId, sourceUserMessageId } = plan.data;
+    hold(before(answer).findLast(({ role }) => role === 'user'));
+    selectBranch(branch.id);
+    const source = { sourceAssistantMessageId, sourceUserMessageId };
+    say({ conversationId, branchId: branch.id, text, attachments, ...source, persistSelection: false });
+  }
+
+  async function deleteFrom(message: ChatMessage) {
+    const { messages, slots, ask, attempt, translate } = talk.current;
+    const later = messages.slice(messages.indexOf(message) + 1);
+    const hasBranches = slots.some(({ anchorMessageId }) => later.some(({ id }) => id === anchorMessageId));
+    const isSure = await ask({
+      text: translate(`chat.message.deleteFromHere${hasBranches ? 'WithBranches' : 'CurrentPath'}`),
+      yes: translate('chat.message.deleteFromHere'),
+      isGrave: true,
+    });
+    if (!isSure) return;
+    hold(before(message).at(-1));
+    await attempt(
+      () => bridge.chat.deleteFromMessage({ messageId: message.id }),
+      'chat.message.deleteFromHereError',
+    );
+  }
+
+  async function stepBranch(slot: ChatBranchSlot, step: 1 | -1) {
+    const { variantBranchIds, selectedVariantBranchId, anchorMessageId, slotId } = slot;
+    const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
+    if (!next || !(await talk.current.editing.leave())) return;
+    const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
+    talk.current.place?.hold({
+      at: [navigator, messageSelector(anchorMessageId)],
+      focus: `${navigator} [data-step="${step}"]`,
+    });
+    talk.current.selectBranch(next);
+  }
+
+  const edit = (message: ChatMessage) => talk.current.editing.start(message);
+
+  return { edit, regenerate, deleteFrom, stepBranch };
+}
