@@ -41,6 +41,7 @@ const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 10_00
 
 test('from the first start to a model it takes an address and a click', async () => {
   await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-testid=ai-jobs-drawer] ::-p-text(Manage providers)').click();
   await see('install Ollama or LM Studio');
   await press('Add a provider');
   await inDialog('[aria-label="Add: Ollama"]').click();
@@ -51,6 +52,8 @@ test('from the first start to a model it takes an address and a click', async ()
   await page.waitForSelector('[role=dialog] input[aria-label^="Include model-a"]:checked');
   expect(await page.$('[role=dialog] input[aria-label^="Include model-b"]:checked')).toBeNull();
   expect(await inspectPage(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.MuiDialog-root', { hidden: true });
   await closeDialog();
   await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
 });

@@ -155,7 +155,7 @@ export const barParts: {
   stateIndicator?: ComponentType<{ onOpenProviders: () => void }>;
 } = {
   providersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
-  stateIndicator: part(() => import('../models/AppStateIndicator'), 'AppStateIndicator'),
+  stateIndicator: part(() => import('../jobs/AppStateIndicator'), 'AppStateIndicator'),
   promptCollectionDialog: part(
     () => import('../prompts/collection/PromptCollectionDialog'),
     'PromptCollectionDialog',

@@ -1,23 +1,13 @@
 import { Box, ButtonBase, Tooltip } from '@mui/material';
-import { keyframes } from '@mui/material/styles';
+import { keyframes, type Theme } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { inWideBar, noDrag } from '../shell/bars/WindowTitleBar';
 import { useSavingStatus } from '../shell/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './indicator';
 import { useProviderStatuses } from './provider-statuses';
 
-interface AppStateIndicatorProps {
-  onOpenProviders: () => void;
-}
-
-/** Tells at a glance whether a model is there to write with. */
-export function AppStateIndicator({ onOpenProviders }: AppStateIndicatorProps) {
-  return <StatePill jobs={noJobs} onClick={onOpenProviders} />;
-}
-
-const noJobs: IndicatedJob[] = [];
-
-function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
+/** Tells at a glance whether a model is there to write with, and whether one does. */
+export function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
   const translate = useTranslate();
   const { globalStatus } = useSavingStatus();
   const { providers } = useProviderStatuses();
@@ -75,12 +65,16 @@ const pulse = keyframes({
 
 const dot = { width: 8, height: 8, flexShrink: 0, borderRadius: '50%' } as const;
 
+/** Glows while a model is at work. */
+export const workingDot = {
+  ...dot,
+  backgroundColor: 'info.main',
+  boxShadow: (theme: Theme) => `0 0 8px ${theme.palette.info.main}`,
+  animation: `${pulse} 1.2s ease-in-out infinite`,
+} as const;
+
 const dotLooks: Record<IndicatorState['name'], object> = {
-  busy: {
-    backgroundColor: 'info.main',
-    boxShadow: (theme: { palette: { info: { main: string } } }) => `0 0 8px ${theme.palette.info.main}`,
-    animation: `${pulse} 1.2s ease-in-out infinite`,
-  },
+  busy: workingDot,
   blocked: { backgroundColor: 'error.main' },
   idle: { backgroundColor: 'success.main' },
   unavailable: { backgroundColor: 'grey.500' },

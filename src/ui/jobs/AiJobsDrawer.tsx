@@ -1,0 +1,103 @@
+import Close from '@mui/icons-material/Close';
+import { Box, Button, Drawer, IconButton, Typography } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { noDrag } from '../shell/bars/WindowTitleBar';
+import { AiJobsDrawerItem } from './AiJobsDrawerItem';
+import { isAtWork } from './job';
+import { useAiJobs } from './queue';
+import { useJobActions } from './use-job-actions';
+
+interface AiJobsDrawerProps {
+  open: boolean;
+  onClose: () => void;
+  onOpenProviders?: () => void;
+}
+
+/** All that this page has asked of models, and what became of it. */
+export function AiJobsDrawer({ open, onClose, onOpenProviders }: AiJobsDrawerProps) {
+  return (
+    <Drawer
+      anchor="right"
+      open={open}
+      onClose={onClose}
+      sx={{ zIndex: 'modal' }}
+      slotProps={{
+        paper: { 'aria-labelledby': 'ai-jobs-title', sx: { ...noDrag, width: 440, maxWidth: '100vw' } },
+      }}
+    >
+      <Jobs onClose={onClose} onOpenProviders={onOpenProviders} />
+    </Drawer>
+  );
+}
+
+function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
+  const translate = useTranslate();
+  const { jobs } = useAiJobs();
+  const now = useClock();
+  const { highlightedId, ...actions } = useJobActions(onClose);
+  const count = (status: string) => jobs.filter((job) => job.status === status).length;
+  return (
+    <Box data-testid="ai-jobs-drawer" sx={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
+      <Box
+        sx={{ display: 'flex', alignItems: 'center', gap: 2, p: 2, borderBottom: 1, borderColor: 'divider' }}
+      >
+        <Box sx={{ flexGrow: 1 }}>
+          <Typography id="ai-jobs-title" component="h2" sx={{ fontWeight: 700 }}>
+            {translate('ai.jobs.drawer.title')}
+          </Typography>
+          <Typography variant="caption" color="text.secondary">
+            {translate('ai.jobs.drawer.summary', {
+              running: jobs.filter(isAtWork).length,
+              queued: count('queued'),
+              failed: count('failed'),
+            })}
+          </Typography>
+        </Box>
+        <IconButton
+          aria-label={translate('ai.jobs.drawer.actions.close', { context: 'action_command' })}
+          onClick={onClose}
+        >
+          <Close />
+        </IconButton>
+      </Box>
+      <Box sx={{ display: 'grid', gap: '10px', p: 2, overflowY: 'auto' }}>
+        {jobs.length === 0 && (
+          <Typography color="text.secondary">{translate('ai.jobs.drawer.empty')}</Typography>
+        )}
+        {jobs.map((job) => (
+          <AiJobsDrawerItem
+            key={job.id}
+            job={job}
+            now={now}
+            isHighlighted={job.id === highlightedId}
+            onOpenProviders={
+              onOpenProviders &&
+              (() => {
+                onOpenProviders();
+                onClose();
+              })
+            }
+            {...actions}
+          />
+        ))}
+      </Box>
+      {onOpenProviders && (
+        <Box sx={{ mt: 'auto', p: 1.5, borderTop: 1, borderColor: 'divider', textAlign: 'right' }}>
+          <Button size="small" onClick={onOpenProviders}>
+            {translate('system.appStateIndicator.providers.manage', { context: 'action_command' })}
+          </Button>
+        </Box>
+      )}
+    </Box>
+  );
+}
+
+function useClock(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}

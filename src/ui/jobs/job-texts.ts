@@ -1,0 +1,60 @@
+import { type AiJobSource, type AiJobView, isAtWork, isFinished } from './job';
+
+/** How long a job has waited, has worked, or took; in milliseconds. */
+export function jobElapsedMs(job: AiJobView, now: number): number {
+  const { createdAt, startedAt, finishedAt } = job;
+  if (isAtWork(job)) return now - (startedAt ?? createdAt);
+  if (isFinished(job) && finishedAt !== null) return finishedAt - (startedAt ?? createdAt);
+  return now - createdAt;
+}
+
+/** "1h 2m 3s", as the language writes it. */
+export function formatJobElapsed(milliseconds: number, locale: string): string {
+  const seconds = Math.max(Math.floor(milliseconds / 1000), 0);
+  const parts = {
+    hour: Math.floor(seconds / 3600),
+    minute: Math.floor(seconds / 60) % 60,
+    second: seconds % 60,
+  };
+  const units = (['hour', 'minute', 'second'] as const).slice(parts.hour ? 0 : seconds >= 60 ? 1 : 2);
+  const unitDisplay = locale === 'en' ? 'narrow' : 'short';
+  return units
+    .map((unit) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay }).format(parts[unit]))
+    .join(' ');
+}
+
+const typeTexts: Record<AiJobSource['kind'], string> = {
+  scene_beat: 'sceneBeat',
+  chat_reply: 'chatReply',
+  scene_summary: 'sceneSummary',
+  scene_rewrite: 'sceneRewrite',
+  note_rewrite: 'noteRewrite',
+  lore_rewrite: 'loreRewrite',
+};
+
+export const jobTypeLabelKey = ({ source }: Pick<AiJobView, 'source'>) =>
+  `ai.jobs.drawer.types.${typeTexts[source.kind]}`;
+
+export const jobStatusColor: Record<AiJobView['status'], string> = {
+  queued: 'warning.main',
+  running: 'info.main',
+  cancelling: 'info.main',
+  completed: 'success.main',
+  failed: 'error.main',
+  cancelled: 'text.disabled',
+};
+
+/** Where a job's text stands. Null for a place without an address of its own. */
+export function placeOfSource(source: AiJobSource): string | null {
+  const { kind, novelId } = source;
+  if (!novelId || kind === 'note_rewrite' || kind === 'lore_rewrite') return null;
+  if (kind === 'chat_reply')
+    return `/novels/${novelId}/chats?conversationId=${encodeURIComponent(source.conversationId)}`;
+  const scene = `/novels/${novelId}/manuscript/all/${source.sceneId}`;
+  if (kind !== 'scene_beat') return scene;
+  return `${scene}?nodeId=${encodeURIComponent(source.beatId)}&sceneId=${source.sceneId}`;
+}
+
+/** A chat of no novel has a window of its own. */
+export const canJumpToJobSource = (source: AiJobSource) =>
+  source.kind === 'chat_reply' || placeOfSource(source) !== null;

@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useNavigate } from 'react-router';
+import { abortChatStream } from '../chat/streaming-store';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import type { AiJobView } from './job';
+import { placeOfSource } from './job-texts';
+import { cancelAiJob, retryAiJob } from './queue';
+
+const highlightFor = 1200;
+
+export function useJobActions(close: () => void) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const navigate = useNavigate();
+  const [highlightedId, setHighlightedId] = useState<string | null>(null);
+  useEffect(() => {
+    if (!highlightedId) return;
+    const timer = setTimeout(() => setHighlightedId(null), highlightFor);
+    return () => clearTimeout(timer);
+  }, [highlightedId]);
+  const warn = (text: string) => notify(text, { type: 'warning' });
+
+  const showChat = async (conversationId: string) => {
+    try {
+      await bridge.chat.openDetached({ conversationId });
+      return true;
+    } catch (error) {
+      warn(translate('chat.loadError', { message: messageOf(error) }));
+      return false;
+    }
+  };
+  return {
+    highlightedId,
+    onCancel({ id, source }: AiJobView) {
+      if (cancelAiJob(id) && source.kind === 'chat_reply')
+        abortChatStream({ conversationId: source.conversationId });
+    },
+    async onRetry({ id }: AiJobView) {
+      if (!(await retryAiJob(id))) warn(translate('ai.jobs.drawer.retryUnavailable'));
+    },
+    async onJump({ id, source }: AiJobView) {
+      const place = placeOfSource(source);
+      if (place) {
+        navigate(place);
+        close();
+      } else if (source.kind !== 'chat_reply') return warn(translate('ai.jobs.drawer.jumpSourceUnavailable'));
+      else if (!(await showChat(source.conversationId))) return;
+      setHighlightedId(id);
+    },
+  };
+}
