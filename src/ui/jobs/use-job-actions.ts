@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { abortChatStream } from '../chat/streaming-store';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import type { AiJobView } from './job';
@@ -33,10 +32,7 @@ export function useJobActions(close: () => void) {
   };
   return {
     highlightedId,
-    onCancel({ id, source }: AiJobView) {
-      if (cancelAiJob(id) && source.kind === 'chat_reply')
-        abortChatStream({ conversationId: source.conversationId });
-    },
+    onCancel: ({ id }: AiJobView) => void cancelAiJob(id),
     async onRetry({ id }: AiJobView) {
       if (!(await retryAiJob(id))) warn(translate('ai.jobs.drawer.retryUnavailable'));
     },
