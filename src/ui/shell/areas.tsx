@@ -89,6 +89,14 @@ export const screens: Screen[] = [
     screen: part(() => import('../novels/settings/NovelSettingsLayout'), 'NovelSettingsLayout'),
     tabs: novelSettingsTabs,
   },
+  {
+    path: '/novels/:novelId/revisions',
+    screen: part(() => import('../revisions/NovelRevisionsScreen'), 'NovelRevisionsScreen'),
+  },
+  {
+    path: '/novels/:novelId/diff',
+    screen: part(() => import('../revisions/compare/RevisionCompareScreen'), 'RevisionCompareScreen'),
+  },
 ];
 
 export const hasScreen = (path: string) =>

@@ -1,0 +1,120 @@
+import Save from '@mui/icons-material/BookmarkAddOutlined';
+import { Alert, Box, Paper, Typography } from '@mui/material';
+import { useDeferredValue, useState } from 'react';
+import { Loading, useTranslate } from 'react-admin';
+import type { RevisionEntry } from '#shared/records/revisions';
+import { useNovelStructure } from '../novel/NovelEditorProvider';
+import type { NovelStructure } from '../novel/novel-structure';
+import { LoadFailure, NovelNotFound } from '../novels/Notices';
+import { messageOf } from '../shell/errors';
+import { Waiting } from '../shell/lists/Waiting';
+import { ComparedTexts } from './compared-texts';
+import { useRevisionHistory } from './history';
+import { RevisionRow } from './RevisionRow';
+import { RevisionStatistics } from './revision-stats';
+import { SaveRevisionButton } from './SaveRevisionButton';
+
+/** The past of the novel: every revision within reach, and how far the draft has come since. */
+export function NovelRevisionsScreen() {
+  const { novelStructure, isLoading, error } = useNovelStructure();
+  if (isLoading) return <Loading />;
+  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
+  if (!novelStructure) return <NovelNotFound />;
+  return <Revisions key={novelStructure.id} novel={novelStructure} />;
+}
+
+function Revisions({ novel }: { novel: NovelStructure }) {
+  const translate = useTranslate();
+  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const title = novel.title || translate('novels.diffMock.untitledNovel');
+  return (
+    <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 2, mb: 3 }}>
+        <Box sx={{ flexGrow: 1 }}>
+          <Typography variant="h5" component="h1" sx={{ fontWeight: 600 }}>
+            {text('title')}
+          </Typography>
+          <Typography color="text.secondary">{text('subtitle', { title })}</Typography>
+        </Box>
+        <SaveRevisionButton
+          novelId={novel.id}
+          texts="novels.revisions.actions.save"
+          label={text('actions.saveRevision')}
+          variant="contained"
+          startIcon={<Save />}
+        />
+      </Box>
+      <RevisionTable novel={novel} />
+    </Box>
+  );
+}
+
+function RevisionTable({ novel }: { novel: NovelStructure }) {
+  const translate = useTranslate();
+  const { data: history, error } = useRevisionHistory(novel.id);
+  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
+  if (!history) return <Waiting />;
+  if (history.length === 0) return <Alert severity="info">{translate('novels.revisions.emptyState')}</Alert>;
+  return <Rows novel={novel} history={history} />;
+}
+
+/** What fills the window is there at once, the rest when the page has time. */
+const shownAtOnce = 12;
+
+function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`novels.revisions.${name}`);
+  const shown = useDeferredValue(history, history.slice(0, shownAtOnce));
+  const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
+  return (
+    <Paper variant="outlined" sx={{ containerType: 'inline-size', overflow: 'hidden' }}>
+      <Box component="table" aria-label={text('title')} sx={tableSx}>
+        <thead>
+          <tr>
+            <th>{text('columns.revision')}</th>
+            <th>{text('columns.details')}</th>
+            <th>{text('columns.actions')}</th>
+          </tr>
+        </thead>
+        <tbody>
+          {shown.map((entry, index) => (
+            <RevisionRow
+              key={entry.id}
+              entry={entry}
+              novel={novel}
+              statistics={statistics}
+              isLatest={index === 0}
+            />
+          ))}
+        </tbody>
+      </Box>
+    </Paper>
+  );
+}
+
+const tableSx = {
+  typography: 'body2',
+  width: '100%',
+  borderCollapse: 'collapse',
+  '& th': { p: 2, textAlign: 'start' },
+  '& td': { p: 2, verticalAlign: 'top', borderTop: 1, borderColor: 'divider' },
+  '& th:first-of-type': { width: '22%' },
+  '& th:last-child, & td:last-child': { width: '1%', textAlign: 'end', whiteSpace: 'nowrap' },
+  '& tr[aria-current]': { backgroundColor: 'action.selected' },
+  '& strong': { fontWeight: 600, overflowWrap: 'anywhere' },
+  '& small': { display: 'block', typography: 'caption', color: 'text.secondary' },
+  '& dl': {
+    display: 'grid',
+    gridTemplateColumns: 'repeat(auto-fill, minmax(135px, 1fr))',
+    gap: 1.5,
+    m: 0,
+  },
+  '& dl > :last-child': { gridColumn: 'span 2' },
+  '& dt': { typography: 'caption', color: 'text.secondary' },
+  '& dd': { m: 0 },
+  '@container (max-width: 680px)': {
+    '& thead': { display: 'none' },
+    '& tr': { display: 'block', borderTop: 1, borderColor: 'divider' },
+    '& td, & td:last-child': { display: 'block', width: 'auto', border: 0, py: 1, textAlign: 'start' },
+  },
+};

@@ -1,0 +1,146 @@
+import { Button, Chip } from '@mui/material';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { memo, type ReactNode } from 'react';
+import { useLocaleState, useTranslate } from 'react-admin';
+import type { NovelRevision, NovelRevisionSource, RevisionEntry } from '#shared/records/revisions';
+import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import { messageOf } from '../shell/errors';
+import { useLink } from '../shell/link';
+import { formatDateTime } from './dates';
+import { readRevision } from './history';
+import type { RevisionStatistics, RevisionStats } from './revision-stats';
+import { stampOf } from './stamps';
+
+export const REVISION_SOURCE_CHIP_COLORS: Record<NovelRevisionSource, 'primary' | 'default' | 'info'> = {
+  manual: 'primary',
+  auto: 'default',
+  import: 'info',
+};
+
+interface RevisionRowProps {
+  entry: RevisionEntry;
+  novel: NovelStructure;
+  statistics: RevisionStatistics;
+  isLatest: boolean;
+}
+
+/** There may be hundreds: their look comes from the table around them. */
+export const RevisionRow = memo(function RevisionRow({
+  entry,
+  novel,
+  statistics,
+  isLatest,
+}: RevisionRowProps) {
+  const translate = useTranslate();
+  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const [locale] = useLocaleState();
+  const number = text('labels.revisionNumber', { number: entry.number });
+  const name = entry.label?.trim();
+  return (
+    <tr data-revision-id={entry.id} aria-current={isLatest || undefined}>
+      <td>
+        <strong>{name || number}</strong>
+        {isLatest && <Chip size="small" color="success" label={text('labels.latest')} sx={{ ml: 1 }} />}
+        {name && <small>{number}</small>}
+      </td>
+      <td>
+        <dl>
+          <Detail name={text('columns.createdAt')}>{formatDateTime(entry.createdAt, locale) ?? '-'}</Detail>
+          <Detail name={text('columns.type')}>
+            <Chip
+              size="small"
+              label={text(`sources.${entry.source}`)}
+              color={REVISION_SOURCE_CHIP_COLORS[entry.source]}
+              variant={entry.source === 'manual' ? 'filled' : 'outlined'}
+            />
+          </Detail>
+          <Figures entry={entry} novel={novel} statistics={statistics} />
+        </dl>
+      </td>
+      <td>
+        <Button
+          variant="outlined"
+          size="small"
+          {...useLink(`/novels/${novel.id}/diff?revisionId=${encodeURIComponent(entry.id)}`)}
+        >
+          {text('actions.compare')}
+        </Button>
+      </td>
+    </tr>
+  );
+});
+
+const Detail = ({ name, children }: { name: string; children: ReactNode }) => (
+  <div>
+    <dt>{name}</dt>
+    <dd>{children}</dd>
+  </div>
+);
+
+function Figures({ entry, novel, statistics }: Omit<RevisionRowProps, 'isLatest'>) {
+  const translate = useTranslate();
+  const text = (name: string, options?: object) => translate(`novels.revisions.${name}`, options);
+  const { data, error } = useFigures(entry.id, novel, statistics);
+  const waiting = error ? messageOf(error) : text('summary.loading');
+  return (
+    <>
+      <Detail name={text('columns.words')}>{data ? <Words count={data.stats.wordCount} /> : waiting}</Detail>
+      <Detail name={text('columns.changes')}>{data ? <Changes {...data.stats} /> : waiting}</Detail>
+      <Detail name={text('columns.coverage')}>
+        {data ? <Coverage structure={data.structure} /> : waiting}
+      </Detail>
+    </>
+  );
+}
+
+function useFigures(id: string, novel: NovelStructure, statistics: RevisionStatistics) {
+  const client = useQueryClient();
+  return useQuery({
+    queryKey: ['novelRevisions', 'stats', id, stampOf(novel.acts)],
+    staleTime: 'static',
+    async queryFn({ signal }) {
+      const draft = { scenes: scenesOf(novel), language: novel.language || 'en' };
+      const stats = await statistics.of(() => readRevision(client, id), draft, signal);
+      const { structure } = await readRevision(client, id);
+      return { stats, structure };
+    },
+  });
+}
+
+function useCounted() {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  return (name: string, count: number) =>
+    translate(`novels.revisions.${name}`, { count, formattedCount: count.toLocaleString(locale) });
+}
+
+const Words = ({ count }: { count: number }) => useCounted()('stats.words', count);
+
+function Changes({ hasChanges, wordsAdded, wordsRemoved, sectionsEdited }: RevisionStats) {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  const counted = useCounted();
+  if (!hasChanges) return translate('novels.revisions.summary.noChanges');
+  return translate('novels.revisions.summary.changes', {
+    added: wordsAdded.toLocaleString(locale),
+    removed: wordsRemoved.toLocaleString(locale),
+    sections: counted('summary.sections', sectionsEdited),
+  });
+}
+
+/** How many acts, chapters and scenes a revision holds. */
+export function countRevisionStructure({ acts }: Pick<NovelRevision['structure'], 'acts'>) {
+  const chapters = acts.flatMap((act) => act.chapters);
+  return {
+    acts: acts.length,
+    chapters: chapters.length,
+    scenes: chapters.flatMap(({ scenes }) => scenes).length,
+  };
+}
+
+function Coverage({ structure }: Pick<NovelRevision, 'structure'>) {
+  const counted = useCounted();
+  return Object.entries(countRevisionStructure(structure))
+    .map(([kind, count]) => counted(`stats.${kind}`, count))
+    .join(' | ');
+}

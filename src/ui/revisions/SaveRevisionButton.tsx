@@ -1,0 +1,99 @@
+import {
+  Button,
+  type ButtonProps,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogTitle,
+  TextField,
+} from '@mui/material';
+import { useQueryClient } from '@tanstack/react-query';
+import { useId, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { NovelRevision } from '#shared/records/revisions';
+import { bridge } from '../shell/bridge';
+
+interface SaveRevisionButtonProps extends Pick<ButtonProps, 'variant' | 'startIcon'> {
+  novelId: string;
+  /** Where the words stand: `save` and `saveLabel`, or `snapshot` and `snapshotLabel`. */
+  texts: 'novels.revisions.actions.save' | 'novels.diffMock.actions.snapshot';
+  label: string;
+  onSaved?: (revision: NovelRevision) => void;
+}
+
+/** Keeps the whole novel as it is, under a name that the writer gives it. */
+export function SaveRevisionButton({ novelId, texts, label, onSaved, ...button }: SaveRevisionButtonProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button {...button} onClick={() => setOpen(true)}>
+        {label}
+      </Button>
+      {isOpen && (
+        <NameDialog novelId={novelId} texts={texts} onSaved={onSaved} onClose={() => setOpen(false)} />
+      )}
+    </>
+  );
+}
+
+type NameDialogProps = Pick<SaveRevisionButtonProps, 'novelId' | 'texts' | 'onSaved'> & {
+  onClose: () => void;
+};
+
+function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`${texts}${name}`);
+  const notify = useNotify();
+  const client = useQueryClient();
+  const titleId = useId();
+  const [name, setName] = useState('');
+  const [isSaving, setSaving] = useState(false);
+  const label = name.trim();
+
+  const save = async () => {
+    setSaving(true);
+    try {
+      const { data } = await bridge.novelRevisions.create({ novelId, label, source: 'manual' });
+      await client.invalidateQueries({ queryKey: ['novelRevisions', 'getHistory'] });
+      notify(text('Success'), { type: 'info' });
+      onClose();
+      onSaved?.(data);
+    } catch (error) {
+      console.error('Failed to save revision', error);
+      notify(text('Error'), { type: 'error' });
+      setSaving(false);
+    }
+  };
+  return (
+    <Dialog open onClose={isSaving ? undefined : onClose} fullWidth maxWidth="xs" aria-labelledby={titleId}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (label && !isSaving) void save();
+        }}
+      >
+        <DialogTitle id={titleId}>{text('DialogTitle')}</DialogTitle>
+        <DialogContent>
+          <TextField
+            autoFocus
+            fullWidth
+            margin="dense"
+            label={text('Label')}
+            placeholder={text('Placeholder')}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+            slotProps={{ inputLabel: { shrink: true } }}
+          />
+        </DialogContent>
+        <DialogActions>
+          <Button onClick={onClose} disabled={isSaving}>
+            {text('Cancel')}
+          </Button>
+          <Button type="submit" variant="contained" disabled={isSaving || !label}>
+            {text('Confirm')}
+          </Button>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}

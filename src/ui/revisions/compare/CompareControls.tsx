@@ -1,0 +1,200 @@
+import {
+  Box,
+  FormLabel,
+  MenuItem,
+  Paper,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+} from '@mui/material';
+import type { ReactNode } from 'react';
+import { useLocaleState, useTranslate } from 'react-admin';
+import type { RevisionEntry } from '#shared/records/revisions';
+import { formatDateTime, formatRelativeTime } from '../dates';
+import { useRevisionOption } from '../revision-names';
+import { type DiffTone, toneSx } from './DiffText';
+import type { ComparedRevisions } from './read-comparison';
+import type { DiffScopeOption } from './scope-options';
+import type { useCompareChoice } from './use-compare-choice';
+
+interface CompareControlsProps {
+  history: RevisionEntry[];
+  compared: ComparedRevisions | undefined;
+  choice: ReturnType<typeof useCompareChoice>;
+  scopes: DiffScopeOption[];
+  scope: DiffScopeOption;
+  showsAll: boolean;
+  onShowAll: (showsAll: boolean) => void;
+}
+
+/** What is compared with what, and what came of it. */
+export function CompareControls(props: CompareControlsProps) {
+  return (
+    <Paper variant="outlined" sx={{ p: 2.5, display: 'flex', flexDirection: 'column', gap: 2.5 }}>
+      <Choices {...props} />
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: 4, rowGap: 2 }}>
+        <Summary {...props} />
+        <Filter {...props} />
+        <Legend />
+      </Box>
+    </Paper>
+  );
+}
+
+function useControlTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
+}
+
+function Choices({ history, compared, choice, scopes, scope }: CompareControlsProps) {
+  const text = useControlTexts();
+  const [locale] = useLocaleState();
+  const optionOf = useRevisionOption();
+  const isCurrent = ({ id }: RevisionEntry) => id === history[0]?.id && compared?.isNewestCurrent;
+  const options = (mayBeCurrent: boolean) =>
+    history.map((entry) => (
+      <MenuItem key={entry.id} value={entry.id} disabled={!mayBeCurrent && isCurrent(entry)}>
+        {optionOf(entry)}
+        {isCurrent(entry) && ` (${text('controls.revisionCurrent')})`}
+      </MenuItem>
+    ));
+  const draftDate = choice.rightId ? null : formatDateTime(compared?.comparisonDate, locale);
+  return (
+    <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: 'repeat(auto-fit, minmax(220px, 1fr))' }}>
+      <Choice
+        label={text('controls.revisionLabel')}
+        value={choice.leftId ?? compared?.left.id ?? ''}
+        onChange={choice.chooseLeft}
+        isDisabled={history.length === 0}
+      >
+        {options(false)}
+      </Choice>
+      <Choice
+        label={text('controls.currentLabel')}
+        value={choice.rightId ?? 'draft'}
+        onChange={(id) => choice.chooseRight(id === 'draft' ? null : id)}
+      >
+        {[
+          <MenuItem key="draft" value="draft">
+            {text('controls.currentOption', { date: draftDate ?? '—' })}
+          </MenuItem>,
+          ...options(true),
+        ]}
+      </Choice>
+      <Choice label={text('controls.scopeLabel')} value={scope.id} onChange={choice.chooseScope}>
+        {scopes.map(({ id, label, level }) => (
+          <MenuItem key={id} value={id} sx={{ pl: 2 + 2 * level }}>
+            {label}
+          </MenuItem>
+        ))}
+      </Choice>
+    </Box>
+  );
+}
+
+interface ChoiceProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  isDisabled?: boolean;
+  children: ReactNode;
+}
+
+const Choice = ({ label, value, onChange, isDisabled, children }: ChoiceProps) => (
+  <TextField
+    select
+    fullWidth
+    size="small"
+    margin="none"
+    label={label}
+    value={value}
+    disabled={isDisabled}
+    onChange={(event) => onChange(event.target.value)}
+  >
+    {children}
+  </TextField>
+);
+
+function Summary({ compared }: CompareControlsProps) {
+  const text = useControlTexts();
+  const [locale] = useLocaleState();
+  const { comparison, left, comparisonDate } = compared ?? {};
+  const gap =
+    comparisonDate && formatRelativeTime(left?.createdAt, { referenceDate: comparisonDate, locale });
+  const count = (sign: string, number = 0) => `${sign}${number.toLocaleString(locale)}`;
+  return (
+    <Box component="dl" sx={{ display: 'flex', flexWrap: 'wrap', gap: 4, m: 0, flexGrow: 1 }}>
+      <DiffSummaryStat name={text('summary.wordsAdded')} tone="added">
+        {count('+', comparison?.wordsAdded)}
+      </DiffSummaryStat>
+      <DiffSummaryStat name={text('summary.wordsRemoved')} tone="removed">
+        {count('-', comparison?.wordsRemoved)}
+      </DiffSummaryStat>
+      <DiffSummaryStat name={text('summary.sectionsEdited')}>
+        {count('', comparison?.sectionsEdited)}
+      </DiffSummaryStat>
+      <DiffSummaryStat name={text('summary.timeGap')}>{gap || '—'}</DiffSummaryStat>
+    </Box>
+  );
+}
+
+function DiffSummaryStat({ name, tone, children }: { name: string; tone?: DiffTone; children: ReactNode }) {
+  return (
+    <div>
+      <Typography component="dt" variant="caption" color="text.secondary">
+        {name}
+      </Typography>
+      <Typography
+        component="dd"
+        sx={(theme) => ({ m: 0, fontWeight: 700, color: tone && toneSx(theme)[tone].color })}
+      >
+        {children}
+      </Typography>
+    </div>
+  );
+}
+
+function Filter({ showsAll, onShowAll }: CompareControlsProps) {
+  const text = useControlTexts();
+  return (
+    <Box>
+      <FormLabel sx={{ mb: 0.5 }}>{text('controls.filterLabel')}</FormLabel>
+      <ToggleButtonGroup
+        exclusive
+        size="small"
+        aria-label={text('controls.filterLabel')}
+        value={showsAll}
+        onChange={(_, next: boolean | null) => next !== null && onShowAll(next)}
+      >
+        <ToggleButton value={true} sx={{ textTransform: 'none', px: 2 }}>
+          {text('controls.filterAll')}
+        </ToggleButton>
+        <ToggleButton value={false} sx={{ textTransform: 'none', px: 2 }}>
+          {text('controls.filterChanges')}
+        </ToggleButton>
+      </ToggleButtonGroup>
+    </Box>
+  );
+}
+
+function Legend() {
+  const text = useControlTexts();
+  return (
+    <Box>
+      <DiffLegendItem tone="added">{text('legend.added')}</DiffLegendItem>
+      <DiffLegendItem tone="removed">{text('legend.removed')}</DiffLegendItem>
+    </Box>
+  );
+}
+
+const DiffLegendItem = ({ tone, children }: { tone: DiffTone; children: ReactNode }) => (
+  <Typography variant="caption" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+    <Box
+      component="span"
+      aria-hidden
+      sx={(theme) => ({ ...toneSx(theme)[tone], width: 18, height: 18, borderRadius: 0.5 })}
+    />
+    {children}
+  </Typography>
+);

@@ -1,0 +1,40 @@
+import { alpha, type Theme } from '@mui/material/styles';
+import type { DiffParagraph, DiffPart } from '../diff';
+
+export type DiffTone = NonNullable<DiffPart['tone']>;
+
+/** How text that came and text that went is painted. */
+export const toneSx = ({ palette }: Theme) => {
+  const isDark = palette.mode === 'dark';
+  const paint = ({ main, light, dark }: Theme['palette']['success']) => ({
+    color: isDark ? light : dark,
+    backgroundColor: alpha(main, isDark ? 0.22 : 0.14),
+    border: `1px solid ${alpha(main, 0.35)}`,
+  });
+  return { added: paint(palette.success), removed: paint(palette.error) };
+};
+
+/** For the place around the paragraphs: thousands of them share one look. */
+export const diffTextSx = (theme: Theme) => {
+  const { added, removed } = toneSx(theme);
+  const mark = { borderRadius: '3px', padding: '0 2px', boxDecorationBreak: 'clone' };
+  return {
+    ...theme.typography.body1,
+    '& p': { margin: '0 0 1em', whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' },
+    '& ins': { ...added, ...mark, textDecoration: 'none' },
+    '& del': { ...removed, ...mark, textDecoration: 'line-through' },
+  };
+};
+
+const DiffText = ({ text, tone }: DiffPart) => {
+  if (tone === 'added') return <ins>{text}</ins>;
+  return tone ? <del>{text}</del> : text;
+};
+
+export const DiffParagraphText = ({ parts }: Pick<DiffParagraph, 'parts'>) => (
+  <p>
+    {parts.map((part, index) => (
+      <DiffText key={index} {...part} />
+    ))}
+  </p>
+);

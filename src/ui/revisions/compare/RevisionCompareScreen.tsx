@@ -1,0 +1,134 @@
+import History from '@mui/icons-material/History';
+import { Alert, Box, Button, LinearProgress, Typography } from '@mui/material';
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { Loading, useLocaleState, useTranslate } from 'react-admin';
+import type { RevisionEntry } from '#shared/records/revisions';
+import { useNovelStructure } from '../../novel/NovelEditorProvider';
+import type { NovelStructure } from '../../novel/novel-structure';
+import { LoadFailure, NovelNotFound } from '../../novels/Notices';
+import { messageOf } from '../../shell/errors';
+import { useLink } from '../../shell/link';
+import { ComparedTexts } from '../compared-texts';
+import { useRevisionHistory } from '../history';
+import { SaveRevisionButton } from '../SaveRevisionButton';
+import { stampOf } from '../stamps';
+import { CompareControls } from './CompareControls';
+import { ComparedSides } from './ComparedSides';
+import { usePartLabels } from './part-labels';
+import { RestoreButton } from './RestoreButton';
+import { readComparison } from './read-comparison';
+import { useScopeOptions } from './scope-options';
+import { useCompareChoice } from './use-compare-choice';
+
+/** Two states of the novel side by side, and the way back for a scene. */
+export function RevisionCompareScreen() {
+  const { novelStructure, isLoading, error } = useNovelStructure();
+  if (isLoading) return <Loading />;
+  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
+  if (!novelStructure) return <NovelNotFound />;
+  return <Revisions key={novelStructure.id} novel={novelStructure} />;
+}
+
+function Revisions({ novel }: { novel: NovelStructure }) {
+  const { data: history, error } = useRevisionHistory(novel.id);
+  if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
+  if (!history) return <Loading />;
+  return <Comparison novel={novel} history={history} />;
+}
+
+function Comparison({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
+  const translate = useTranslate();
+  const choice = useCompareChoice(novel.id, history);
+  const labels = usePartLabels(novel.structureMode);
+  const scopes = useScopeOptions(novel, labels);
+  const scope = scopes.find(({ id }) => id === choice.scope.id) ?? scopes[0]!;
+  const { data: compared, error, isFetching } = useComparison({ novel, history, scope, choice, labels });
+  const [showsAll, setShowsAll] = useState(true);
+  const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
+
+  const { note } = choice;
+  const foundId = choice.leftId ? undefined : compared?.left.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: noted once for each that is found
+  useEffect(() => {
+    if (foundId) note(foundId);
+  }, [foundId]);
+  return (
+    <Box sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 1, mb: 3 }}>
+        <Box sx={{ flexGrow: 1, mr: 2 }}>
+          <Typography variant="overline" color="text.secondary">
+            {text('overline')}
+          </Typography>
+          <Typography variant="h5" component="h1" sx={{ fontWeight: 600 }}>
+            {text('title')}
+          </Typography>
+          <Typography color="text.secondary">{text('subtitle', { title: scope.label })}</Typography>
+        </Box>
+        <Button startIcon={<History />} {...useLink(`/novels/${novel.id}/revisions`)}>
+          {text('actions.backToRevisions')}
+        </Button>
+        <SaveRevisionButton
+          novelId={novel.id}
+          texts="novels.diffMock.actions.snapshot"
+          label={text('actions.saveSnapshot')}
+          variant="outlined"
+          onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}
+        />
+        <RestoreButton
+          sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
+          revisionId={compared?.left.id}
+          onRestored={choice.chooseLeft}
+        />
+      </Box>
+      <CompareControls
+        history={history}
+        compared={compared}
+        choice={choice}
+        scopes={scopes}
+        scope={scope}
+        showsAll={showsAll}
+        onShowAll={setShowsAll}
+      />
+      <Box sx={{ height: 4, my: 1 }}>{isFetching && compared && <LinearProgress />}</Box>
+      {history.length === 0 && <Alert severity="info">{text('emptyState.noRevisions')}</Alert>}
+      {error && <Alert severity="error">{messageOf(error)}</Alert>}
+      {isFetching && !compared && <Loading />}
+      {compared && !error && (
+        <ComparedSides compared={compared} history={history} rightId={choice.rightId} showsAll={showsAll} />
+      )}
+    </Box>
+  );
+}
+
+interface ComparisonWish {
+  novel: NovelStructure;
+  history: RevisionEntry[];
+  scope: ReturnType<typeof useScopeOptions>[number];
+  choice: ReturnType<typeof useCompareChoice>;
+  labels: ReturnType<typeof usePartLabels>;
+}
+
+function useComparison({ novel, history, scope, choice, labels }: ComparisonWish) {
+  const client = useQueryClient();
+  const [locale] = useLocaleState();
+  const [texts] = useState(() => new ComparedTexts());
+  const { leftId, rightId } = choice;
+  return useQuery({
+    queryKey: [
+      'novelRevisions',
+      'comparison',
+      locale,
+      scope.id,
+      leftId,
+      rightId,
+      history[0]?.id,
+      stampOf(novel.acts),
+    ],
+    queryFn: () => readComparison({ novel, history, scope, leftId, rightId }, { client, texts, labels }),
+    enabled: history.length > 0,
+    placeholderData: keepPreviousData,
+    staleTime: 'static',
+    gcTime: 0,
+  });
+}

@@ -1,0 +1,110 @@
+import { breathe } from '../breath';
+import { type DiffParagraph, diffParagraphs } from '../diff';
+import { type ChangeStats, countChanges } from '../revision-stats';
+import { type FlatChapter, type FlatNovelStructure, scenesIn } from './flat-structure';
+import type { PartLabels } from './part-labels';
+import { type DiffScope, scopeEntries } from './scopes';
+
+export interface DiffSceneBlock {
+  id: string;
+  title: string;
+  subtitle: string | null;
+  left: DiffParagraph[];
+  right: DiffParagraph[];
+  changed: boolean;
+}
+
+export interface DiffChapterGroup {
+  id: string;
+  title: string;
+  blocks: DiffSceneBlock[];
+  tone?: 'added' | 'removed';
+}
+
+export interface RevisionComparison extends ChangeStats {
+  groups: DiffChapterGroup[];
+  hasChanges: boolean;
+}
+
+export interface ComparedSide {
+  structure: FlatNovelStructure;
+  /** Empty for a scene that does not stand there. */
+  textOf: (sceneId: string) => string;
+}
+
+interface Compared {
+  scope: DiffScope;
+  now: FlatNovelStructure;
+  left: ComparedSide;
+  /** The draft, or another revision. */
+  right: ComparedSide;
+  labels: Pick<PartLabels, 'chapter' | 'scene' | 'untitledNovel'>;
+  language: string;
+}
+
+/** Both sides, scene by scene under the headings of their chapters, and what became of the one on its way to the other. */
+export async function buildRevisionComparison(compared: Compared): Promise<RevisionComparison> {
+  const { scope, now, left, right, labels, language } = compared;
+  const isDraft = right.structure === now;
+  const { chapterIds, sceneIds } = scopeEntries(
+    scope,
+    now,
+    isDraft ? [left.structure] : [left.structure, right.structure],
+  );
+  const result: RevisionComparison = {
+    groups: [],
+    hasChanges: false,
+    wordsAdded: 0,
+    wordsRemoved: 0,
+    sectionsEdited: 0,
+  };
+
+  const compareScene = (id: string): DiffSceneBlock => {
+    const [before, after] = [left.textOf(id), right.textOf(id)];
+    const { left: leftParagraphs, right: rightParagraphs, stats } = diffParagraphs(before, after);
+    const changed = before.trim() !== after.trim();
+    const { wordsAdded, wordsRemoved, sectionsEdited } = countChanges(stats, language);
+    result.wordsAdded += wordsAdded;
+    result.wordsRemoved += wordsRemoved;
+    result.sectionsEdited += sectionsEdited;
+    result.hasChanges ||= changed;
+    const subtitleIn = ({ structure }: ComparedSide) => structure.scenes.get(id)?.subtitle;
+    return {
+      id,
+      title: labels.scene(right.structure, id) ?? labels.scene(left.structure, id) ?? labels.untitledNovel,
+      subtitle: subtitleIn(right) || subtitleIn(left) || null,
+      left: leftParagraphs,
+      right: rightParagraphs,
+      changed,
+    };
+  };
+
+  for (const id of chapterIds) {
+    const [then, after] = [left.structure.chapters.get(id), right.structure.chapters.get(id)];
+    const blocks: DiffSceneBlock[] = [];
+    for (const sceneId of scenesOfChapter(id, compared, isDraft)) {
+      if (!sceneIds.has(sceneId)) continue;
+      blocks.push(compareScene(sceneId));
+      await breathe();
+    }
+    if (!blocks.length) continue;
+    const chapter = after ?? then ?? (now.chapters.get(id) as FlatChapter);
+    result.groups.push({ id, title: labels.chapter(chapter), blocks, tone: toneOf(then, after) });
+  }
+  return result;
+}
+
+/** As they stood in the older side, then what has come since. A scene that moved shows in both of its chapters. */
+function scenesOfChapter(id: string, { scope, left, right }: Compared, isDraft: boolean): Set<string> {
+  const before = scenesIn(left.structure, id).map((scene) => scene.id);
+  const known = isDraft ? new Set(before) : left.structure.scenes;
+  const since = scenesIn(right.structure, id).filter((scene) => !known.has(scene.id));
+  const chosen = scope.type === 'scene' ? [scope.partId] : [];
+  return new Set([...before, ...since.map((scene) => scene.id), ...chosen]);
+}
+
+function toneOf(before?: FlatChapter, after?: FlatChapter): DiffChapterGroup['tone'] {
+  if (before && after) return undefined;
+  if (after) return 'added';
+  return before && 'removed';
+}

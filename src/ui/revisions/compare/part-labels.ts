@@ -1,0 +1,49 @@
+import { useTranslate } from 'react-admin';
+import type { StructureMode } from '#shared/records/novels';
+import {
+  formatSceneLabel,
+  formatSceneLabelWithSubtitle,
+  positionToNumber,
+  resolveSceneNumber,
+} from '#shared/scene-labels';
+import { shownTitle } from '../../novel/names-of-new';
+import { usePartName } from '../../novel/part-names';
+import type { FlatNovelStructure } from './flat-structure';
+
+interface Heading {
+  position?: number | null;
+  title?: string | null;
+}
+
+/** How the parts of the novel are called in what is compared, by their place in one structure. */
+export function usePartLabels(mode: StructureMode) {
+  const translate = useTranslate();
+  const nameOf = usePartName();
+  const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, joint: string) => {
+    const name = nameOf(kind, positionToNumber(position ?? 0));
+    return title ? `${name}${joint}${shownTitle(title)}` : name;
+  };
+  const sceneLabel =
+    (format: typeof formatSceneLabel) => (structure: FlatNovelStructure, sceneId: string) => {
+      const scene = structure.scenes.get(sceneId);
+      if (!scene) return null;
+      const { position = 0, title } = structure.chapters.get(scene.chapterId) ?? {};
+      const numbers = structure.sceneNumbers.get(scene.chapterId);
+      const number = resolveSceneNumber(sceneId, numbers, scene.position);
+      const options = { includeChapter: mode !== 'scenes_only', nameOf };
+      return format(
+        { position, title: title && shownTitle(title) },
+        { number, subtitle: scene.subtitle },
+        options,
+      );
+    };
+  return {
+    untitledNovel: translate('novels.diffMock.untitledNovel'),
+    act: (act: Heading) => labelOf('act', act, ' — '),
+    chapter: (chapter: Heading) => labelOf('chapter', chapter, ': '),
+    scene: sceneLabel(formatSceneLabel),
+    sceneWithSubtitle: sceneLabel(formatSceneLabelWithSubtitle),
+  };
+}
+
+export type PartLabels = ReturnType<typeof usePartLabels>;

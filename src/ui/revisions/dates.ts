@@ -1,0 +1,34 @@
+type Dated = string | Date | null | undefined;
+
+function toDate(value: Dated): Date | null {
+  const date = value ? new Date(value) : null;
+  return date && !Number.isNaN(date.getTime()) ? date : null;
+}
+
+/** As in "May 2, 2026, 2:03 PM"; null where there is no date. */
+export function formatDateTime(value: Dated, locale = 'en'): string | null {
+  const date = toDate(value);
+  return date && new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }).format(date);
+}
+
+const HOUR = 3_600_000;
+const units = [
+  ['year', 365 * 24 * HOUR],
+  ['month', 730 * HOUR],
+  ['day', 24 * HOUR],
+  ['hour', HOUR],
+  ['minute', 60_000],
+  ['second', 1000],
+] as const;
+
+/** As in "yesterday" or "3 months ago", seen from the reference date. */
+export function formatRelativeTime(
+  value: Dated,
+  { referenceDate = new Date(), locale = 'en' }: { referenceDate?: Dated; locale?: string } = {},
+): string | null {
+  const [date, reference] = [toDate(value), toDate(referenceDate)];
+  if (!date || !reference) return null;
+  const distance = date.getTime() - reference.getTime();
+  const [unit, length] = units.find(([, length]) => length <= Math.abs(distance)) ?? units.at(-1)!;
+  return new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(Math.round(distance / length), unit);
+}

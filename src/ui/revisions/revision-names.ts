@@ -1,0 +1,14 @@
+import { useLocaleState, useTranslate } from 'react-admin';
+import type { RevisionEntry } from '#shared/records/revisions';
+import { formatDateTime } from './dates';
+
+/** "Revision 12 - May 2, 2026, 2:03 PM" */
+export function useRevisionOption() {
+  const translate = useTranslate();
+  const [locale] = useLocaleState();
+  return ({ number, createdAt }: RevisionEntry) =>
+    translate('novels.diffMock.controls.revisionOption', {
+      number,
+      date: formatDateTime(createdAt, locale) ?? createdAt,
+    });
+}
