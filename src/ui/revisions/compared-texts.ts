@@ -32,7 +32,7 @@ export class ComparedTexts {
   }
 
   async readDrafts(scenes: readonly Stamp[]): Promise<void> {
-    const outdated = scenes.filter(({ id, updatedAt }) => (this.drafts.get(id)?.updatedAt ?? '') < updatedAt);
+    const outdated = scenes.filter(({ id, updatedAt }) => this.drafts.get(id)?.updatedAt !== updatedAt);
     for (const piece of inPieces(outdated)) {
       const { data } = await this.request.drafts(piece.map(({ id }) => id));
       for (const { id, content, updatedAt } of data) {

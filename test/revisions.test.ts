@@ -1,0 +1,109 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Novel } from '#shared/records/novels';
+import type { SceneRevision } from '#shared/records/revisions';
+import type { Act, Scene } from '#shared/records/structure';
+import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let novelId: string;
+let sceneId: string;
+let otherId: string;
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+const write = async (id: string, text: string) => {
+  await call('scenes.update', id, { content: paragraph(text) });
+  await call('sceneRevisions.create', { sceneId: id, content: paragraph(text) });
+};
+const textOf = async (id: string) => JSON.stringify((await call<Scene>('scenes.getOne', id)).content);
+
+async function go(path: string) {
+  await page.evaluate((address) => {
+    const link = document.createElement('a');
+    link.href = `#${address}`;
+    document.body.append(link);
+    link.click();
+    link.remove();
+  }, path);
+}
+/** The two sides as they are painted: removed words in brackets, added ones in braces. */
+const sides = () =>
+  page.$$eval('article p', (all) =>
+    all.map((p) =>
+      [...p.childNodes]
+        .map(({ nodeName, textContent }) =>
+          nodeName === 'INS' ? `{${textContent}}` : nodeName === 'DEL' ? `[${textContent}]` : textContent,
+        )
+        .join(''),
+    ),
+  );
+const shows = (expected: string[]) => vi.waitFor(async () => expect(await sides()).toEqual(expected), 10_000);
+const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = program.page;
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1400, height: 900 });
+  novelId = (await call<Novel>('novels.create', { title: 'The Weir' })).id;
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const chapterId = act!.chapters![0]!.id;
+  sceneId = act!.chapters![0]!.scenes![0]!.id;
+  otherId = (await call<Scene>('scenes.create', { chapterId })).id;
+  await write(sceneId, 'Dawn.');
+  await write(sceneId, 'Noon.');
+  await write(otherId, 'Rain.');
+  await write(otherId, 'More rain.');
+  // Words that no version holds yet.
+  await call('scenes.update', sceneId, { content: paragraph('Dusk.') });
+});
+afterAll(() => program?.stop());
+
+test('a scene opens beside the last text that was another', async () => {
+  await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
+  await shows(['[Rain.]', '{More rain.}']);
+});
+
+test('an older text comes back, and the present one is not lost', async () => {
+  await go(`/novels/${novelId}/diff?sceneId=${sceneId}`);
+  await shows(['[Noon.]', '{Dusk.}']);
+  await page.locator('#main-content [role=combobox]::-p-text(Revision)').click();
+  await page.locator('[role=option]::-p-text(Revision 1 -)').click();
+  await shows(['[Dawn.]', '{Dusk.}']);
+
+  await press('Restore revision');
+  await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
+  await shows(['Dawn.', 'Dawn.']);
+  expect(await textOf(sceneId)).toContain('Dawn.');
+  const versions = await call<SceneRevision[]>('sceneRevisions.getList', { filter: { sceneId } });
+  expect(versions.map(({ contentText }) => contentText)).toContain('Dusk.');
+  // It stays with what was restored, so that pressing again brings nothing older.
+  expect(await page.$eval('#main-content [role=combobox]', (choice) => choice.textContent)).toContain(
+    'Revision 1 -',
+  );
+
+  await page.locator('[aria-label="Undo"]').click();
+  await page.locator('[role=menuitem]::-p-text(Edited scene text)').click();
+  await shows(['[Dawn.]', '{Dusk.}']);
+});
+
+test('a named revision is saved, listed and compared', async () => {
+  await go(`/novels/${novelId}/revisions`);
+  await press('Save revision');
+  await page.locator('[role=dialog] input').fill('Before the flood');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => {
+    const newest = await page.$eval('tr[aria-current]', (row) => row.textContent);
+    expect(newest).toMatch(
+      /^Before the flood.*Latest.*Saved by you.*3 words.*No changes.*1 act \| 1 chapter \| 2 scenes/,
+    );
+  }, 10_000);
+  await write(otherId, 'Rain, more rain.');
+  await page.locator('tr[aria-current] [role=link]').click();
+  await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
+  await page.locator('button::-p-text(Changes only)').click();
+  await shows(['[More] rain.', '{Rain, more} rain.']);
+});
