@@ -5,7 +5,8 @@ export default defineConfig({
   plugins: [lezer()],
   test: {
     include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
+    // A busy machine is slow, not wrong.
+    testTimeout: 90_000,
+    hookTimeout: 120_000,
   },
 });

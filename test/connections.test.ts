@@ -1,9 +1,10 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
 import { inspectPage } from './support/inspect-page';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -13,7 +14,6 @@ beforeAll(async () => {
   models = await startModels();
   program = await startProgram({ scripted: false });
   page = program.page;
-  page.setDefaultTimeout(10_000);
   await page.setViewport({ width: 1200, height: 1000 });
 });
 afterAll(async () => {
@@ -37,7 +37,7 @@ const closeDialog = async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 };
-const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 10_000 });
+const until = (check: () => Promise<void>) => eventually(check);
 
 test('from the first start to a model it takes an address and a click', async () => {
   await page.locator('[data-testid=app-state-indicator]').click();

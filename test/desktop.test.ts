@@ -23,6 +23,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { novels } from '#shared/channels/index';
 import { flushLog } from '../src/main/storage/logging';
 import { startProgram as start } from './support/program';
+import { eventually } from './support/waiting';
 
 const pageFolder = join(import.meta.dirname, 'support/plain-page');
 
@@ -93,7 +94,7 @@ describe('closing the window', () => {
   test('is not held by a page that crashed', async () => {
     const { page, program } = await startProgram();
     page.goto('chrome://crash').catch(() => {});
-    await vi.waitFor(() => expect(program.windows.main?.isResponsive).toBe(false));
+    await eventually(() => expect(program.windows.main?.isResponsive).toBe(false));
     program.quit();
     await program.ended;
   });
@@ -105,7 +106,7 @@ test('a page whose process has died is opened again, and is waited for again whe
   const crashed = new Promise((resolve) => main.onCrashed(resolve));
   page.goto('chrome://crash').catch(() => {});
   await crashed;
-  await vi.waitFor(() => expect(main.isResponsive).toBe(true), { timeout: 10_000 });
+  await eventually(() => expect(main.isResponsive).toBe(true));
   await page.waitForSelector('textarea');
   await call('novels.getList');
 });
@@ -211,7 +212,7 @@ describe('a page', () => {
       userGesture: true,
     });
     expect(result.value).toEqual({ own: ['appInfo'], frames: [[], [], []], opened: [] });
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       const { targetInfos } = await line.browser.send('Target.getTargets');
       expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
     });
@@ -235,7 +236,7 @@ describe('the data folder', () => {
     const first = await startProgram({ dataDir });
     const comeForward = vi.spyOn(first.program.windows, 'comeForward');
     await expect(start({ dataDir, pageFolder })).rejects.toThrow('owner');
-    await vi.waitFor(() => expect(comeForward).toHaveBeenCalled());
+    await eventually(() => expect(comeForward).toHaveBeenCalled());
     await first.stop();
     await startProgram({ dataDir });
   });
@@ -244,7 +245,7 @@ describe('the data folder', () => {
     const dataDir = dataFolder();
     const first = await startProgram({ dataDir });
     first.program.quit();
-    await vi.waitFor(() => expect(first.program.isQuitting).toBe(true));
+    await eventually(() => expect(first.program.isQuitting).toBe(true));
     await startProgram({ dataDir });
   });
 

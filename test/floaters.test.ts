@@ -1,7 +1,8 @@
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 
@@ -27,13 +28,13 @@ test('the mouse lands on the floaters, and beside them on the page below', async
   await overlay();
 
   await page.mouse.move(230, 330);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await page.mouse.click(230, 330);
     expect(await labelOf()).toBe('clicked');
   });
 
   await page.mouse.move(30, 20);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await page.mouse.click(30, 20);
     expect(await focused()).toBe('TEXTAREA');
   });

@@ -1,9 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Bridge, chat, novels, series } from '#shared/channels/index';
 import type { Series } from '#shared/records/series';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 beforeAll(async () => {
@@ -31,7 +32,7 @@ test('a whole manuscript reaches the page as it is, and in its place among other
   });
   expect(order).toEqual(['large', 'small']);
   expect(text === JSON.stringify(manuscript)).toBe(true);
-  await vi.waitFor(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
+  await eventually(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
 });
 
 test('a message that the program fails at costs no request its answer', async () => {

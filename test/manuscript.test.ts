@@ -7,6 +7,7 @@ import { scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 const endings: (() => unknown)[] = [];
 afterEach(async () => {
@@ -134,7 +135,7 @@ test('the caret is remembered while the writer types, before a power cut could a
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.type(' tide');
   const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
-  await vi.waitFor(async () => expect(await remembered()).toBe(JSON.stringify([scene, 9])), 3000);
+  await eventually(async () => expect(await remembered()).toBe(JSON.stringify([scene, 9])));
 });
 
 test('a right click in the text offers to cut and to paste', async () => {
@@ -149,9 +150,9 @@ test('a right click in the text offers to cut and to paste', async () => {
   };
   await page.click(line, { count: 2, ...firstWord });
   await choose('Cut', firstWord);
-  await vi.waitFor(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
   await choose('Paste');
-  await vi.waitFor(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
 });
 
 test('who clicks a button of the bars goes on writing where they were', async () => {
@@ -200,7 +201,7 @@ test('the name of a mode goes with the mouse, although its button has shrunk und
   await page.mouse.click(x + width - 4, y + 4);
   await page.waitForFunction(() => location.hash.endsWith('/storyboard'));
   await page.mouse.move(600, 600, { steps: 4 });
-  await page.waitForSelector('[role=tooltip]', { hidden: true, timeout: 3000 });
+  await page.waitForSelector('[role=tooltip]', { hidden: true });
 });
 
 /** Below something folded, in which no caret can be seen. */
@@ -234,7 +235,7 @@ test('the arrow keys lead from scene to scene, down and up in the same column', 
   await putCaretAfter(page, low, 'Low');
   await page.keyboard.press('ArrowDown');
   // For a moment after it got the focus, the editor puts back a selection that it has not seen change.
-  await new Promise((resolve) => setTimeout(resolve, 60));
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 60)));
   await page.keyboard.type('er');
   expect(await shown(page, high)).toMatch(/Hi\w*er\w* tide\.Two\.$/);
   const typedAt = (await shown(page, high)).split('drowns.')[1]!.indexOf('er');
@@ -276,7 +277,7 @@ test('a new scene takes nobody away who already writes in another', async () => 
   });
   endings.push(() => line.mockRestore());
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
   );
   await putCaretAfter(page, one, 'One.');
@@ -315,7 +316,7 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
 
   line.mockRestore();
   await page.focus(textIn(two));
-  await vi.waitFor(async () => expect(await stored(program, one)).toContain('One. More.'), 5000);
+  await eventually(async () => expect(await stored(program, one)).toContain('One. More.'));
 });
 
 test('no letter is lost on the way into a summary, by a slip in it, or of a subtitle that was removed', async () => {
@@ -331,7 +332,7 @@ test('no letter is lost on the way into a summary, by a slip in it, or of a subt
   await page.keyboard.type('x');
   expect(await summary()).toBe('x');
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await summary()).toBe('The river rises.'));
+  await eventually(async () => expect(await summary()).toBe('The river rises.'));
 
   const choose = async (name: string) => {
     await page.locator(`${scene} .scene-menus button`).click();
@@ -371,14 +372,14 @@ test('what is typed while a scene is being deleted comes back with it', async ()
   await page.locator(`#scene-${two} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
-  await vi.waitFor(() => expect(line).toHaveBeenCalledWith(scenes.delete.channel, two, expect.anything()));
+  await eventually(() => expect(line).toHaveBeenCalledWith(scenes.delete.channel, two, expect.anything()));
   await putCaretAfter(page, two, 'Two.');
   await page.keyboard.type(' More.');
   await page.waitForSelector(textIn(two), { hidden: true });
   await page.click('[aria-label="Open undo history"]');
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.waitForSelector(textIn(two));
-  await vi.waitFor(async () => expect(await shown(page, two)).toBe('Two. More.'));
+  await eventually(async () => expect(await shown(page, two)).toBe('Two. More.'));
 });
 
 test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
@@ -398,7 +399,7 @@ test('what changes elsewhere shows up, but never in place of what the writer is 
   );
   await page.keyboard.type(' mine.');
   expect(await shown(page, mine)).toBe('Mine. All mine.');
-  await vi.waitFor(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'), 5000);
+  await eventually(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'));
 });
 
 test('a scene that is moved while the writer is in it keeps their words and their caret', async () => {
@@ -417,7 +418,7 @@ test('a scene that is moved while the writer is in it keeps their words and thei
   await page.waitForSelector(`#chapter-${to.id} .ProseMirror:focus`);
   await page.keyboard.type(' words');
   expect(await shown(page, two)).toBe('Two more words.');
-  await vi.waitFor(async () => expect(await stored(program, two)).toContain('Two more words.'), 5000);
+  await eventually(async () => expect(await stored(program, two)).toContain('Two more words.'));
 });
 
 test('undo takes back typing in the text, and an earlier version of it from the story', async () => {
@@ -428,7 +429,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await putCaretAfter(page, scene, 'tide.');
   await page.keyboard.type(' Fog.');
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide.'));
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
 
   const versions = async () => {
     const { total } = (await call('sceneRevisions.getList', { filter: { sceneId: scene } })) as {
@@ -441,7 +442,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.keyboard.type(words);
     const before = await versions();
     await page.focus('[aria-label="Chapter title"]');
-    await vi.waitFor(async () => expect(await versions()).toBeGreaterThan(before), 5000);
+    await eventually(async () => expect(await versions()).toBeGreaterThan(before));
   }
   // What an undo in the text leaves is in no version yet.
   await putCaretAfter(page, scene, 'Calm.');
@@ -449,7 +450,7 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await new Promise((resolve) => setTimeout(resolve, 600));
   await page.keyboard.type(' Oops.');
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
   const chooseNewest = async (direction: 'undo' | 'redo') => {
     await page.click(`[aria-label="Open ${direction} history"]`);
     await page.waitForSelector('[role="menuitem"]');
@@ -457,10 +458,10 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.waitForSelector('[role="menu"]', { hidden: true });
   };
   await chooseNewest('undo');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'), 5000);
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'));
   expect(await stored(program, scene)).not.toContain('Calm');
   await chooseNewest('redo');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'), 5000);
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
 });
 
 test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
@@ -478,14 +479,14 @@ test('a scene that two keys and a letter have overwritten comes back, also after
   };
   await slip();
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
   await slip();
   await page.click('nav ::-p-text(Storyboard)');
   await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
   await page.focus(textIn(scene));
   await press(page, 'z');
-  await vi.waitFor(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`), 5000);
+  await eventually(async () => expect(await shown(page, scene)).toBe(`${evening} It fell.`));
 });
 
 test('an undo whose text comes after the writer has left the page is no fault', async () => {
@@ -510,7 +511,7 @@ test('an undo whose text comes after the writer has left the page is no fault', 
     window.dispatchEvent(new CustomEvent('tamberlyn:storyRestored', { detail }));
     location.hash = '#/novels';
   }, scene);
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, [scene], expect.anything()),
   );
   await Promise.all(line.mock.results.map(({ value }) => value));
@@ -548,7 +549,7 @@ test('an undo shows in the text also when it takes back more than the history li
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await page.click('[aria-label="Open undo history"]');
   await page.locator('[role="menuitem"] ::-p-text(Swept)').click();
-  await vi.waitFor(async () => expect(await shown(page, sceneId)).toBe('As it was.'), 5000);
+  await eventually(async () => expect(await shown(page, sceneId)).toBe('As it was.'));
 });
 
 const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
@@ -582,7 +583,7 @@ test('the next start shows the line that stood at the top', async () => {
 
   const second = await startAgain();
   await open(second.page, `#/novels/${novelId}/manuscript`, last);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const after = await topLine(second.page, last);
     expect(after.text).toBe(before.text);
     // The browser scrolls to whole pixels.
@@ -600,7 +601,7 @@ test('each novel opens where it was left, its first page with the titles above t
     await page.keyboard.press('Shift');
   };
   const isLeftAt = ({ novelId }: typeof read, line: string) =>
-    vi.waitFor(async () => {
+    eventually(async () => {
       const answer = await program.call('novelViewPositions.get', novelId);
       expect(answer).toMatchObject({ data: { entryId: idOf(line, longNight.indexOf(line)) } });
     });
@@ -613,9 +614,9 @@ test('each novel opens where it was left, its first page with the titles above t
   });
   const before = await topLine(page, read.sceneIds[0]!);
   await go(untouched);
-  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
+  await eventually(async () => expect(await page.evaluate(() => scrollY)).toBe(0));
   await go(read);
-  await vi.waitFor(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
+  await eventually(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
 });
 
 test('a novel that nobody has written in opens with its titles again', async () => {
@@ -697,7 +698,7 @@ test('every format setting changes the text, keeps the line at the top, and is t
     textAlign: 'justify',
   };
   expect(before).not.toMatchObject(chosen);
-  await vi.waitFor(async () => expect(await look(first.page)).toEqual(chosen));
+  await eventually(async () => expect(await look(first.page)).toEqual(chosen));
   expect(await topLine(first.page, scene)).toEqual(top);
   await first.page.keyboard.press('Escape');
   await first.page.waitForSelector('[role="dialog"]', { hidden: true });
@@ -726,7 +727,7 @@ test('find goes through the novel as it stands, and back to where the writer was
   await press(page, 'f');
   await page.keyboard.type('KEEPER');
   const results = () => page.$eval('[data-testid="novel-search-results"]', (text) => text.textContent);
-  await vi.waitFor(async () => expect(await results()).toBe('1 of 3 matches'));
+  await eventually(async () => expect(await results()).toBe('1 of 3 matches'));
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
   expect(await results()).toBe('3 of 3 matches');
@@ -737,9 +738,9 @@ test('find goes through the novel as it stands, and back to where the writer was
         top > 100 && top < innerHeight && match.closest('[data-scene-id]')!.getAttribute('data-scene-id')
       );
     });
-  await vi.waitFor(async () => expect(await active()).toBe(second));
+  await eventually(async () => expect(await active()).toBe(second));
   await page.keyboard.press('Escape');
-  await vi.waitFor(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
+  await eventually(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
   await page.keyboard.type('!');
   expect(await shown(page, first)).toContain('The other keeper and the!');
 });
@@ -776,7 +777,7 @@ test('find leads to a match in a folded section and in the summary of a far scen
   await page.keyboard.press('Enter');
   await isInSight('.scene-summary .search-match-active');
   await page.keyboard.press('Escape');
-  await vi.waitFor(async () => expect(await topLine(page, first)).toEqual(before));
+  await eventually(async () => expect(await topLine(page, first)).toEqual(before));
   await page.keyboard.type('!');
   expect(await shown(page, first)).toMatch(/^Line 0!/);
 });

@@ -2,10 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -17,7 +18,6 @@ beforeAll(async () => {
     env: { NODE_ENV: 'production' },
   });
   page = program.page;
-  page.setDefaultTimeout(10_000);
   await page.setViewport({ width: 1400, height: 900 });
 });
 afterAll(() => program?.stop());
@@ -96,8 +96,8 @@ describe('a novel with two chapters', () => {
       ),
     );
   const isEverywhere = async (order: string[]) => {
-    await vi.waitFor(async () => expect(await stored()).toEqual(order), 5000);
-    await vi.waitFor(async () => expect(await shown()).toEqual(order), 5000);
+    await eventually(async () => expect(await stored()).toEqual(order));
+    await eventually(async () => expect(await shown()).toEqual(order));
   };
   const handleOf = async (summary: string) => {
     const scene = await page.waitForSelector(`.scene-card ::-p-text(${summary})`);
@@ -170,7 +170,7 @@ describe('a novel with two chapters', () => {
     await replaceText('#title', 'Salt and Iron');
     // Leaving at once loses nothing.
     await go('/novels');
-    await vi.waitFor(async () => expect(await titles()).toContain('Salt and Iron'));
+    await eventually(async () => expect(await titles()).toContain('Salt and Iron'));
   });
 
   test('changes its structure only after a question', async () => {
@@ -181,7 +181,7 @@ describe('a novel with two chapters', () => {
     await pageIsFree();
     await choose();
     await press('Apply the change');
-    await vi.waitFor(async () => expect(await stored()).toEqual(['one three four two']));
+    await eventually(async () => expect(await stored()).toEqual(['one three four two']));
   });
 
   test('is removed only after a question, whatever its form lacks', async () => {
@@ -197,7 +197,7 @@ describe('a novel with two chapters', () => {
     await page.locator('[role=dialog] button:last-child').click();
     await page.waitForFunction(() => location.hash === '#/novels');
     expect(await call('novels.getOne', id)).toBeNull();
-    await vi.waitFor(async () => expect(await titles()).not.toContain('Salt and Iron'));
+    await eventually(async () => expect(await titles()).not.toContain('Salt and Iron'));
   });
 });
 
@@ -218,10 +218,10 @@ test.each([
   await go(`/novels/${id}/storyboard`);
   await (await page.waitForSelector(`[data-${kind}-id="${one}"] .${kind}-drag-handle`))!.focus();
   for (const key of ['Space', 'ArrowRight', 'Space'] as const) await page.keyboard.press(key);
-  await vi.waitFor(async () => expect(await stored()).toEqual([two, one]));
+  await eventually(async () => expect(await stored()).toEqual([two, one]));
   await see('order saved.');
   await pressWithControl('z');
-  await vi.waitFor(async () => expect(await stored()).toEqual([one, two]));
+  await eventually(async () => expect(await stored()).toEqual([one, two]));
 });
 
 test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
@@ -259,10 +259,10 @@ test('the shelf shows the ten newest novels, and a search reaches the others', a
   for (let number = 1; number <= 10; number += 1) await call('novels.create', { title: `Volume ${number}` });
   await go('/novels/create');
   await go('/novels');
-  await vi.waitFor(async () => expect(await titles()).toHaveLength(10));
+  await eventually(async () => expect(await titles()).toHaveLength(10));
   expect(await titles()).not.toContain('The Oldest');
   await page.type('#q', 'oldest');
-  await vi.waitFor(async () => expect(await titles()).toEqual(['The Oldest']), 5000);
+  await eventually(async () => expect(await titles()).toEqual(['The Oldest']));
 });
 
 test('who searched yesterday finds the whole shelf today', async () => {

@@ -19,7 +19,6 @@ const savedAs = (holds: (stored: Prompt) => boolean) =>
 beforeAll(async () => {
   program = await startProgram({ scripted: false });
   page = program.page;
-  page.setDefaultTimeout(10_000);
   await page.setViewport({ width: 1400, height: 900 });
   await page.waitForSelector('#main-content');
 });

@@ -8,6 +8,7 @@ import { LlmUserFacingError } from '#shared/errors';
 import type { AnswerPieces, TextPieces } from '#shared/records/generation';
 import { serveStream } from '../src/main/app/streams/serve';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -61,7 +62,7 @@ test('prose comes to the page piece by piece, and a failure as the error that it
     run.onError(new LlmUserFacingError('No model there.', 'provider_unreachable', { modelId: 'small' }));
   });
   await begin('prose', 'ai.generateProse', { sceneId: 'one' });
-  await vi.waitFor(async () => expect(await heardBy('prose')).toHaveLength(3));
+  await eventually(async () => expect(await heardBy('prose')).toHaveLength(3));
   expect(generateProse.mock.lastCall?.[0]).toEqual({ sceneId: 'one' });
   expect(await heardBy('prose')).toEqual([
     ['onData', { text: 'It was ' }],
@@ -81,12 +82,12 @@ test('prose comes to the page piece by piece, and a failure as the error that it
 test('a new turn of a chat ends the one before it, and hears nothing of it', async () => {
   await begin('first', 'chat.sendMessage', { conversationId: 'c', text: 'Hello?' });
   await begin('second', 'chat.sendMessage', { conversationId: 'c', text: 'Anyone?' });
-  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(answer).toHaveBeenCalledTimes(2));
   const [first, second] = answer.mock.calls.map(([, callbacks]) => callbacks);
   first!.onError(new Error('aborted'));
   second!.onData({ messageId: 'm', text: 'Yes.' });
   second!.onComplete({ messageId: 'm' });
-  await vi.waitFor(async () => expect(await heardBy('second')).toHaveLength(2));
+  await eventually(async () => expect(await heardBy('second')).toHaveLength(2));
   expect(await heardBy('second')).toEqual([
     ['onData', { messageId: 'm', text: 'Yes.' }],
     ['onComplete', { messageId: 'm' }],
@@ -96,7 +97,7 @@ test('a new turn of a chat ends the one before it, and hears nothing of it', asy
 
 test('a turn without a conversation fails in the page', async () => {
   await begin('nowhere', 'chat.sendMessage', { text: 'Hello?' });
-  await vi.waitFor(async () => expect(await heardBy('nowhere')).toHaveLength(1));
+  await eventually(async () => expect(await heardBy('nowhere')).toHaveLength(1));
   expect(await heardBy('nowhere')).toEqual([
     ['onError', expect.objectContaining({ message: 'Missing conversation id.' })],
   ]);
@@ -105,10 +106,10 @@ test('a turn without a conversation fails in the page', async () => {
 test('a page that goes away stops what runs for it', async () => {
   await begin('prose', 'ai.generateProse', {});
   await begin('talk', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });
-  await vi.waitFor(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
+  await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'd' }));
   await running.program.windows.main!.close();
   const runs = [generateProse.mock.lastCall!, answer.mock.lastCall!];
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(runs.map(([, , { abortSignal }]) => abortSignal.aborted)).toEqual([true, true]),
   );
 });

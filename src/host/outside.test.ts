@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../test/support/waiting';
 import { showInBrowser } from './outside';
 
 let folder: string;
@@ -20,7 +21,7 @@ afterEach(() => {
 
 test('an address goes to the system’s browser as one word, whatever stands in it', async () => {
   await showInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
-  await vi.waitFor(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
+  await eventually(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
 });
 
 test('a letter is begun where the writer writes letters', async () => {

@@ -1,12 +1,13 @@
 import { rmSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findNodes, parseEditorDocument } from '#shared/documents/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act, Scene } from '#shared/records/structure';
 import { buildPage } from '../support/browser';
 import { startModels } from '../support/models';
 import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -20,7 +21,6 @@ beforeAll(async () => {
   models = await startModels();
   program = await startProgram({ scripted: false, pageFolder });
   page = program.page;
-  page.setDefaultTimeout(10_000);
   await page.setViewport({ width: 1200, height: 1000 });
 
   const study = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
@@ -64,7 +64,7 @@ const focused = () =>
   );
 /** A menu that fades still hears keys. */
 const menusAreGone = () => page.waitForSelector('[role=menu]', { hidden: true });
-const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 10_000 });
+const until = (check: () => Promise<void>) => eventually(check);
 
 test('prompt, model and effort are chosen by keys alone', async () => {
   await page.focus('#chat button');

@@ -15,7 +15,6 @@ const here = '#/novels/mist/settings/title';
 beforeAll(async () => {
   bench = await openPage(join(import.meta.dirname));
   page = bench.page;
-  page.setDefaultTimeout(5000);
 });
 afterAll(() => bench?.stop());
 
@@ -156,8 +155,7 @@ test('who changes their mind while the page is saved comes to where they wanted 
     document.execCommand('insertText', false, 'gy');
     document.querySelector<HTMLElement>('#link')!.click();
   });
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(await address()).toBe('#/elsewhere');
+  await page.waitForFunction(() => location.hash === '#/elsewhere');
   page.off('pageerror', note);
   expect(faults).toEqual([]);
 });
@@ -252,10 +250,16 @@ test('a double click maximises the window on the bar, not on its buttons and men
     await page.locator(selector).click({ count: 2 });
     return page.evaluate(() => program.maximizeToggles);
   };
+  const closeMenu = async () => {
+    await page.keyboard.press('Escape');
+    await page.waitForFunction(() => !document.querySelector('[role=menu]'));
+  };
   expect(await togglesAfter('[aria-label="Open undo history"]')).toBe(0);
+  // The second click may have closed what the first one opened.
+  await closeMenu();
+  await page.locator('[aria-label="Open undo history"]').click();
   expect(await togglesAfter('[role=menuitem]')).toBe(0);
-  await page.keyboard.press('Escape');
-  await page.waitForFunction(() => !document.querySelector('[role=menu]'));
+  await closeMenu();
   expect(await togglesAfter('header')).toBe(1);
 });
 

@@ -12,6 +12,7 @@ import { readEntry } from '../support/archive';
 import { inspect } from '../support/inspect';
 import { longNovel, storeLongNovel } from '../support/long-novel';
 import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-long-'));
 let running: Awaited<ReturnType<typeof startProgram>> | undefined;
@@ -29,7 +30,7 @@ async function startInVain() {
   );
   const opening = vi.spyOn(Program.prototype, 'openMainWindowOnce');
   const starting = startProgram({ scripted: false, dataDir });
-  await vi.waitFor(() => expect(opening).toHaveResolved(), { timeout: 20_000 });
+  await eventually(() => expect(opening).toHaveResolved());
   const program = opening.mock.contexts[0] as Program;
   const browser = await inspect(program.desktop);
   const window = await browser.waitForTarget((target) => target.type() === 'page');
@@ -84,7 +85,7 @@ test.each(['markdown', 'html', 'docx'])(
       return delay.max / 1e6;
     };
     // The machine has other work too, and may need a few tries to be quiet enough.
-    await vi.waitFor(async () => expect(await exportNovel()).toBeLessThan(50), 10_000);
+    await eventually(async () => expect(await exportNovel()).toBeLessThan(50));
     const file = readFileSync(filePath);
     const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
     expect(text.split(/\s+/).length).toBeGreaterThan(299_000);

@@ -2,11 +2,12 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
 import { MAIN_WINDOW } from '../../src/main/app/windows';
 import { readEntry } from '../support/archive';
 import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 let running: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -71,7 +72,7 @@ test('a change in one window reaches the other at once', async () => {
     return novel.id;
   });
   const heard = () => other.evaluate(() => (globalThis as unknown as { heard: unknown[] }).heard);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const news = await heard();
     expect(news).toContain(novelId);
     expect(news.filter(Array.isArray)).toEqual([
@@ -80,7 +81,7 @@ test('a change in one window reaches the other at once', async () => {
       ['deleted', 1],
       ['created', 1],
     ]);
-  }, 10_000);
+  });
 });
 
 test.each([

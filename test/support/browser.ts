@@ -5,6 +5,7 @@ import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import puppeteer from 'puppeteer-core';
 import { build, preview } from 'vite';
+import { patience } from './waiting';
 
 const browsers = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/chromium-browser'];
 
@@ -27,6 +28,7 @@ export async function openPage(root: string, { query = '' } = {}) {
     defaultViewport: { width: 1100, height: 900 },
   });
   const page = await browser.newPage();
+  page.setDefaultTimeout(patience);
   const address = `${server.resolvedUrls!.local[0]}${query}`;
   await page.goto(address, { waitUntil: 'load' });
   return {

@@ -5,6 +5,7 @@ import type { Browser, Page } from 'puppeteer-core';
 import type { Desktop, DesktopWindow } from '#host';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
 import { inspect } from './inspect';
+import { patience } from './waiting';
 
 interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   /** The database in memory, fixtures and a scripted model; on unless said otherwise. */
@@ -48,7 +49,9 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     const target = await guest.waitForTarget(
       (candidate) => candidate.type() === 'page' && candidate.url().includes(search),
     );
-    return (await target.page())!;
+    const page = (await target.page())!;
+    page.setDefaultTimeout(patience);
+    return page;
   };
   const page = await pageOf(program.windows.main!);
 

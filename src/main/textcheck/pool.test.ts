@@ -1,7 +1,8 @@
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, describe, expect, it } from 'vitest';
+import { eventually } from '../../../test/support/waiting';
 import { poolSize, TextCheckWorkerPool } from './pool';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 import { handleTextCheckWorkerMessage } from './worker-messages';
@@ -49,10 +50,10 @@ describe('worker pool', () => {
   it('works on several threads, and through a reset on each of them', async () => {
     open(2);
     // Until both have started, one of them may do the work of two.
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       const [first, second] = await Promise.all([run('slow'), run('slow')]);
       expect(first.threadId).not.toBe(second.threadId);
-    }, 10_000);
+    });
     const order: string[] = [];
     const note = (name: string) => () => order.push(name);
     const before = run('slow').then(note('check'));

@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { SceneTextCheckResult, SpellcheckSettings } from '#shared/records/textcheck';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { eventually } from '../../../test/support/waiting';
 import { TextRechecks } from '../app/text-rechecks';
 import type { Database } from '../storage/database';
 import {
@@ -92,7 +93,7 @@ it('answers an older result at once after a change of settings, and waits after 
   const first = await service.checkScene('one');
   save({ grammarCheckEnabled: true, quoteStyle: 'german' });
   expect(await service.checkScene('one')).toEqual(first);
-  await vi.waitFor(() => expect(refreshed).toHaveLength(1));
+  await eventually(() => expect(refreshed).toHaveLength(1));
   expect(refreshed[0]!.grammarFindings).toHaveLength(1);
   write('All is well.');
   expect(await service.checkScene('one')).toMatchObject({ words: {}, grammarFindings: [] });
@@ -267,7 +268,7 @@ it('re-checks a novel once for many changes, and tells of every scene that can b
     return findThreeLetters(input);
   };
   await Promise.all([1, 2, 3].map(() => rechecks.refreshNovelTextChecks('novel')));
-  await vi.waitFor(() => expect(told.sort()).toEqual(['one', 'three']));
+  await eventually(() => expect(told.sort()).toEqual(['one', 'three']));
   expect(run).toHaveBeenCalledTimes(3);
 
   await rechecks.refreshSceneTextChecks('one');
