@@ -118,7 +118,7 @@ describe('the writer’s place in the manuscript', () => {
 
   test('stays where they have scrolled to while the rest is read', async () => {
     const page = await open('all');
-    const sceneInView = () => document.elementFromPoint(300, 400)?.closest('.scene')?.id;
+    const sceneInView = () => document.elementFromPoint(800, 400)?.closest('.scene')?.id;
     await page.keyboard.press('Shift');
     await page.evaluate(() => window.scrollTo(0, 200_000));
     const scene = await page.waitForFunction(sceneInView);
@@ -133,7 +133,7 @@ describe('the writer’s place in the manuscript', () => {
     for (const top of [50_000, 100_000, 150_000]) {
       await page.evaluate((place) => window.scrollTo(0, place), top);
       await page.waitForFunction(() =>
-        document.elementFromPoint(300, 400)?.closest('.scene')?.querySelector('.outline-panel'),
+        document.elementFromPoint(800, 400)?.closest('.scene')?.querySelector('.outline-panel'),
       );
     }
     const asked = line.mock.calls.map(([channel]) => channel);

@@ -37,7 +37,8 @@ export function NovelSidebar() {
       variant="permanent"
       component="aside"
       onClick={(event) => event.stopPropagation()}
-      sx={{ width, flexShrink: 0, transition: animated }}
+      // While the text above grows, the browser keeps the writer's place by what is in view: never by the sidebar.
+      sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}
     >
       <Header />
