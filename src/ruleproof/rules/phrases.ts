@@ -53,7 +53,9 @@ const oneThing = new Set(
 );
 
 const manyThings = new Set(
-  'things people men women children feet teeth mice geese wives knives leaves wolves'.split(' '),
+  'things people men women children brothers sisters feet teeth mice geese wives knives leaves wolves'.split(
+    ' ',
+  ),
 );
 
 /** Word lists that many phrases share. */

@@ -1,10 +1,24 @@
 import type { Rule } from '../rule';
+import { belongings } from './belongings';
 
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
 
-const belongings =
+const owners =
   'dog|cat|horse|house|home|car|ship|boat|father|mother|son|daughter|brother|sister|friend|friends|name|names|life|leader|book|room|hair|face|heart';
+
+/** What a clause can begin after, and a contraction with it. */
+const openers =
+  'if|when|because|think|know|sure|hope|glad|maybe|perhaps|unless|since|say|says|said|guess|suppose|although|though|while|until';
+
+/** How somebody or something can be, and what can follow on that. */
+const states =
+  '(still|all|so|too|just|already|really|very) ready|tired|angry|awake|asleep|alive|dead|afraid|hungry|safe|sorry|alone|sure|wrong|right|late|better|worse|over|gone|mad|crazy|lost|hurt|cold|dark|true|possible|impossible|dangerous|here|lying|wrong';
+const links = 'to|of|for|with|that|than|this|about|now|again|and|or|but';
+
+/** What nobody can be, and everybody can have. */
+const owned =
+  'name|bag|coat|hat|hand|hands|eyes|face|hair|head|heart|mind|mouth|voice|mother|father|parents|room|house|shoes|boots|clothes|keys|phone|horse|sword|gun|life|turn|fault|job';
 
 /** Words that sound alike, or look it, told apart by the words around them. */
 export const confusions: Rule[] = [
@@ -29,13 +43,27 @@ export const confusions: Rule[] = [
       ],
       ['^ [its] only|just|probably a|the|me|you|him|her|us|them|that|because', 'it’s'],
       ['^ [its] time $|to|for|we|you|i', 'it’s'],
+      [`${openers} [its] here|there|you|me|him|her|us|them|at|in|on|going`, 'it’s'],
+      [`${openers} [its] ${states} $|${links}`, 'it’s'],
+      ['^ [its] you|me|him|her|us|them|here|there', 'it’s'],
+      ['[its] going to', 'it’s'],
+      ['[its] over $', 'it’s'],
     ],
-    wrong: ['I think [its] a trap. → it’s', '[Its] been years. → It’s', '[Its] raining again. → It’s'],
+    wrong: [
+      'I think [its] a trap. → it’s',
+      '[Its] been years. → It’s',
+      '[Its] raining again. → It’s',
+      'Maybe [its] better this way. → it’s',
+      'I know [its] here somewhere. → it’s',
+    ],
     right: [
       'The dog wagged its tail.',
       'Its true name was lost.',
       'Its only door was shut.',
       'In its time it was feared.',
+      'I know its better side.',
+      'He heard its going.',
+      'If its wing heals, it will fly.',
     ],
   },
   {
@@ -49,11 +77,20 @@ export const confusions: Rule[] = [
         'its',
       ],
     ],
-    wrong: ['The cat has a mind of [it’s] own. → its', 'The dog wagged [it’s] tail. → its'],
+    find: belongings(["it's"], 'its'),
+    wrong: [
+      'The cat has a mind of [it’s] own. → its',
+      'The dog wagged [it’s] tail. → its',
+      'The village kept [it’s] secrets. → its',
+      'The storm had spent [it’s] strength. → its',
+    ],
     right: [
       'I like it because it’s old.',
       'It’s tail wind all the way.',
       'Now that I think of it, it’s time.',
+      'He knew it’s time.',
+      'He said it’s fog.',
+      'That night it’s rain.',
     ],
   },
   {
@@ -64,38 +101,55 @@ export const confusions: Rule[] = [
       ['[your] welcome $', 'you’re'],
       ['[your] a|an|the|my|not|gonna|kidding|joking', 'you’re'],
       [
-        '^ [your] going|coming|doing|getting|being|right|wrong|late|crazy|mad !to|side|hand|arm|leg|eye|foot|ear',
+        '^ [your] going|coming|doing|getting|being|right|wrong|late|crazy|mad !was|is|of|to|side|hand|arm|leg|eye|foot|ear',
         'you’re',
       ],
       ['^ [your] going to', 'you’re'],
+      [
+        `${openers} [your] here|there|not|the|a|an|at|in|on|going|looking|leaving|coming|listening|lying`,
+        'you’re',
+      ],
+      [`${openers} [your] ${states} $|${links}`, 'you’re'],
+      ['^ [your] here|there|at', 'you’re'],
     ],
     wrong: [
       '“[Your] welcome.” → You’re',
       'I hear [your] a doctor. → you’re',
       '[Your] going to fall. → You’re',
+      'I know [your] tired. → you’re',
+      'When [your] ready, knock. → you’re',
     ],
-    right: ['Your welcome was warm.', 'It is on your right.', 'Your right hand is bleeding.'],
+    right: [
+      'Your welcome was warm.',
+      'It is on your right.',
+      'Your right hand is bleeding.',
+      'I know your tired eyes.',
+      'Tell me if your right arm hurts.',
+    ],
   },
   {
     id: 'YOU_ARE_YOUR',
     message: '“You’re” means “you are”. What belongs to you is “your”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      [`^ [you're] ${belongings} is|was|had|has|were|are`, 'your'],
+      [`^ [you're] ${owners} is|was|had|has|were|are`, 'your'],
       ["[you're] own", 'your'],
       ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
       [
         "like|love|take|open|close|shut|wash|drop|lower|raise|watch|use|hold|keep|bring|mind|give [you're] hat|coat|hair|dress|eyes|hand|hands|mouth|step|tongue|voice|head|gun|sword|weapon|weapons|phone|bag|shoes|things",
         'your',
       ],
+      [`[you're] ${owned}`, 'your'],
     ],
     wrong: [
       '[You’re] house is lovely. → Your',
       'Mind [you’re] own business. → your',
       'Look in [you’re] pocket. → your',
       'Watch [you’re] step. → your',
+      'Put down [you’re] bag. → your',
+      'What’s [you’re] name? → your',
     ],
-    right: ['You’re home.', 'Come in, you’re late.'],
+    right: ['You’re home.', 'Come in, you’re late.', 'You’re family.', 'You’re king now.'],
   },
   {
     id: 'THEIR_THERE',
@@ -107,16 +161,27 @@ export const confusions: Rule[] = [
         "over|sit|stand|stood|sat|waiting|get|got|been|go|went|stay|lives|lived|live [their|they're] $",
         'there',
       ],
+      ['[their] .|,|!|?|;|”|"', 'there'],
+      ['over|out|up|down [their] by|near|behind|in|on|at|and|with', 'there'],
     ],
-    wrong: ['[Their] was a knock at the door. → There', 'She lived over [their]. → there'],
-    right: ['Their house was dark.', 'There was a knock.', 'They watched over their flocks.'],
+    wrong: [
+      '[Their] was a knock at the door. → There',
+      'She lived over [their]. → there',
+      'There was no one [their]. → there',
+    ],
+    right: [
+      'Their house was dark.',
+      'There was a knock.',
+      'They watched over their flocks.',
+      'The farm was theirs.',
+    ],
   },
   {
     id: 'THERE_THEIR',
     message: 'What belongs to them is “their”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      [`^ [there|they're] ${belongings} is|was|had|has|were|are`, 'their'],
+      [`^ [there|they're] ${owners} is|was|had|has|were|are`, 'their'],
       ["[there|they're] own", 'their'],
       [
         `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed|lose|lost|loose|losing [there|they're] ${body}`,
@@ -126,14 +191,26 @@ export const confusions: Rule[] = [
         "left|took|packed|gathered|grabbed|put|wore|carried|drew|dropped|forgot|found [there|they're] coats|hats|bags|shoes|boots|clothes|weapons|swords|guns|horses|belongings|drinks|homes|jobs|wives|husbands|children|parents",
         'their',
       ],
+      ["^ [they're] house|dog|car|horse|farm|ship stood|lay|burned|came|fell|ran|barked", 'their'],
     ],
+    find: belongings(['there', "they're"], 'their'),
     wrong: [
       '[There] dog was old. → Their',
       'They left [there] coats behind. → their',
       'They built it with [there] own hands. → their',
       'They shook [there] heads. → their',
+      'The soldiers cleaned [there] rifles. → their',
+      'They sold [there] farm. → their',
+      'He lost [they’re] way. → their',
     ],
-    right: ['From there he watched.', 'They’re owned by the crown.'],
+    right: [
+      'From there he watched.',
+      'They’re owned by the crown.',
+      'They stood there hours.',
+      'He lived there years ago.',
+      'He found people there.',
+      'She put it there last night.',
+    ],
   },
   {
     id: 'THEIR_THEY_ARE',
@@ -142,9 +219,30 @@ export const confusions: Rule[] = [
     phrases: [
       ['^ [their|there] going|coming|not|gone|leaving|all !the|of|is|was|to <gerund|adjective>', 'they’re'],
       ['^ [their|there] not|going to', 'they’re'],
+      [`${openers} [their|there] ${states} $|${links}`, 'they’re'],
+      ['^ [their] the|a|an|not', 'they’re'],
+      [
+        '^ [their] waiting|coming|going|leaving|looking|watching|following for|to|up|down|us|me|you|him|her|out|back|home|at',
+        'they’re',
+      ],
+      [
+        '^ [there] coming|leaving|going|waiting|following|watching up|down|for|to|from|back|home|us|me|you|after',
+        'they’re',
+      ],
     ],
-    wrong: ['[Their] not coming back. → They’re', '[Their] going to kill us. → They’re'],
-    right: ['Their coming was a surprise.', 'There all was quiet.'],
+    wrong: [
+      '[Their] not coming back. → They’re',
+      '[Their] going to kill us. → They’re',
+      'If [there] late again, we leave. → they’re',
+      'Do you know if [their] still awake? → they’re',
+    ],
+    right: [
+      'Their coming was a surprise.',
+      'There all was quiet.',
+      'If there is time.',
+      'I think there better men fell.',
+      'Coming home was good.',
+    ],
   },
   {
     id: 'WHOSE_WHO_IS',
@@ -181,13 +279,20 @@ export const confusions: Rule[] = [
         'is|was|were|are|be|been|much|far|even|no|looked|felt|seemed <comparative> [then] <determiner|object>|i|he|she|they|we|before|ever',
         'than',
       ],
+      ['rather <word> [then] !$', 'than'],
     ],
     wrong: [
       'I would stay rather [then] run. → than',
       'She was taller [then] her brother. → than',
       'It cost more [then] a house. → than',
+      'I would rather die [then] go back. → than',
     ],
-    right: ['She looked once more, then turned.', 'He felt better then.', 'Rather than run, she stayed.'],
+    right: [
+      'She looked once more, then turned.',
+      'He felt better then.',
+      'Rather than run, she stayed.',
+      'I would rather go then.',
+    ],
   },
   {
     id: 'TO_TOO',
@@ -199,6 +304,7 @@ export const confusions: Rule[] = [
         'too',
       ],
       ['^ [to] late|much|many $', 'too'],
+      ['have|had|has|with|drank|drunk|ate|eaten|said|spent|asked [to] much|many', 'too'],
       [
         "is|was|were|am|are|been|i'm|he's|she's|it's|we're [to] tired|late|early|young|old|weak|afraid|busy|drunk|sick|ill|scared|small|dark to",
         'too',
@@ -220,9 +326,25 @@ export const confusions: Rule[] = [
         '[loose|loosing] control|weight|hope|interest|faith|touch|sight',
         ([first]) => (first === 'loose' ? 'lose' : 'losing'),
       ],
+      [
+        'to|will|would|could|might|not|never|you|we|i|they [loose] this|that|it|him|her|you|me|us|them|everything|everyone|anyone|anything|hope',
+        'lose',
+      ],
+      ['is|was|were|are|came|come|broke|hung|hanging|too|a [lose]', 'loose'],
     ],
-    wrong: ['I will [loose] my mind. → lose', 'We are [loosing] control. → losing'],
-    right: ['Loose the hounds!', 'He wore a loose shirt.', 'Don’t lose hope.'],
+    wrong: [
+      'I will [loose] my mind. → lose',
+      'We are [loosing] control. → losing',
+      'He didn’t want to [loose] her. → lose',
+      'The rope was [lose]. → loose',
+    ],
+    right: [
+      'Loose the hounds!',
+      'He wore a loose shirt.',
+      'Don’t lose hope.',
+      'They let loose the dogs.',
+      'Was it his to lose?',
+    ],
   },
   {
     id: 'PAST_PASSED',
@@ -235,9 +357,20 @@ export const confusions: Rule[] = [
       ],
       ['half|quarter [passed] <number>|one', 'past'],
       ['in the [passed] $', 'past'],
+      ['^ he|she|they|i|we|it [past] him|her|them|me|us|the|a|his|my', 'passed'],
+      ['years|months|weeks|days|hours|minutes [past] before|until|since|without|and', 'passed'],
     ],
-    wrong: ['She walked [passed] the church. → past', 'It was half [passed] nine. → past'],
-    right: ['She passed the church.', 'The hour she went passed slowly.', 'They had passed the church.'],
+    wrong: [
+      'She walked [passed] the church. → past',
+      'It was half [passed] nine. → past',
+      'He [past] her the salt. → passed',
+    ],
+    right: [
+      'She passed the church.',
+      'The hour she went passed slowly.',
+      'They had passed the church.',
+      'It was ten minutes past the hour.',
+    ],
   },
   {
     id: 'QUIET_QUITE',
@@ -247,9 +380,16 @@ export const confusions: Rule[] = [
       ['[quiet] a|an few|lot|bit|while|sight|good|some', 'quite'],
       ['be|keep|stay|kept|stayed|went|fell [quite] $', 'quiet'],
       ['[quite] as a mouse|grave|tomb', 'quiet'],
+      ['[quiet] a surprise|shock|sight|feat|story|achievement|change|woman|character', 'quite'],
+      ['was|is|were|so|very|too|all [quite] $|now|again|except', 'quiet'],
     ],
-    wrong: ['There were [quiet] a few of them. → quite', '“Be [quite]!” → quiet'],
-    right: ['It was quiet a moment ago.', 'Not quite.', 'Quite a few came.'],
+    wrong: [
+      'There were [quiet] a few of them. → quite',
+      '“Be [quite]!” → quiet',
+      'It was [quiet] a surprise. → quite',
+      'The house was [quite] now. → quiet',
+    ],
+    right: ['It was quiet a moment ago.', 'Not quite.', 'Quite a few came.', 'Was he sure? Not quite.'],
   },
   {
     id: 'BREATH_BREATHE',
@@ -284,6 +424,7 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       ['i [except] your|his|her|their|the apology|offer|invitation|gift|challenge|terms', 'accept'],
+      ["can't|cannot|couldn't|won't [except] that|this|it", 'accept'],
       [
         "to|will|would|can|can't|cannot|could|couldn't|must|not|please [except] <determiner> (<adjective>) offer|invitation|apology|apologies|gift|challenge|truth|fact|money|terms|fate|defeat|blame|thanks",
         'accept',
@@ -292,9 +433,18 @@ export const confusions: Rule[] = [
         'everyone|everybody|everything|nothing|nobody|all|anyone [accept] <determiner|object>|for|<name>',
         'except',
       ],
+      ['^ he|she|they|i|we [excepted] <determiner>|it', 'accepted'],
     ],
-    wrong: ['I will not [except] the money. → accept', 'Everyone [accept] him left. → except'],
-    right: ['Everyone except him left.', 'Not that I cared, except the money was gone.'],
+    wrong: [
+      'I will not [except] the money. → accept',
+      'Everyone [accept] him left. → except',
+      'She [excepted] the gift. → accepted',
+    ],
+    right: [
+      'Everyone except him left.',
+      'Not that I cared, except the money was gone.',
+      'Present company excepted.',
+    ],
   },
   {
     id: 'AFFECT_EFFECT',
@@ -311,13 +461,21 @@ export const confusions: Rule[] = [
         "will|would|did|didn't|won't|can|could|not|to [effect] me|him|her|us|them|you|my|your|his|our|their",
         'affect',
       ],
+      ['[effected] me|him|us|them|you|everyone', 'affected'],
+      ['[effected] her $|badly|deeply|most|more', 'affected'],
     ],
     wrong: [
       'The [affects] were terrible. → effects',
       'The [affect] of the drug wore off. → effect',
       'It did not [effect] him. → affect',
+      'The news [effected] her badly. → affected',
     ],
-    right: ['The effect was immediate.', 'It did not affect him.', 'They hoped to effect a change.'],
+    right: [
+      'The effect was immediate.',
+      'It did not affect him.',
+      'They hoped to effect a change.',
+      'The doctor effected her release.',
+    ],
   },
   {
     id: 'LEAD_LED',
@@ -329,9 +487,17 @@ export const confusions: Rule[] = [
         'had|was|were|been|has|being [lead] to|into|by|him|her|them|me|us|away|through|astray|up|down|back|off|out',
         'led',
       ],
+      [
+        'path|road|trail|corridor|door|track|street|passage|tunnel|hallway [lead] to|down|up|into|through|past|out|back|nowhere|away',
+        ['led', 'leads'],
+      ],
     ],
-    wrong: ['He [lead] them to the river. → led', 'He was [lead] into a cell. → led'],
-    right: ['The pipe was lead.', 'You lead, I follow.'],
+    wrong: [
+      'He [lead] them to the river. → led',
+      'He was [lead] into a cell. → led',
+      'The path [lead] down to the river. → led',
+    ],
+    right: ['The pipe was lead.', 'You lead, I follow.', 'The stairs lead down.'],
   },
   {
     id: 'WERE_WHERE',
@@ -343,13 +509,19 @@ export const confusions: Rule[] = [
       ['they|we [where] <gerund>|not|all|both|just|still|never|already', 'were'],
       ['wonder|wondered|wondering|ask|asked|knows [were] <determiner>|he|she|they|it|i|we|you', 'where'],
       ["that's [were]", 'where'],
+      ['know|knew|see|remember|forgot|tell|told|idea [were] he|she|they|it|i|we|you|the', 'where'],
     ],
     wrong: [
       '[Were] are you going? → Where',
       'They [where] waiting. → were',
       'I wonder [were] he went. → where',
+      'He didn’t know [were] she was. → where',
     ],
-    right: ['They were waiting where he left them.', 'I wonder where they are.'],
+    right: [
+      'They were waiting where he left them.',
+      'I wonder where they are.',
+      'The men he knew were tired.',
+    ],
   },
   {
     id: 'HEAR_HERE',
@@ -361,17 +533,21 @@ export const confusions: Rule[] = [
         "can|can't|could|couldn't|cannot [here] you|him|her|me|it|them|us|the|a|my|your|that|something|nothing",
         'hear',
       ],
+      ['^ i|we [here] you|he|she|they|it|that|a', 'hear'],
     ],
-    wrong: ['“Come [hear].” → here', 'I can [here] you. → hear'],
-    right: ['Come here.', 'She could hear him.', 'Speak up, I can’t hear.'],
+    wrong: ['“Come [hear].” → here', 'I can [here] you. → hear', 'I [here] you are leaving. → hear'],
+    right: ['Come here.', 'She could hear him.', 'Speak up, I can’t hear.', 'Are we here?'],
   },
   {
     id: 'KNOW_NO',
     message: 'What is in your head, you know.',
     category: 'CONFUSED_WORDS',
-    phrases: [["don't|didn't|i|doesn't [no] what|that|how|why|where|who|if|him|her|them|you|it", 'know']],
-    wrong: ['I don’t [no] what to say. → know'],
-    right: ['“No, what is it?”', 'There is no way.'],
+    phrases: [
+      ["don't|didn't|i|doesn't [no] what|that|how|why|where|who|if|him|her|them|you|it", 'know'],
+      ['not|to|you|they|we [no] what|how|why|where|who|if|whether', 'know'],
+    ],
+    wrong: ['I don’t [no] what to say. → know', 'He did not [no] what to say. → know'],
+    right: ['“No, what is it?”', 'There is no way.', 'He had no one.'],
   },
   {
     id: 'THREW_THROUGH',
@@ -382,9 +558,22 @@ export const confusions: Rule[] = [
         'go|went|walked|ran|blew|flew|rode|drove|slipped|crawled|broke|pushed|looked|get|got|came|come|right|passed|going|halfway|all [threw] <determiner|object>',
         'through',
       ],
+      [
+        'climbed|stepped|stared|reached|fell|leapt|jumped|peered|led|poured|squeezed|burst|shone|crept|hurried [threw] <determiner|object>',
+        'through',
+      ],
+      ['^ he|she|they|i|we [through] the|a|his|her|my|it|him|himself|herself|up|open|back', 'threw'],
     ],
-    wrong: ['She ran [threw] the woods. → through'],
-    right: ['She threw the ball.', 'He ran and threw the rope.'],
+    wrong: [
+      'She ran [threw] the woods. → through',
+      'He [through] the letter into the fire. → threw',
+      'She climbed [threw] the window. → through',
+    ],
+    right: [
+      'She threw the ball.',
+      'He ran and threw the rope.',
+      'The woman he looked through the glass at was gone.',
+    ],
   },
   {
     id: 'OF_OFF',
@@ -554,5 +743,186 @@ export const confusions: Rule[] = [
       'They [payed] the bill. → paid',
     ],
     right: ['With bated breath they listened.', 'He gave the horse free rein.', 'He payed out the rope.'],
+  },
+  {
+    id: 'WHETHER_WEATHER',
+    message: '“Weather” is rain or sunshine; what is open is “whether”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'wonder|wondered|wondering|know|knew|asked|ask|see|sure|decide|decided|matter|question|doubt|doubted [weather] he|she|it|i|they|we|you|or|to|the|this|that|there',
+        'whether',
+      ],
+      ['the|bad|good|cold|warm|fine|stormy|wet [whether]', 'weather'],
+    ],
+    wrong: ['She wondered [weather] he would come. → whether', 'It was bad [whether]. → weather'],
+    right: ['I know weather like this.', 'It does not matter whether he comes.'],
+  },
+  {
+    id: 'BRAKE_BREAK',
+    message: 'What stops a car is a “brake”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'hit|hitting|slammed|slam|pumped|pulled|stepped|stamped|on (on) the [break|breaks] $|and|hard',
+        ([, , , word]) => (word === 'breaks' ? 'brakes' : 'brake'),
+      ],
+    ],
+    wrong: ['He stepped on the [break]. → brake', 'She slammed on the [breaks]. → brakes'],
+    right: ['He hit the break room.', 'After the break they went on.'],
+  },
+  {
+    id: 'HEAL_HEEL',
+    message: 'A wound heals; a heel is part of the foot.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'wound|wounds|cut|cuts|burn|burns|bruise|bruises|scar|scars|bone|bones (will|would|did|could|had) (not|never|slowly|quickly) [heel|heeled]',
+        ([, , , word]) => (word === 'heel' ? 'heal' : 'healed'),
+      ],
+    ],
+    wrong: ['The wound would not [heel]. → heal'],
+    right: ['The cut will heal.', 'She bruised her heel.'],
+  },
+  {
+    id: 'KNEW_NEW',
+    message: 'The past of “know” is “knew”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        '^ he|she|they|i|we|you|nobody|everyone [new] <determiner>|it|what|how|why|where|who|better|nothing|everything|him|them',
+        'knew',
+      ],
+    ],
+    wrong: ['She [new] the answer. → knew'],
+    right: ['She knew the answer.', 'Were they new?'],
+  },
+  {
+    id: 'BARE_BEAR',
+    message: 'What you can stand, you can bear; “bare” is without cover.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      ["can't|couldn't|could|cannot|not|hardly|barely [bare] to|the|it|that|him|them|another|this", 'bear'],
+      ['his|her|my|their|with|on [bear] hands|feet|arms|chest|skin|shoulders|legs|head', 'bare'],
+      ['feet|arms|legs|shoulders|branches|walls|shelves were|are [bear]', 'bare'],
+    ],
+    wrong: ['She could not [bare] the silence. → bear', 'He fought with [bear] hands. → bare'],
+    right: ['The bear slept.', 'His arms were bare.'],
+  },
+  {
+    id: 'HOARSE_HORSE',
+    message: 'A voice is hoarse; a horse has four legs.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      ['voice|throat was|is|sounded|grew|went|turned|became (still|too|so|already) [horse]', 'hoarse'],
+      ['a [horse] whisper|voice|laugh|cry|cough|shout', 'hoarse'],
+    ],
+    wrong: ['Her voice was [horse] from shouting. → hoarse'],
+    right: ['Her horse was tired.'],
+  },
+  {
+    id: 'WAIST_WASTE',
+    message: 'The middle of the body is the “waist”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      ['[waste] deep|high', 'waist'],
+      ['around|round|by his|her|my|their|the [waste] $', 'waist'],
+    ],
+    wrong: ['He was [waste] deep in the water. → waist'],
+    right: ['Don’t waste time.'],
+  },
+  {
+    id: 'WAVE_WAIVE',
+    message: 'Whoever greets with a hand waves.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      ['[waived|waive|waiving] to|at|goodbye|back', ([word]) => word!.replace('waiv', 'wav')],
+      [
+        '[waived|waive|waiving] him|them|me|us over|off|away|through|on|back|goodbye',
+        ([word]) => word!.replace('waiv', 'wav'),
+      ],
+    ],
+    wrong: ['She [waived] to him. → waved'],
+    right: ['She waived her rights.', 'They waived the fee.'],
+  },
+  {
+    id: 'ALL_READY',
+    message: 'What has happened by now has happened “already”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        "had|has|have|was|is|it's|were|he'd|she'd [all ready] <past>|been|gone|done|there|here|dead|dark|late",
+        'already',
+      ],
+    ],
+    wrong: ['He had [all ready] left. → already'],
+    right: ['They were all ready to leave.', 'It was already dark.'],
+  },
+  {
+    id: 'LIE_LAY',
+    message: 'Whoever goes to bed lies down, and yesterday lay down.',
+    category: 'CONFUSED_WORDS',
+    narration: true,
+    phrases: [
+      ['^ he|she|i|they|we [laid] down $|on|in|beside|next|and|to', 'lay'],
+      ['^ he|she|i|they|we [laid] on|in|beside|under|there|awake|still !<determiner|object> <word>', 'lay'],
+    ],
+    wrong: ['She [laid] down on the bed. → lay', 'He [laid] awake for hours. → lay'],
+    right: ['She laid the book down.', 'They laid down their arms.'],
+  },
+  {
+    id: 'BESIDE_BESIDES',
+    message: 'What is next to something is “beside” it.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'sat|stood|lay|knelt|sit|sits|lie|slept|sitting|standing|lying|kneeling|walked|walking|right [besides] <object|determiner|name>',
+        'beside',
+      ],
+    ],
+    wrong: ['He sat [besides] her. → beside'],
+    right: ['Besides, he was tired.', 'There was nobody besides him.'],
+  },
+  {
+    id: 'SIGH_SIGN',
+    message: 'What is breathed out in relief is a “sigh”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'gave|heaved|breathed|out a (great|deep|long|small|loud) [sign] of relief|contentment|resignation|frustration',
+        'sigh',
+      ],
+    ],
+    wrong: ['He gave a [sign] of relief. → sigh'],
+    right: ['It was a sign of the times.', 'He gave a sign.'],
+  },
+  {
+    id: 'STAIR_STARE',
+    message: 'Steps are “stairs”; a long look is a “stare”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [['down|up|climbed|on the (cellar|back|front|stone|wooden|narrow) [stares]', 'stairs']],
+    wrong: ['He sat down on the [stares]. → stairs'],
+    right: ['The stares of the crowd burned.'],
+  },
+  {
+    id: 'GAIT_GATE',
+    message: 'What opens in a fence is a “gate”; how somebody walks is a “gait”.',
+    category: 'CONFUSED_WORDS',
+    phrases: [
+      [
+        'through|opened|closed|locked|shut|to|at|outside the (front|back|garden|iron|wooden|city) [gait] !of',
+        'gate',
+      ],
+    ],
+    wrong: ['He tied the horse to the [gait]. → gate'],
+    right: ['He knew the gait of a sailor.'],
+  },
+  {
+    id: 'SHUDDER_SHUTTER',
+    message: 'Whoever trembles shudders; shutters close a window.',
+    category: 'CONFUSED_WORDS',
+    phrases: [['^ he|she|i|they [shuttered] $|at|and|with|again', 'shuddered']],
+    wrong: ['He [shuttered] at the thought. → shuddered'],
+    right: ['They shuttered the windows.'],
   },
 ];

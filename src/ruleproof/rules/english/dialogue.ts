@@ -63,4 +63,33 @@ export const dialogue: Rule[] = [
     wrong: ['“I know,” [She] said. → she'],
     right: ['“I know,” she said.', '“I know.” She said nothing more.', '“I know,” Tom said.'],
   },
+  {
+    id: 'DIALOGUE_TAG_CAPITAL',
+    message: 'Who says it belongs to the sentence that was said: a comma, and no capital.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(
+          `(?<=[\\p{L}?!])(?<at>(?<stop>\\.?)(?<mark>["”»]) (?<who>He|She|They|We))(?= (?:${speaks})(?: \\p{L}+ly)?[.,])`,
+          'dgu',
+        ),
+        ({ groups }) => `${groups!.stop && ','}${groups!.mark} ${groups!.who!.toLowerCase()}`,
+      ),
+    wrong: ['“Wait[.” He] said. → ,” he', '“Are you coming?[” He] asked quietly. → ” he'],
+    right: ['“Wait.” He asked her to sit.', '“Stop!” She shouted his name.', '“Wait,” he said.'],
+  },
+  {
+    id: 'DIALOGUE_COMMA_BEFORE',
+    message: 'A comma leads to what is said.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /(?<=\b(?:he|she|they|I|we) )(?<at>said|asked|replied|answered|whispered|muttered|shouted)(?= [“"]\p{Lu}[^”"]*[.!?][”"])/dgiu,
+        ({ groups }) => `${groups!.at},`,
+      ),
+    wrong: ['He [said] “Come in.” → said,'],
+    right: ['He said, “Come in.”', 'He said “yes” to everything.'],
+  },
 ];

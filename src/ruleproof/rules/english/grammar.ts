@@ -17,6 +17,11 @@ const plainVerbs =
 const cannotDouble =
   'the|a|an|of|to|and|at|for|with|he|she|we|they|my|his|your|their|our|or|but|from|by|were|be|into|i|was|it|as|if|me|him|us|them|who|when|what';
 
+const owners = 'the|my|your|his|her|our|their|these|those|some';
+
+const manyOf = (words: string[]) => ({ was: 'were', is: 'are', has: 'have' })[words.at(-1)!]!;
+const oneOf = (words: string[]) => ({ were: 'was', are: 'is', have: 'has' })[words.at(-1)!]!;
+
 export const grammar: Rule[] = [
   {
     id: 'EN_A_VS_AN',
@@ -95,6 +100,7 @@ export const grammar: Rule[] = [
       ['^ he|she|it [are|am]', 'is'],
       ['^ they|we|you|i [has]', 'have'],
       ['^ i [is|are]', 'am'],
+      ['^ there [was|is] <number> of', ([, verb]) => (verb === 'was' ? 'were' : 'are')],
       [
         '^ there [was|is] (so|too) many|several|two|three|four|five|six|seven|eight|nine|ten <plural>|people|men|women|children',
         ([, verb]) => (verb === 'was' ? 'were' : 'are'),
@@ -148,14 +154,45 @@ export const grammar: Rule[] = [
       ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [was]', 'were'],
       ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [is]', 'are'],
       ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [has]', 'have'],
+      [`^ ${owners} <things> of|from|in|on|at|with <determiner> <noun> [was|is|has]`, manyOf],
+      [`^ ${owners} <noun> and ${owners} <noun> [was|is|has]`, manyOf],
+      [
+        '^ my|your|his|her|our|their mother|father|brother|sister|wife|husband|son|daughter and (my|your|his|her) father|mother|brother|sister|son|daughter|wife|husband [was|is|has]',
+        manyOf,
+      ],
     ],
-    wrong: ['The dogs [was] barking. → were', 'These things [is] old. → are'],
+    wrong: [
+      'The dogs [was] barking. → were',
+      'These things [is] old. → are',
+      'The letters from his father [was] gone. → were',
+      'The lamp and the chair [was] broken. → were',
+      'Her mother and father [was] waiting. → were',
+    ],
     right: [
       'The news was bad.',
+      'The man with the keys was late.',
+      'He took the lamp and the chair was free.',
       'The price of the dogs was high.',
       'The glass was empty.',
       'The dogs’ house was empty.',
     ],
+  },
+  {
+    id: 'ONE_OF_WAS',
+    message: '“One of them” is one, and so is its verb.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ one|each of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf],
+      ['^ one|each of them|us|you [were|are|have]', oneOf],
+      [
+        '^ the sound|smell|noise|roar|sight|taste|light|colour|color|weight|price|cost|size|edge|end of <determiner> <things> [were|are|have]',
+        oneOf,
+      ],
+      ['^ the|a|his|her|my box|bag|bottle|basket|cup|bucket|stack of <things> [were|are|have]', oneOf],
+    ],
+    wrong: ['One of the windows [were] open. → was', 'The box of letters [were] missing. → was'],
+    right: ['One of the windows was open.', 'A number of letters were missing.'],
   },
   {
     id: 'EVERYONE_HAS',

@@ -4,6 +4,11 @@ const tens = 'twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety';
 const joined =
   'well|self|half|ill|high|low|long|short|full|part|all|cross|hard|soft|two|three|four|six|old|new|good|bad|dark|light|red|blue|green|black|white';
 
+const welldone =
+  'known|dressed|worn|kept|lit|built|trained|hidden|loved|read|paid|meaning|earned|fed|born|groomed|used|made|spoken|behaved|educated|placed';
+const looks =
+  'long|short|dark|red|grey|gray|blue|green|brown|black|white|golden|silver|fair|curly|pale|wide|sharp|broad|narrow|one|two|three|four|left|right|kind|cold|warm|hot|bad|good|thin|thick|round|bare|flat|sad|heavy';
+
 /** Hyphens that are missing, left over, or a dash in disguise. */
 export const hyphens: Rule[] = [
   {
@@ -114,5 +119,45 @@ export const hyphens: Rule[] = [
     },
     wrong: ['It was a [highly-skilled] crew. → highly skilled'],
     right: ['It was a family-owned shop.', 'A highly skilled crew.'],
+  },
+  {
+    id: 'EN_COMPOUND_ADJECTIVES',
+    message: 'These words describe as one what follows, and take hyphens.',
+    category: 'PUNCTUATION',
+    phrases: [
+      [`<determiner> [well ${welldone}] <noun|adjective>`, '-'],
+      [
+        `<determiner> (tall|small|thin|old|young|fat) [${looks} haired|eyed|skinned|faced|shouldered|legged|armed|handed|hearted|tempered|bearded|lipped|toothed|footed|sleeved] <noun|adjective>`,
+        '-',
+      ],
+      [
+        '<determiner> [blood red|pitch black|pitch dark|ice cold|snow white|coal black|razor sharp|paper thin] <noun>',
+        '-',
+      ],
+      ['[blood red|orange] <noun>', '-'],
+      ['<determiner> [last minute|second] <noun>', '-'],
+      [
+        '<determiner> [half empty|full|open|eaten|finished|dead|asleep|burned|drunk|forgotten] <noun|adjective>',
+        '-',
+      ],
+      ['<determiner> [face to face] <noun>', '-'],
+      ['<determiner> [full|part time] job|work|nurse|teacher|student', '-'],
+      ['<determiner> [beat up] (old) truck|car|van|pickup|piano|suitcase|jacket|chair', '-'],
+      ['[old fashioned]', '-'],
+      ['[half hearted]', '-'],
+      ['<determiner> [first|second class] ticket|tickets|seat|seats|carriage|cabin|compartment', '-'],
+    ],
+    wrong: [
+      'It was a [well known] fact. → well-known',
+      'A [long haired] boy opened the door. → long-haired',
+      'A [half empty] glass stood there. → half-empty',
+      'It was an [old fashioned] lamp. → old-fashioned',
+    ],
+    right: [
+      'The fact was well known.',
+      'The glass was half empty.',
+      'They met face to face.',
+      'Her hair was long.',
+    ],
   },
 ];
