@@ -137,7 +137,7 @@ describe('the writer’s place in the manuscript', () => {
       );
     }
     const asked = line.mock.calls.map(([channel]) => channel);
-    expect(asked).not.toContain(loreEntries.getList.channel);
+    expect(asked).not.toContain(loreEntries.getOutline.channel);
   });
 
   test('stays when a scene goes away above', async () => {
