@@ -31,7 +31,7 @@ function readPackages(file) {
 export function isBuilt() {
   if (!existsSync(builtMark)) return false;
   const built = statSync(builtMark).mtimeMs;
-  return ['src', 'scripts/build.js', 'package-lock.json'].every(
+  return ['src', 'scripts/parts.js', 'package-lock.json'].every(
     (path) => newestChange(join(programFolder, path)) <= built,
   );
 }

@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { lezer } from '@lezer/generator/rollup';
+import react from '@vitejs/plugin-react';
+import { programFolder } from './ground.js';
+
+/** How each part of the program is built. */
+
+const inProgram = (path) => join(programFolder, path);
+const common = { configFile: false, logLevel: 'warn', publicDir: false };
+
+/** The libraries of the first screen, in pieces of like size: the browser compiles them side by side. */
+const startingPieces = {
+  react: /node_modules.(react|react-dom|scheduler)[\\/]/,
+  styles: /node_modules.(@emotion|@mui.(system|utils))[\\/]/,
+  mui: /node_modules.@mui[\\/]/,
+  router: /node_modules.react-router[\\/]/,
+  tools: /node_modules.(i18next|lodash|@tanstack)[\\/]/,
+  admin: /node_modules/,
+  texts: /locales/,
+};
+
+/** The browser would otherwise compile a function at its first call, when the writer waits. */
+const compileAtOnce = '//# allFunctionsCalledOnLoad';
+
+export const page = {
+  ...common,
+  root: inProgram('src/ui'),
+  publicDir: 'public',
+  plugins: [react(), lezer()],
+  build: {
+    outDir: inProgram('dist/page'),
+    emptyOutDir: true,
+    // The pages' security header allows no inlined images or fonts.
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 10_000,
+    reportCompressedSize: false,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          // A module goes to the first piece that takes it.
+          groups: Object.entries(startingPieces)
+            .reverse()
+            .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
+        },
+        postBanner: compileAtOnce,
+      },
+    },
+  },
+};
+
+export const bridge = {
+  ...common,
+  root: inProgram('src/bridge'),
+  build: {
+    outDir: inProgram('dist'),
+    emptyOutDir: false,
+    reportCompressedSize: false,
+    lib: { entry: 'index.ts', formats: ['iife'], name: 'bridge', fileName: () => 'bridge.js' },
+  },
+};
+
+/** Each becomes a file of its own beside the others. */
+const programs = {
+  main: 'src/main/main.ts',
+  program: 'src/main/app/program.ts',
+  browser: 'src/host/browser.ts',
+  'textcheck-worker': 'src/main/textcheck/worker.ts',
+};
+
+/** Packages stay in node_modules, but for those that take longest to load there. */
+const packedIn = [
+  '@anthropic-ai/sdk',
+  '@google/genai',
+  '@lmstudio/sdk',
+  '@logtape/logtape',
+  'drizzle-orm',
+  'openai',
+  'yaml',
+  'zod',
+];
+
+export const program = {
+  ...common,
+  root: programFolder,
+  ssr: { noExternal: packedIn },
+  build: {
+    outDir: inProgram('dist/main'),
+    emptyOutDir: true,
+    ssr: true,
+    target: 'node20',
+    minify: false,
+    sourcemap: true,
+    rollupOptions: {
+      input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(inProgram(file)))),
+      output: { entryFileNames: '[name].js' },
+    },
+  },
+};
