@@ -1,0 +1,116 @@
+/** Where the round bubbles of floaters may stand: inside the window, at its edges, and apart from each other. */
+
+export interface Position {
+  x: number;
+  y: number;
+}
+
+/** The range for a bubble's top left corner. */
+export interface FloaterBounds {
+  minX?: number;
+  minY?: number;
+  maxX: number;
+  maxY: number;
+}
+
+export interface SettleOptions {
+  /** Floaters that stay, while the others make way. */
+  lockedIds?: readonly string[];
+}
+
+export const BUBBLE_SIZE = 50;
+/** Between two centres, so that the bubbles have some air. */
+const SPACING = 62;
+const SPAWN_INSET = 44;
+const SNAP = 20;
+const STICKY_SNAP = 36;
+export const PUSH_PASSES = 24;
+
+export const clamp = (value: number, min: number, max: number) =>
+  Math.min(Math.max(value, min), Math.max(min, max));
+
+export function clampToBounds<P extends Position>(position: P, bounds: FloaterBounds): P {
+  const { minX = 0, minY = 0, maxX, maxY } = bounds;
+  return { ...position, x: clamp(position.x, minX, maxX), y: clamp(position.y, minY, maxY) };
+}
+
+/** An edge draws a floater near, and holds it a little longer than it took to catch it. */
+export function snapToEdge(value: number, previous: number | undefined, min: number, max: number): number {
+  if (max <= min) return min;
+  const wasAt = (edge: number) => previous !== undefined && Math.abs(previous - edge) <= 0.5;
+  if (wasAt(min) && value <= min + STICKY_SNAP) return min;
+  if (wasAt(max) && value >= max - STICKY_SNAP) return max;
+  if (value <= min + SNAP) return min;
+  if (value >= max - SNAP) return max;
+  return value;
+}
+
+export function constrainDraggedPosition(
+  position: Position,
+  bounds: FloaterBounds,
+  previous?: Position,
+): Position {
+  const { minX = 0, minY = 0, maxX, maxY } = bounds;
+  const { x, y } = clampToBounds(position, bounds);
+  return { x: snapToEdge(x, previous?.x, minX, maxX), y: snapToEdge(y, previous?.y, minY, maxY) };
+}
+
+export const bubblesOverlap = (one: Position, other: Position) =>
+  (other.x - one.x) ** 2 + (other.y - one.y) ** 2 < SPACING ** 2;
+
+/** The first free place, from the upper right downwards and then to the left. */
+export function findFreeFloaterSpot(floaters: readonly Position[], bounds: FloaterBounds): Position {
+  const { minX = 0, minY = 0, maxX, maxY } = bounds;
+  const start = { x: clamp(maxX - SPAWN_INSET, minX, maxX), y: clamp(SPAWN_INSET, minY, maxY) };
+  for (let left = 0; left <= maxX + SPACING; left += SPACING) {
+    for (let down = 0; down <= maxY + SPACING; down += SPACING) {
+      const spot = clampToBounds({ x: start.x - left, y: start.y + down }, bounds);
+      if (!floaters.some((floater) => bubblesOverlap(floater, spot))) return spot;
+    }
+  }
+  return start;
+}
+
+/** Pushes bubbles apart until none touches another, as far as the bounds leave room. */
+export function separateFloaters<Floater extends Position & { id: string }>(
+  floaters: readonly Floater[],
+  bounds: FloaterBounds,
+  { lockedIds = [] }: SettleOptions = {},
+): Floater[] {
+  const placed = floaters.map((floater) => clampToBounds(floater, bounds));
+  const move = (index: number, x: number, y: number) => {
+    const floater = placed[index]!;
+    placed[index] = clampToBounds({ ...floater, x: floater.x + x, y: floater.y + y }, bounds);
+  };
+  untilSettled(placed.length, (i, j) => {
+    const [one, other] = [placed[i]!, placed[j]!];
+    const distance = Math.hypot(other.x - one.x, other.y - one.y);
+    if (distance >= SPACING) return false;
+    // Two that stand in one place part slantwise, each pair its own way.
+    const way =
+      distance < 0.001 ? { x: j - i, y: i % 2 ? -1 : 1 } : { x: other.x - one.x, y: other.y - one.y };
+    const push =
+      (SPACING - (distance < 0.001 ? Math.hypot(way.x, way.y) : distance) + 0.5) / Math.hypot(way.x, way.y);
+    const [back, forth] = shares(lockedIds.includes(one.id), lockedIds.includes(other.id));
+    if (back) move(i, -way.x * push * back, -way.y * push * back);
+    if (forth) move(j, way.x * push * forth, way.y * push * forth);
+    return back + forth > 0;
+  });
+  return placed;
+}
+
+/** Which part of a push each of two takes. */
+export function shares(isOneLocked: boolean, isOtherLocked: boolean): [one: number, other: number] {
+  if (isOneLocked) return [0, isOtherLocked ? 0 : 1];
+  return isOtherLocked ? [1, 0] : [0.5, 0.5];
+}
+
+/** Looks at every pair until a whole round has moved nothing, or the rounds are used up. */
+export function untilSettled(count: number, movePair: (i: number, j: number) => boolean) {
+  for (let pass = 0; pass < PUSH_PASSES; pass += 1) {
+    let hasMoved = false;
+    for (let i = 0; i < count; i += 1)
+      for (let j = i + 1; j < count; j += 1) hasMoved = movePair(i, j) || hasMoved;
+    if (!hasMoved) return;
+  }
+}

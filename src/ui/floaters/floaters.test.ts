@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import type { LoreEntry } from '#shared/records/lore';
+import {
+  canChatWithCharacter,
+  entryInitials,
+  hydrateFloater,
+  normalizeInitials,
+  type OverlayFloater,
+  serializeFloaterSettings,
+} from './floaters';
+import { layoutFloater, settleFloaters } from './settling';
+
+const floater = (id: string, more: Partial<OverlayFloater> = {}): OverlayFloater => ({
+  id,
+  sourceId: id,
+  initials: 'A',
+  label: `Entry ${id}`,
+  x: 300,
+  y: 300,
+  mode: 'compact',
+  view: 'preview',
+  allowChatCreate: false,
+  ...more,
+});
+const entry = (more: Partial<LoreEntry> = {}) =>
+  ({
+    id: 'mara',
+    name: 'Mara',
+    type: 'character',
+    aiVisibility: 'always',
+    state: 'active',
+    ...more,
+  }) as LoreEntry;
+const area = { bounds: { maxX: 950, maxY: 600 }, font: '' };
+
+test.each([
+  ['north gate', 'NG'],
+  ['Gate', 'GA'],
+  ['x-9 unit', 'X9'],
+  ['3rd watch', '3W'],
+  [' ', 'UE'],
+  ['Мара', 'UN'],
+])('%j is shown as %s', (name, initials) => expect(entryInitials(name, 'Unnamed Entry')).toBe(initials));
+
+test('a floater is filled from its entry and stored once for each entry', () => {
+  expect(normalizeInitials('ab-c d')).toBe('ABC');
+  expect(hydrateFloater(entry({ name: '  ' }), floater('a'))).toMatchObject({
+    initials: 'UE',
+    label: 'Unnamed Entry',
+  });
+  const stored = serializeFloaterSettings([
+    floater('a'),
+    floater('b'),
+    floater('a', { x: 5 }),
+    floater('c', { sourceId: undefined }),
+  ]);
+  expect(stored!.loreFloaters.map(({ sourceId, x }) => [sourceId, x])).toEqual([
+    ['a', 5],
+    ['b', 300],
+  ]);
+  expect(serializeFloaterSettings([floater('c', { sourceId: undefined })])).toBeNull();
+});
+
+test('nobody talks with a character who is kept from the AI, archived or not read yet', () => {
+  const chats = (read?: LoreEntry) => canChatWithCharacter(floater('a', { entry: read }));
+  expect(
+    [
+      entry(),
+      entry({ aiVisibility: 'hidden' }),
+      entry({ state: 'archived' }),
+      entry({ type: 'location' }),
+      undefined,
+    ].map(chats),
+  ).toEqual([true, false, false, false, false]);
+});
+
+test('open floaters in one place part, and the one that is held stays where it is', () => {
+  const pile = Array.from({ length: 8 }, (_, index) => floater(String(index)));
+  const settled = settleFloaters(pile, area, { lockedIds: ['0'] });
+  expect(settled[0]).toMatchObject({ x: 300, y: 300, mode: 'compact' });
+  const rects = settled.map((one) => layoutFloater(one, area).hitTargetRect);
+  const overlaps = rects.flatMap((one, i) =>
+    rects
+      .slice(i + 1)
+      .filter(
+        (other) =>
+          one.left < other.left + other.width &&
+          other.left < one.left + one.width &&
+          one.top < other.top + other.height &&
+          other.top < one.top + one.height,
+      ),
+  );
+  expect(overlaps).toEqual([]);
+  for (const { x, y } of settled) expect([x >= 0, x <= 950, y >= 0, y <= 600]).not.toContain(false);
+  const [one, other] = settleFloaters([floater('a'), floater('b', { x: 320 })], area);
+  expect(Math.abs(one!.x - other!.x) >= 150 || Math.abs(one!.y - other!.y) >= 50).toBe(true);
+});
+
+test('a card without an entry is shown as a bubble', () => {
+  expect(layoutFloater(floater('a', { mode: 'extended' }), area).mode).toBe('minimal');
+  expect(layoutFloater(floater('a', { mode: 'extended', entry: entry() }), area).mode).toBe('extended');
+});

@@ -1,0 +1,97 @@
+import type { LoreEntry } from '#shared/records/lore';
+import type {
+  FloaterMode,
+  FloaterSettings,
+  FloaterView,
+  LoreFloaterSetting,
+} from '#shared/records/preferences';
+import type { FloaterSide } from './layout';
+
+/** A lore entry pinned over the manuscript. */
+export interface OverlayFloater {
+  /** Lives only as long as the page. */
+  id: string;
+  sourceId?: string;
+  initials: string;
+  label?: string;
+  /** None until it was read. */
+  entry?: LoreEntry;
+  x: number;
+  y: number;
+  mode: FloaterMode;
+  view: FloaterView;
+  characterChatConversationId?: string;
+  /** The writer has opened the chat; its card may begin a conversation. */
+  allowChatCreate: boolean;
+  compactSide?: FloaterSide;
+  extendedWidth?: number;
+  extendedHeight?: number;
+}
+
+export const UNNAMED_ENTRY = 'Unnamed Entry';
+
+/** One setting for each entry, or null when nothing is pinned. */
+export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): FloaterSettings | null {
+  const settings = new Map<string, LoreFloaterSetting>();
+  for (const { sourceId, x, y, mode, view, ...rest } of floaters) {
+    if (!sourceId) continue;
+    settings.set(sourceId, {
+      sourceId,
+      x,
+      y,
+      mode,
+      view,
+      characterChatConversationId: rest.characterChatConversationId ?? null,
+      compactSide: rest.compactSide ?? null,
+      extendedWidth: rest.extendedWidth ?? null,
+      extendedHeight: rest.extendedHeight ?? null,
+    });
+  }
+  return settings.size ? { loreFloaters: [...settings.values()] } : null;
+}
+
+/** Fills a floater from its entry; null when not even initials can stand for it. */
+export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater | null {
+  const initials = normalizeInitials(entryInitials(entry.name, UNNAMED_ENTRY));
+  if (!initials) return null;
+  return {
+    ...floater,
+    initials,
+    label: entry.name?.trim() || UNNAMED_ENTRY,
+    entry,
+    characterChatConversationId: floater.characterChatConversationId?.trim() || undefined,
+  };
+}
+
+/** Of the first two words, or the first two letters of the only one. */
+export function entryInitials(name: string | null | undefined, fallback: string): string {
+  const [first = '', second] = (name?.trim() || fallback).match(/[a-z\d]+/gi) ?? [
+    fallback.replace(/[^a-z\d]/gi, ''),
+  ];
+  return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();
+}
+
+export const normalizeInitials = (text: string) =>
+  text
+    .toUpperCase()
+    .replace(/[^A-Z\d]/g, '')
+    .slice(0, 3);
+
+export const hasFloaterLabel = ({ label }: OverlayFloater) => Boolean(label?.trim());
+
+export const hasFloaterPreview = ({ sourceId, entry }: OverlayFloater) => Boolean(sourceId && entry);
+
+/** Not with somebody whom the writer keeps from the AI. */
+export function canChatWithCharacter(floater: OverlayFloater): boolean {
+  const { entry } = floater;
+  return (
+    hasFloaterPreview(floater) &&
+    entry?.type === 'character' &&
+    entry.aiVisibility !== 'hidden' &&
+    entry.state === 'active'
+  );
+}
+
+/** Equal exactly when novel and settings are. */
+export const floaterStateKey = (novelId: string | null | undefined, settings: FloaterSettings | null) =>
+  `${novelId ?? ''}:${JSON.stringify(settings)}`;

@@ -1,0 +1,125 @@
+import {
+  clampToBounds,
+  type FloaterBounds,
+  type SettleOptions,
+  separateFloaters,
+  shares,
+  untilSettled,
+} from './bubbles';
+import { canChatWithCharacter, hasFloaterLabel, hasFloaterPreview, type OverlayFloater } from './floaters';
+import {
+  CARD,
+  computeFloaterLayout,
+  desiredCompactBarWidth,
+  type FloaterLayout,
+  type FloaterRect,
+  measureLabelWidth,
+} from './layout';
+
+/** The window that floaters share: where they may stand, and the font of their labels. */
+export interface FloaterArea {
+  bounds: FloaterBounds;
+  font: string;
+}
+
+/** What is shown may be less than what is wanted: a card needs an entry, a bar a label. */
+function effectiveMode(floater: OverlayFloater) {
+  if (floater.mode === 'extended' && hasFloaterPreview(floater)) return 'extended';
+  return floater.mode === 'compact' && hasFloaterLabel(floater) ? 'compact' : 'minimal';
+}
+
+export function layoutFloater(floater: OverlayFloater, { bounds, font }: FloaterArea): FloaterLayout {
+  const mode = effectiveMode(floater);
+  const canChat = canChatWithCharacter(floater);
+  const buttons = { showDialogueButton: canChat, showChatButton: canChat };
+  const hasBar = mode !== 'minimal' && hasFloaterLabel(floater);
+  return computeFloaterLayout({
+    mode,
+    x: floater.x,
+    y: floater.y,
+    bounds,
+    ...buttons,
+    desiredCompactWidth: hasBar
+      ? desiredCompactBarWidth(measureLabelWidth(floater.label!, font), buttons)
+      : null,
+    desiredExtendedWidth: floater.extendedWidth,
+    desiredExtendedHeight: floater.extendedHeight,
+    previousSide: floater.compactSide,
+  });
+}
+
+export function normalizeFloater(floater: OverlayFloater, area: FloaterArea): OverlayFloater {
+  const placed = clampToBounds(floater, area.bounds);
+  const { mode, side } = layoutFloater(placed, area);
+  return {
+    ...placed,
+    mode,
+    compactSide: mode === 'minimal' ? (placed.compactSide ?? side) : side,
+    extendedWidth: Math.max(CARD.minWidth, placed.extendedWidth ?? CARD.width),
+    extendedHeight: Math.max(CARD.minHeight, placed.extendedHeight ?? CARD.height),
+  };
+}
+
+/** Bubbles first, then bars: whoever the writer is moving stays, and the others make way. */
+export function settleFloaters(
+  floaters: readonly OverlayFloater[],
+  area: FloaterArea,
+  options: SettleOptions = {},
+): OverlayFloater[] {
+  return resolveFloaterOverlaps(separateFloaters(floaters, area.bounds, options), area, options);
+}
+
+export function resolveFloaterOverlaps(
+  floaters: readonly OverlayFloater[],
+  area: FloaterArea,
+  { lockedIds = [] }: SettleOptions = {},
+): OverlayFloater[] {
+  const placed = floaters.map((floater) => normalizeFloater(floater, area));
+  const hits = placed.map((floater) => layoutFloater(floater, area).hitTargetRect);
+  const move = (index: number, axis: Axis, distance: number) => {
+    const floater = placed[index]!;
+    placed[index] = normalizeFloater({ ...floater, [axis]: floater[axis] + distance }, area);
+    hits[index] = layoutFloater(placed[index]!, area).hitTargetRect;
+  };
+  untilSettled(placed.length, (i, j) => {
+    const [one, other] = [placed[i]!, placed[j]!];
+    const [back, forth] = shares(lockedIds.includes(one.id), lockedIds.includes(other.id));
+    const push = choosePush([one, hits[i]!], [other, hits[j]!], area.bounds, { back, forth });
+    if (!push) return false;
+    if (back) move(i, push.axis, -push.distance * back);
+    if (forth) move(j, push.axis, push.distance * forth);
+    return back + forth > 0;
+  });
+  return placed;
+}
+
+type Axis = 'x' | 'y';
+
+/** The way on which two floaters part, and how far; null when they stand apart. */
+function choosePush(
+  [one, hit]: [OverlayFloater, FloaterRect],
+  [other, otherHit]: [OverlayFloater, FloaterRect],
+  { minX = 0, minY = 0, maxX, maxY }: FloaterBounds,
+  moving: { back: number; forth: number },
+): { axis: Axis; distance: number } | null {
+  const along = (axis: Axis) => {
+    const [start, length] = axis === 'x' ? (['left', 'width'] as const) : (['top', 'height'] as const);
+    const [min, max] = axis === 'x' ? [minX, maxX] : [minY, maxY];
+    const overlap =
+      Math.min(hit[start] + hit[length], otherHit[start] + otherHit[length]) -
+      Math.max(hit[start], otherHit[start]);
+    const direction = otherHit[start] + otherHit[length] / 2 >= hit[start] + hit[length] / 2 ? 1 : -1;
+    const roomOf = (floater: OverlayFloater) => (direction === 1 ? max - floater[axis] : floater[axis] - min);
+    const room = (moving.back && roomOf(one)) + (moving.forth && roomOf(other));
+    const areAtOneEdge = [min, max].some((edge) =>
+      [one, other].every((floater) => Math.abs(floater[axis] - edge) <= 0.5),
+    );
+    return { axis, overlap, distance: direction * (overlap + 1), hasRoom: room >= overlap + 1, areAtOneEdge };
+  };
+  const [x, y] = [along('x'), along('y')];
+  if (x.overlap <= 0 || y.overlap <= 0) return null;
+  // Two at one edge of the window part along it.
+  if (y.areAtOneEdge && x.hasRoom) return x;
+  if (x.areAtOneEdge && y.hasRoom) return y;
+  return x.hasRoom && (!y.hasRoom || x.overlap <= y.overlap) ? x : y;
+}
