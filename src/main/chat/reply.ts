@@ -26,6 +26,8 @@ export class ChatReply {
   constructor(
     private readonly stores: ChatStores,
     private readonly message: ChatMessage,
+    /** What there is of the text was stored. */
+    private readonly onKept: () => void,
   ) {
     this.messageId = message.id;
   }
@@ -48,6 +50,7 @@ export class ChatReply {
     if (Date.now() - this.keptAt < KEEP_AFTER) return;
     this.keptAt = Date.now();
     this.stores.messagesModel.update(this.messageId, { content: this.text });
+    this.onKept();
   }
 
   reason(text: string): void {

@@ -111,7 +111,8 @@ export class ChatTurn {
       }),
     });
     this.desk.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
-    this.reply = new ChatReply(this.desk, message);
+    // Other windows than the one that asked may show the chat.
+    this.reply = new ChatReply(this.desk, message, () => this.tellOfChange());
     return this.reply;
   }
 
@@ -207,6 +208,12 @@ export class ChatTurn {
     const { reply } = this;
     if (reply?.isWorthKeeping || (hasFailed && reply?.hasReasoning)) reply.store();
     else if (!hasFailed || !this.takeBackRegeneration()) reply?.drop();
+  }
+
+  private tellOfChange(): void {
+    const { conversationsModel, onConversationUpdated } = this.desk;
+    const conversation = conversationsModel.getOne(this.asked.conversation.id);
+    if (conversation) onConversationUpdated?.(conversation);
   }
 
   private takeBackRegeneration(): boolean {

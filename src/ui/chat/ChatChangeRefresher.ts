@@ -16,6 +16,7 @@ export function ChatChangeRefresher() {
         const { id } = conversation;
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
         showConversation(client, conversation);
+        client.invalidateQueries({ queryKey: chatQueries.summaries });
         // A window that hears the reply itself reads it at its end.
         if (!getChatStreamState(id).isStreaming) client.invalidateQueries({ queryKey: chatQueries.talk(id) });
       }),
@@ -27,6 +28,7 @@ export function ChatChangeRefresher() {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // A chat that is deleted leaves its window first.
         client.invalidateQueries({ queryKey: ['chat', 'conversations'] });
+        client.invalidateQueries({ queryKey: chatQueries.summaries });
       }),
     ];
     return () => {

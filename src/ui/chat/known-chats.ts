@@ -4,12 +4,13 @@ import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation 
 import { bridge } from '../shell/bridge';
 import { useAttempt } from './attempts';
 import { sortChatConversations } from './conversations';
+import { reasoningOf } from './message/metadata';
 
 /** What the pages know of the chats. `ChatChangeRefresher` keeps it true. */
 
 export const chatQueries = {
-  all: ['chat'],
   conversations: (novelId: string | null) => ['chat', 'conversations', novelId],
+  summaries: ['chat', 'summaries'],
   conversation: (id: string | null) => ['chat', 'conversation', id],
   talk: (conversationId: string | null, ...branchId: (string | null)[]) => [
     'chat',
@@ -40,9 +41,16 @@ async function readTalk(place: { conversationId: string; branchId: string }): Pr
     bridge.chat.listBranchSlots(place),
     bridge.chat.listToolInvocations({ branchId: place.branchId }),
   ]);
+  const hasCalled = new Set(toolInvocations.data.map(({ messageId }) => messageId));
+  /** A reply is stored before anything has come of it. */
+  const isToCome = (message: ChatMessage) =>
+    message.role === 'assistant' &&
+    !message.content.trim() &&
+    !reasoningOf(message).trim() &&
+    !hasCalled.has(message.id);
   return {
     branchId: place.branchId,
-    messages: messages.data.filter(({ role }) => role !== 'system'),
+    messages: messages.data.filter((message) => message.role !== 'system' && !isToCome(message)),
     slots: slots.data,
     toolInvocations: toolInvocations.data,
     askedAt,
@@ -105,6 +113,14 @@ export function useConversations(novelId: string | null) {
     queryKey: chatQueries.conversations(novelId),
     queryFn: async () => sortChatConversations((await bridge.chat.listConversations({ novelId })).data),
     enabled: Boolean(novelId),
+  });
+}
+
+/** The lists of chats on their pages: of one novel, or without one of all. */
+export function useConversationSummaries(novelId?: string) {
+  return useQuery({
+    queryKey: [...chatQueries.summaries, novelId],
+    queryFn: async () => (await bridge.chat.listConversationSummaries({ novelId })).data,
   });
 }
 

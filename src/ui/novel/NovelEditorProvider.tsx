@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
-import { useMatch } from 'react-router';
+import { useOpenNovelId } from '../shell/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts } from './scene-texts';
 
@@ -18,10 +18,8 @@ const NovelEditorContext = createContext<NovelEditor | null>(null);
 
 /** The open novel, for everything around it: bars, sidebar, manuscript, storyboard, chats. */
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
-  const inMainWindow = useMatch('/novels/:novelId/*');
-  const inChatWindow = useMatch('/chat-window/:novelId/*');
-  const novelId = (inMainWindow ?? inChatWindow)?.params.novelId;
-  const structure = useLoadedStructure(novelId);
+  const novelId = useOpenNovelId();
+  const structure = useLoadedStructure(novelId ?? undefined);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each novel has texts of its own
   const texts = useMemo(() => new SceneTexts(), [novelId]);
   const value = useMemo(() => ({ ...structure, texts }), [structure, texts]);

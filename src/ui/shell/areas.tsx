@@ -61,6 +61,8 @@ export const settingsSections: ComponentType[] = [
   part(() => import('../prompts/choices/PromptWarningsSetting'), 'PromptWarningsSetting'),
 ];
 
+const chatWindow = part(() => import('../chat/window/DetachedChatWindowPage'), 'DetachedChatWindowPage');
+
 /** What stands below `/novels/:novelId/` is a page of the open novel and gets its frame: bar, sidebar, history. */
 export const screens: Screen[] = [
   {
@@ -97,6 +99,13 @@ export const screens: Screen[] = [
     path: '/novels/:novelId/diff',
     screen: part(() => import('../revisions/compare/RevisionCompareScreen'), 'RevisionCompareScreen'),
   },
+  { path: '/chats', screen: part(() => import('../chat/lists/AllChatsPage'), 'AllChatsPage') },
+  {
+    path: '/novels/:novelId/chats',
+    screen: part(() => import('../chat/lists/NovelChatsPage'), 'NovelChatsPage'),
+  },
+  { path: '/chat-window/:novelId/:conversationId', screen: chatWindow, isBare: true },
+  { path: '/chat-window/:conversationId', screen: chatWindow, isBare: true },
 ];
 
 export const hasScreen = (path: string) =>
@@ -122,6 +131,7 @@ export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
+  part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),
 ];
 
 /** Around the screens of an open novel, outermost first. */

@@ -5,7 +5,9 @@ import { bridge } from './bridge';
 
 /** The novel that the page's location names, whatever the screen. */
 export function useOpenNovelId(): string | null {
-  return useMatch('/novels/:novelId/*')?.params.novelId ?? null;
+  const inMainWindow = useMatch('/novels/:novelId/*');
+  const inChatWindow = useMatch('/chat-window/:novelId/:conversationId');
+  return (inMainWindow ?? inChatWindow)?.params.novelId ?? null;
 }
 
 /** The long lists of the story. One is read again only when its own records have changed. */

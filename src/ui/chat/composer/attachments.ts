@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { useLoreByName } from '../../novel/lore-of-novel';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
@@ -27,7 +28,6 @@ export const isSameAttachment = (one: ChatAttachmentRef, other: ChatAttachmentRe
 export const isAmong = (attachments: readonly ChatAttachmentRef[], wanted: ChatAttachmentRef) =>
   attachments.some((attachment) => isSameAttachment(attachment, wanted));
 
-const byName = { field: 'name', order: 'ASC' } as const;
 const newestFirst = { field: 'updatedAt', order: 'DESC' } as const;
 
 /** All that can be attached in a novel, or without one the novels themselves. */
@@ -36,13 +36,13 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
   const nameOf = usePartName();
   const { novelStructure } = useNovelEditor();
   const inNovel = { enabled: enabled && Boolean(novelId) };
-  const lore = useWholeList('loreEntries', { filter: { novelId }, sort: byName }, inNovel);
+  const lore = useLoreByName(enabled ? novelId : null);
   const notes = useWholeList('notes', { filter: { novelId }, sort: newestFirst }, inNovel);
   const novels = useWholeList('novels', { sort: newestFirst }, { enabled: enabled && !novelStructure });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
   return useMemo(
     () => [
-      ...optionsOf('loreEntry', lore.data, ({ name }) => name || translate('chat.attachments.unnamedLore')),
+      ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')),
       ...optionsOf('note', notes.data, ({ name }) => name || translate('notes.unnamed')),
       ...(novelStructure ? partsOf(novelStructure, nameOf) : []),
       ...optionsOf(
@@ -51,7 +51,7 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
         ({ title }) => title || translate('chat.attachments.novelLabel'),
       ),
     ],
-    [lore.data, notes.data, novels.data, novelStructure],
+    [lore, notes.data, novels.data, novelStructure],
   );
 }
 

@@ -4,6 +4,7 @@ import { memo, useState } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { chatRoleLabel } from '../role-label';
+import { useSearchMarks } from '../search/ChatSearchProvider';
 import { useChatStream } from '../streaming-store';
 import { BranchNavigator } from './BranchNavigator';
 import { ChatMessageMarkdown } from './ChatMessageMarkdown';
@@ -95,6 +96,7 @@ function Content(props: ChatMessageRowProps) {
   const written = useChatStream(chat, ({ streamingContent }) => streamingContent);
   const thought = useChatStream(chat, ({ reasoning }) => reasoning);
   const calls = useChatStream(chat, (stream) => stream.toolInvocations);
+  const marks = useSearchMarks(message.id);
   const isGrowing = useChatStream(chat, ({ isStreaming }) => isStreaming);
 
   const content = written ?? message.content;
@@ -109,7 +111,7 @@ function Content(props: ChatMessageRowProps) {
         <Box sx={bubble(props)}>
           <Header {...props} />
           <div data-chat-message-content={message.id}>
-            <ChatMessageMarkdown content={content} tone={message.role} />
+            <ChatMessageMarkdown content={content} tone={message.role} marks={marks} />
           </div>
           {isGrowing && <ChatTypingIndicator label={translate('chat.message.generating')} />}
         </Box>

@@ -1,54 +1,58 @@
-import { MenuItem, TextField } from '@mui/material';
-import { useEffect } from 'react';
+import { Alert, AlertTitle } from '@mui/material';
+import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
-import { useOpenNovelId } from '../../shell/refreshers';
-import { useConversations, useDetachedChats } from '../known-chats';
+import { Waiting } from '../../shell/lists/Waiting';
+import { ChatSearchBar } from '../search/ChatSearchBar';
+import { ChatSearchProvider } from '../search/ChatSearchProvider';
 import { ChatThread } from '../thread/ChatThread';
+import { CharacterChatDialog } from './CharacterChatDialog';
+import { PanelHeader } from './PanelHeader';
+import { useChatPanel } from './use-chat-panel';
 
-interface ChatSidebarProps {
+export interface ChatSidebarProps {
   activeConversationId: string | null;
   activeBranchId: string | null;
   onSelectConversation: (id: string | null) => void;
+  /** Told which branch of the chat is shown. */
   onSelectBranch: (id: string | null) => void;
 }
 
-/** The chats of the open novel, one of which is shown. */
-export function ChatSidebar(props: ChatSidebarProps) {
-  const { activeConversationId, onSelectConversation } = props;
+/** The chats of the open novel, one of which goes on here. */
+export const ChatSidebar = (props: ChatSidebarProps) => (
+  <ChatSearchProvider>
+    <ChatSidebarPanel {...props} />
+  </ChatSearchProvider>
+);
+
+function ChatSidebarPanel(props: ChatSidebarProps) {
+  const panel = useChatPanel(props);
   const translate = useTranslate();
-  const novelId = useOpenNovelId();
-  const { data: conversations } = useConversations(novelId);
-  const detached = useDetachedChats();
-  const available = conversations?.filter(({ id }) => !detached.includes(id));
-  const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
-  const first = available?.[0];
-  useEffect(() => {
-    if (!activeConversationId && first) onSelectConversation(first.id);
-  }, [activeConversationId, first, onSelectConversation]);
-  const begin = async () => {
-    const { data } = await bridge.chat.createConversation({ novelId });
-    onSelectConversation(data.conversation.id);
-    return { conversationId: data.conversation.id, branchId: data.branch.id };
-  };
+  const [isChoosing, setChoosing] = useState(false);
   return (
     <>
-      <TextField
-        select
-        size="small"
-        margin="none"
-        fullWidth
-        label={translate('chat.sidebar.conversationLabel')}
-        value={shown?.id ?? ''}
-        onChange={({ target }) => onSelectConversation(target.value)}
-      >
-        {(available ?? []).map(({ id, title }) => (
-          <MenuItem key={id} value={id}>
-            {title}
-          </MenuItem>
-        ))}
-      </TextField>
-      <ChatThread conversationId={shown?.id ?? null} onEnsureConversation={begin} />
+      <PanelHeader panel={panel} onChooseCharacter={() => setChoosing(true)} />
+      <ChatSearchBar />
+      {panel.isEverythingElsewhere && (
+        <Alert severity="info">
+          <AlertTitle>{translate('chat.sidebar.detachedTitle')}</AlertTitle>
+          {translate('chat.sidebar.detachedDescription')}
+        </Alert>
+      )}
+      {panel.isLoading ? (
+        <Waiting />
+      ) : (
+        <ChatThread conversationId={panel.shown?.id ?? null} onEnsureConversation={panel.ensure} />
+      )}
+      {isChoosing && (
+        <CharacterChatDialog
+          novelId={panel.novelId}
+          onClose={() => setChoosing(false)}
+          onCreate={async (character) => {
+            if (await panel.beginWith(character)) setChoosing(false);
+          }}
+        />
+      )}
+      {panel.dialog}
     </>
   );
 }

@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useListStops } from '../../shell/lists/stops';
 import { ChatMessageRow } from '../message/ChatMessageRow';
+import { useOptionalChatSearch } from '../search/ChatSearchProvider';
 import { useMessageRange } from './message-range';
 import { ReadingPlace } from './reading-place';
 import type { Thread } from './use-thread';
@@ -66,16 +67,17 @@ function useReadingPlace(thread: Thread, conversationId: string, from: number, i
   const { place, talk } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
+  const search = useOptionalChatSearch();
   useLayoutEffect(() => {
     const own = new ReadingPlace(conversationId, scroller.current!);
     own.from = first;
     place.current = own;
-    const end = own.watch();
+    const ends = [own.watch(), search?.attach(scroller.current!, own)];
     return () => {
-      end();
+      for (const end of ends) end?.();
       place.current = null;
     };
-  }, [conversationId, place, first]);
+  }, [conversationId, place, first, search]);
   useLayoutEffect(() => {
     Object.assign(place.current!, { from, isEndThere });
     place.current!.keep();

@@ -20,6 +20,8 @@ export function copyPlace(fromConversationId: string, toConversationId: string):
   if (place) places.set(toConversationId, place);
 }
 
+/** An element, or a piece of its text. */
+type Placed = Pick<Element, 'getBoundingClientRect'>;
 type Find = () => Element | null | undefined;
 
 /** What the reader looks at while another branch takes the place of the one that is shown, as selectors. */
@@ -43,6 +45,7 @@ export class ReadingPlace {
   from = 0;
   isEndThere = true;
   private isAtEnd: boolean;
+  private top = 0;
   /** The first of these that is still there counts. */
   private anchors: { find: Find; top: number }[] = [];
   private held: Hold | null = null;
@@ -61,11 +64,14 @@ export class ReadingPlace {
     const resizes = new ResizeObserver(() => this.keep());
     resizes.observe(this.scroller);
     for (const content of this.scroller.children) resizes.observe(content);
-    const note = () => this.note();
-    this.scroller.addEventListener('scroll', note, { passive: true });
+    const onScroll = () => {
+      // It comes late: after a movement of our own the talk may have grown again.
+      if (this.scroller.scrollTop !== this.top) this.note();
+    };
+    this.scroller.addEventListener('scroll', onScroll, { passive: true });
     return () => {
       resizes.disconnect();
-      this.scroller.removeEventListener('scroll', note);
+      this.scroller.removeEventListener('scroll', onScroll);
     };
   }
 
@@ -113,10 +119,17 @@ export class ReadingPlace {
     message?.animate([{}, { transform: 'scale(1.02)' }, {}], { duration: 900, easing: 'ease-in-out' });
   }
 
-  center(element: Element): void {
-    const { height } = element.getBoundingClientRect();
-    this.scroller.scrollTop += this.topOf(element) + (height - this.scroller.clientHeight) / 2;
+  center(target: Placed): void {
+    const { height } = target.getBoundingClientRect();
+    this.scroller.scrollTop += this.topOf(target) + (height - this.scroller.clientHeight) / 2;
     this.note();
+  }
+
+  /** In sight, or within a screen of it. */
+  isNear(target: Placed): boolean {
+    const { clientHeight } = this.scroller;
+    const top = this.topOf(target);
+    return top + target.getBoundingClientRect().height > -clientHeight && top < 2 * clientHeight;
   }
 
   private get rows(): Element[] {
@@ -125,6 +138,7 @@ export class ReadingPlace {
 
   private note(): void {
     const { scroller, rows } = this;
+    this.top = scroller.scrollTop;
     const distance = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
     this.isAtEnd = this.isEndThere && distance < NEAR;
     const index = rows.findIndex((row) => this.isInSight(row));
@@ -144,7 +158,7 @@ export class ReadingPlace {
     return top + element.getBoundingClientRect().height > 0 && top < this.scroller.clientHeight;
   }
 
-  private topOf(element: Element): number {
-    return element.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top;
+  private topOf(target: Placed): number {
+    return target.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top;
   }
 }

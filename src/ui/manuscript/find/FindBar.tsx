@@ -2,11 +2,11 @@ import Close from '@mui/icons-material/Close';
 import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import NotesOutlined from '@mui/icons-material/NotesOutlined';
-import Search from '@mui/icons-material/Search';
-import { Box, IconButton, InputBase, ToggleButton, Tooltip, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { Box, Typography } from '@mui/material';
+import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { useUIState } from '../../shell/UIStateProvider';
+import { FindButton, FindField, FindOption } from './FindControls';
 import { useNovelSearch } from './NovelSearchProvider';
 
 function useTexts() {
@@ -53,42 +53,14 @@ export function FindBar() {
 function QueryField() {
   const text = useTexts();
   const { search, query, searchInputFocusKey } = useNovelSearch();
-  const input = useRef<HTMLInputElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new key asks for the focus once
-  useEffect(() => {
-    input.current?.focus();
-    input.current?.select();
-  }, [searchInputFocusKey]);
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || !['Escape', 'Enter'].includes(event.key)) return;
-    event.preventDefault();
-    if (event.key === 'Escape') search.closeSearch();
-    else if (event.shiftKey) search.goToPreviousMatch();
-    else search.goToNextMatch();
-  };
   return (
-    <InputBase
-      inputRef={input}
-      value={query}
+    <FindField
+      search={search}
+      query={query}
+      focusKey={searchInputFocusKey}
       placeholder={text('placeholder')}
-      startAdornment={<Search fontSize="small" sx={{ mr: 1, color: 'text.secondary' }} />}
-      inputProps={{
-        'aria-label': text('inputAria', { context: 'action' }),
-        'data-testid': 'novel-search-input',
-        spellCheck: false,
-      }}
-      onChange={(event) => search.setQuery(event.target.value)}
-      onKeyDown={onKeyDown}
-      sx={{
-        flexGrow: 1,
-        minWidth: 120,
-        height: 36,
-        px: 1.5,
-        borderRadius: 18,
-        border: 1,
-        borderColor: 'divider',
-        fontSize: '0.9rem',
-      }}
+      label={text('inputAria', { context: 'action' })}
+      testId="novel-search-input"
     />
   );
 }
@@ -104,7 +76,7 @@ function Options() {
   }, [search, isLost]);
   return (
     <>
-      <Option
+      <FindOption
         label={label('caseSensitive')}
         help={text('caseSensitiveHelp')}
         testId="novel-search-case-toggle"
@@ -112,8 +84,8 @@ function Options() {
         onToggle={() => search.setOptions({ caseSensitive: !caseSensitive })}
       >
         Aa
-      </Option>
-      <Option
+      </FindOption>
+      <FindOption
         label={label('wholeWord')}
         help={text('wholeWordHelp')}
         testId="novel-search-whole-word-toggle"
@@ -123,8 +95,8 @@ function Options() {
         <Box component="span" sx={{ borderBottom: 2, lineHeight: 1.2, px: '1px' }}>
           ab
         </Box>
-      </Option>
-      <Option
+      </FindOption>
+      <FindOption
         label={label('summaries')}
         help={isOutlineSidebarOpen ? label('summaries') : text('summariesUnavailableHelp')}
         testId="novel-search-summary-toggle"
@@ -133,45 +105,10 @@ function Options() {
         onToggle={() => search.setOptions({ searchSummaries: !searchSummaries })}
       >
         <NotesOutlined fontSize="small" />
-      </Option>
+      </FindOption>
     </>
   );
 }
-
-interface OptionProps {
-  label: string;
-  help: string;
-  testId: string;
-  isOn: boolean;
-  disabled?: boolean;
-  onToggle: () => void;
-  children: ReactNode;
-}
-
-const Option = ({ label, help, testId, isOn, disabled, onToggle, children }: OptionProps) => (
-  <Tooltip title={help}>
-    <span>
-      <ToggleButton
-        value={testId}
-        selected={isOn}
-        disabled={disabled}
-        aria-label={label}
-        data-testid={testId}
-        onChange={onToggle}
-        sx={{
-          width: 36,
-          height: 36,
-          border: 'none',
-          borderRadius: 2,
-          textTransform: 'none',
-          fontWeight: 600,
-        }}
-      >
-        {children}
-      </ToggleButton>
-    </span>
-  </Tooltip>
-);
 
 function Results() {
   const text = useTexts();
@@ -194,21 +131,3 @@ function Results() {
     </Typography>
   );
 }
-
-interface FindButtonProps {
-  label: string;
-  testId: string;
-  disabled?: boolean;
-  onClick: () => void;
-  children: ReactNode;
-}
-
-const FindButton = ({ label, testId, disabled, onClick, children }: FindButtonProps) => (
-  <Tooltip title={label}>
-    <span>
-      <IconButton size="small" aria-label={label} data-testid={testId} disabled={disabled} onClick={onClick}>
-        {children}
-      </IconButton>
-    </span>
-  </Tooltip>
-);

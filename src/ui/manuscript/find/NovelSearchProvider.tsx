@@ -5,16 +5,10 @@ import {
   useContext,
   useEffect,
   useLayoutEffect,
-  useRef,
   useState,
   useSyncExternalStore,
 } from 'react';
-import { letterOf } from '#shared/keyboard';
-import {
-  createFindShortcutScopeId,
-  isActiveFindShortcutScope,
-  registerFindShortcutScope,
-} from './find-scopes';
+import { useFindShortcut } from './find-scopes';
 import { NovelSearch } from './novel-search';
 import { type SearchedText, searchable, type TextKind } from './searched-text';
 
@@ -31,23 +25,8 @@ interface NovelSearchProviderProps {
 export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const { novelId, children, onViewPositionPersistenceChange: onChange } = props;
   const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange?.(!isBrowsing)));
-  const root = useRef<HTMLDivElement>(null);
+  const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
-  useEffect(() => {
-    const scope = createFindShortcutScopeId();
-    const unregister = registerFindShortcutScope(scope, root.current);
-    const onKeyDown = (event: KeyboardEvent) => {
-      const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
-      if (!isFind || !isActiveFindShortcutScope(scope)) return;
-      event.preventDefault();
-      search.openSearch();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => {
-      window.removeEventListener('keydown', onKeyDown);
-      unregister();
-    };
-  }, [search]);
   return (
     <NovelSearchContext value={search}>
       <div ref={root}>{children}</div>

@@ -1,3 +1,6 @@
+import { useEffect, useRef } from 'react';
+import { letterOf } from '#shared/keyboard';
+
 /** Which search of the page Ctrl+F means: that of the part in which the writer last did something. */
 
 interface Scope {
@@ -37,4 +40,27 @@ export function isActiveFindShortcutScope(id: string): boolean {
   const latest = Math.max(...visible.map(([, { lastInteraction }]) => lastInteraction));
   if (latest === 0) return visible.length === 1 && visible[0]![0] === id;
   return visible.some(([visibleId, { lastInteraction }]) => visibleId === id && lastInteraction === latest);
+}
+
+/** Ctrl+F opens this search while the writer is in the part of the page that the ref is given to. */
+export function useFindShortcut(open: () => void) {
+  const root = useRef<HTMLDivElement>(null);
+  const latest = useRef(open);
+  latest.current = open;
+  useEffect(() => {
+    const scope = createFindShortcutScopeId();
+    const unregister = registerFindShortcutScope(scope, root.current);
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isFind = (event.ctrlKey || event.metaKey) && !event.shiftKey && letterOf(event) === 'f';
+      if (!isFind || !isActiveFindShortcutScope(scope)) return;
+      event.preventDefault();
+      latest.current();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown);
+      unregister();
+    };
+  }, []);
+  return root;
 }

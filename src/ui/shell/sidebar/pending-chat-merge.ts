@@ -1,4 +1,5 @@
 import type { ChatMergeRequest } from '#shared/records/windows';
+import { announce } from '../window-events';
 
 const storageKey = 'chat.merge.pending';
 
@@ -24,4 +25,10 @@ export function clearPendingChatMerge() {
   } catch (error) {
     console.warn('Failed to clear pending chat merge.', error);
   }
+}
+
+/** Has the sidebar of the chat's novel show it, at once or when that novel is open. */
+export function showInSidebar(chat: ChatMergeRequest) {
+  storePendingChatMerge(chat);
+  announce('chat:pending-merge');
 }

@@ -1,0 +1,146 @@
+import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
+import Delete from '@mui/icons-material/DeleteOutlined';
+import OpenInNew from '@mui/icons-material/OpenInNew';
+import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/material';
+import type { ReactNode } from 'react';
+import { useLocale, useTranslate } from 'react-admin';
+import type { ChatConversationSummary } from '#shared/records/chat';
+import { useListStops } from '../../shell/lists/stops';
+import { Waiting } from '../../shell/lists/Waiting';
+import { IconAction } from '../panel/IconAction';
+
+export interface ChatConversationListProps {
+  subtitle: string;
+  conversations: readonly ChatConversationSummary[];
+  isLoading: boolean;
+  detachedConversationIds: readonly string[];
+  onConversationClick: (chat: ChatConversationSummary) => void;
+  onOpenDetached: (chat: ChatConversationSummary) => void;
+  onCloneConversation: (chat: ChatConversationSummary) => void;
+  onDeleteConversation: (chat: ChatConversationSummary) => void;
+  /** At the end of the heading. */
+  children: ReactNode;
+  showNovelName?: boolean;
+  /** A chat with a window of its own can only be reached there. */
+  disableWhenDetached?: boolean;
+}
+
+export function ChatConversationList(props: ChatConversationListProps) {
+  const { subtitle, conversations, isLoading, children } = props;
+  const translate = useTranslate();
+  const { list, stopOf } = useListStops(
+    conversations.map(({ id }) => id),
+    null,
+  );
+  return (
+    <>
+      <Box component="header" sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, py: 3 }}>
+        <Box sx={{ flexGrow: 1 }}>
+          <Typography variant="h5" component="h1">
+            {translate('chat.list.title')}
+          </Typography>
+          <Typography variant="body2" color="text.secondary">
+            {subtitle}
+          </Typography>
+        </Box>
+        {children}
+      </Box>
+      {isLoading && <Waiting />}
+      {!isLoading && conversations.length === 0 && <NoChats />}
+      {conversations.length > 0 && (
+        <Card variant="outlined" {...list}>
+          <List disablePadding>
+            {conversations.map((chat) => (
+              <ChatRow key={chat.id} chat={chat} stop={stopOf(chat.id)} {...props} />
+            ))}
+          </List>
+        </Card>
+      )}
+    </>
+  );
+}
+
+function NoChats() {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ py: 8, textAlign: 'center' }}>
+      <Typography variant="h6" component="p">
+        {translate('chat.list.emptyTitle')}
+      </Typography>
+      <Typography color="text.secondary">{translate('chat.list.emptyDescription')}</Typography>
+    </Box>
+  );
+}
+
+interface ChatRowProps extends ChatConversationListProps {
+  chat: ChatConversationSummary;
+  stop: ReturnType<ReturnType<typeof useListStops>['stopOf']>;
+}
+
+function ChatRow({ chat, stop, ...list }: ChatRowProps) {
+  const translate = useTranslate();
+  const { title, novelTitle } = chat;
+  const isDetached = list.detachedConversationIds.includes(chat.id);
+  const isOutOfReach = isDetached && (list.disableWhenDetached ?? false);
+  const novel = novelTitle
+    ? translate('chat.list.novelLabel', { name: novelTitle })
+    : translate('chat.list.noNovelLabel');
+  const captions = [list.showNovelName && novel, isDetached && translate('chat.sidebar.detachedLabel')];
+  return (
+    <ListItem disablePadding divider>
+      <ListItemButton
+        {...stop}
+        disabled={isOutOfReach}
+        onClick={() => list.onConversationClick(chat)}
+        sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr) auto auto', columnGap: 3 }}
+      >
+        <Box sx={{ minWidth: 0 }}>
+          <Typography noWrap title={title}>
+            {title}
+          </Typography>
+          <Typography variant="caption" color="text.secondary" noWrap component="p">
+            {captions.filter(Boolean).join(' • ')}
+          </Typography>
+        </Box>
+        <Time label={translate('chat.list.createdAt')} time={chat.createdAt} />
+        <Time label={translate('chat.list.lastMessageAt')} time={chat.lastMessageAt} />
+      </ListItemButton>
+      <Box sx={{ display: 'flex', flexShrink: 0, px: 1 }}>
+        <IconAction
+          tooltip={translate('chat.list.openInWindow')}
+          disabled={isOutOfReach}
+          onClick={() => list.onOpenDetached(chat)}
+        >
+          <OpenInNew fontSize="small" />
+        </IconAction>
+        <IconAction
+          tooltip={translate('chat.list.clone')}
+          label={translate('chat.list.cloneAria', { title })}
+          onClick={() => list.onCloneConversation(chat)}
+        >
+          <ContentCopy fontSize="small" />
+        </IconAction>
+        <IconAction
+          tooltip={translate('chat.list.delete')}
+          label={translate('chat.list.deleteAria', { title })}
+          onClick={() => list.onDeleteConversation(chat)}
+        >
+          <Delete fontSize="small" />
+        </IconAction>
+      </Box>
+    </ListItem>
+  );
+}
+
+function Time({ label, time }: { label: string; time: string | null }) {
+  const locale = useLocale();
+  const shown = time && new Date(time).toLocaleDateString(locale, { dateStyle: 'medium' });
+  return (
+    <Box sx={{ display: { xs: 'none', md: 'block' }, minWidth: 110 }}>
+      <Typography variant="caption" color="text.secondary" component="p">
+        {label}
+      </Typography>
+      <Typography variant="body2">{shown || '—'}</Typography>
+    </Box>
+  );
+}

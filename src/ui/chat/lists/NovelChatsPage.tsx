@@ -1,0 +1,94 @@
+import { Box, FormControlLabel, Switch } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useSearchParams } from 'react-router';
+import type { ChatConversationSummary } from '#shared/records/chat';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { LoadFailure, NovelNotFound } from '../../novels/Notices';
+import { Waiting } from '../../shell/lists/Waiting';
+import { useNovelSidebar } from '../../shell/NovelSidebarProvider';
+import { showInSidebar } from '../../shell/sidebar/pending-chat-merge';
+import { useLoadWarning } from '../attempts';
+import { useChatActions } from '../chat-actions';
+import { useConversationSummaries, useDetachedChats } from '../known-chats';
+import { CharacterChatDialog } from '../panel/CharacterChatDialog';
+import { NewChatSplitButton } from '../panel/NewChatSplitButton';
+import { ChatConversationList } from './ChatConversationList';
+
+/** The chats of the open novel. They go on in its sidebar. */
+export function NovelChatsPage() {
+  const { novelStructure, isLoading, error } = useNovelEditor();
+  if (error) return <LoadFailure text="chat.list.loadError" error={error} />;
+  if (isLoading) return <Waiting />;
+  return novelStructure ? <NovelChats novelId={novelStructure.id} /> : <NovelNotFound />;
+}
+
+function NovelChats({ novelId }: { novelId: string }) {
+  const translate = useTranslate();
+  const [withNovelLess, setWithNovelLess] = useState(false);
+  const [isChoosing, setChoosing] = useState(false);
+  const { data, isLoading, error } = useConversationSummaries(withNovelLess ? undefined : novelId);
+  useLoadWarning(error);
+  const chats = (data ?? []).filter((chat) => !chat.novelId || chat.novelId === novelId);
+  const show = (conversationId: string) => showInSidebar({ conversationId, novelId });
+  useAskedChat(chats, show);
+  const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
+  const { begin, clone, remove, openWindow, dialog } = useChatActions();
+
+  const beginChat = async (character?: { id: string }) => {
+    const kind = character && { kind: 'character' as const, characterLoreEntryId: character.id };
+    const created = await begin({ novelId, ...kind });
+    if (!created) return;
+    setChoosing(false);
+    show(created.conversation.id);
+  };
+  const open = (chat: ChatConversationSummary) =>
+    chat.novelId === novelId ? show(chat.id) : openWindow(chat);
+  return (
+    <Box sx={{ width: 1, maxWidth: 980, mx: 'auto', pt: 'var(--tamber-appbar-height, 70px)', pb: 6 }}>
+      <ChatConversationList
+        subtitle={translate(`chat.list.${withNovelLess ? 'subtitleWithNovelLess' : 'subtitle'}`)}
+        conversations={chats}
+        isLoading={isLoading}
+        detachedConversationIds={useDetachedChats()}
+        showNovelName={withNovelLess}
+        disableWhenDetached
+        onConversationClick={open}
+        onOpenDetached={openWindow}
+        onCloneConversation={async (chat) => {
+          const copy = await clone(chat);
+          if (copy) open({ ...chat, id: copy.id });
+        }}
+        onDeleteConversation={async (chat) => {
+          if ((await remove(chat)) && chat.id === activeChatConversationId) setActiveChatConversationId(null);
+        }}
+      >
+        <FormControlLabel
+          control={<Switch checked={withNovelLess} onChange={(_, isOn) => setWithNovelLess(isOn)} />}
+          label={translate('chat.list.includeNovelLess')}
+        />
+        <NewChatSplitButton
+          onCreateStandard={() => void beginChat()}
+          onCreateCharacter={() => setChoosing(true)}
+        />
+      </ChatConversationList>
+      {isChoosing && (
+        <CharacterChatDialog novelId={novelId} onClose={() => setChoosing(false)} onCreate={beginChat} />
+      )}
+      {dialog}
+    </Box>
+  );
+}
+
+/** A link to this page may name the chat to show. */
+function useAskedChat(chats: readonly ChatConversationSummary[], show: (id: string) => void) {
+  const [asked, setAsked] = useSearchParams();
+  const askedId = asked.get('conversationId');
+  const isListed = chats.some(({ id }) => id === askedId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
+  useEffect(() => {
+    if (!askedId || !isListed) return;
+    show(askedId);
+    setAsked({}, { replace: true });
+  }, [askedId, isListed]);
+}

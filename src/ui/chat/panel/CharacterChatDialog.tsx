@@ -1,0 +1,120 @@
+import {
+  Alert,
+  Box,
+  Button,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogContentText,
+  DialogTitle,
+  List,
+  ListItemButton,
+  ListItemText,
+} from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreEntryOutline } from '#shared/records/lore';
+import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
+import { messageOf } from '../../shell/errors';
+import { isFound } from '../../shell/lists/found';
+import { SearchField } from '../../shell/lists/SearchField';
+import { useListStops } from '../../shell/lists/stops';
+import { Waiting } from '../../shell/lists/Waiting';
+
+interface CharacterChatDialogProps {
+  novelId: string | null;
+  isSubmitting?: boolean;
+  onClose: () => void;
+  onCreate: (character: LoreEntryOutline) => void;
+}
+
+const isEligible = ({ type, aiVisibility, state }: LoreEntryOutline) =>
+  type === 'character' && aiVisibility !== 'hidden' && state === 'active';
+
+/** Lets the writer choose who answers in a new chat. */
+export function CharacterChatDialog({
+  novelId,
+  isSubmitting = false,
+  onClose,
+  onCreate,
+}: CharacterChatDialogProps) {
+  const translate = useTranslate();
+  const { isLoading, error } = useLoreOfNovel(novelId);
+  const characters = (useLoreByName(novelId) ?? []).filter(isEligible);
+  const [search, setSearch] = useState('');
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const shown = characters.filter(({ name, aliases, tags }) => isFound(search, name, ...aliases, ...tags));
+  // A search may hide who was chosen before.
+  const selected = characters.find(({ id }) => id === selectedId);
+  const close = () => isSubmitting || onClose();
+  return (
+    <Dialog open onClose={close} fullWidth maxWidth="xs" aria-labelledby="character-chat">
+      <DialogTitle id="character-chat">{translate('chat.characterDialog.title')}</DialogTitle>
+      <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
+        <DialogContentText variant="body2">{translate('chat.characterDialog.description')}</DialogContentText>
+        <SearchField
+          value={search}
+          onChange={setSearch}
+          label={translate('chat.characterDialog.searchPlaceholder', { context: 'action_behavior' })}
+        />
+        {isLoading && <Waiting />}
+        {error && <Alert severity="error">{messageOf(error)}</Alert>}
+        {!isLoading && !error && shown.length === 0 && (
+          <Alert severity="info">
+            {translate(`chat.characterDialog.${characters.length > 0 ? 'noResults' : 'empty'}`)}
+          </Alert>
+        )}
+        <Characters characters={shown} selectedId={selectedId} onSelect={setSelectedId} />
+      </DialogContent>
+      <DialogActions>
+        <Button disabled={isSubmitting} onClick={close}>
+          {translate('ra.action.cancel')}
+        </Button>
+        <Button
+          variant="contained"
+          disabled={!selected || isSubmitting}
+          onClick={() => selected && onCreate(selected)}
+        >
+          {translate('chat.characterDialog.create')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+interface CharactersProps {
+  characters: LoreEntryOutline[];
+  selectedId: string | null;
+  onSelect: (id: string) => void;
+}
+
+function Characters({ characters, selectedId, onSelect }: CharactersProps) {
+  const translate = useTranslate();
+  const { list, stopOf } = useListStops(
+    characters.map(({ id }) => id),
+    selectedId,
+  );
+  return (
+    <Box {...list} sx={{ maxHeight: 320, overflowY: 'auto' }}>
+      <List dense disablePadding>
+        {characters.map(({ id, name, aliases, tags }) => (
+          <ListItemButton
+            key={id}
+            {...stopOf(id)}
+            selected={id === selectedId}
+            aria-current={id === selectedId || undefined}
+            onClick={() => onSelect(id)}
+          >
+            <ListItemText
+              primary={name?.trim() || translate('chat.characterDialog.untitled')}
+              secondary={[aliases, tags]
+                .map((names) => names.filter((other) => other.trim()).join(', '))
+                .filter(Boolean)
+                .join(' • ')}
+            />
+          </ListItemButton>
+        ))}
+      </List>
+    </Box>
+  );
+}

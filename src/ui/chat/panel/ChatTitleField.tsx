@@ -1,0 +1,46 @@
+import { TextField } from '@mui/material';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+
+interface ChatTitleFieldProps {
+  title: string;
+  /** With a name that is new and says something. */
+  onRename: (title: string) => void;
+  onClose: () => void;
+}
+
+/** In the place of a chat's title while the writer changes it. Leaving it keeps the name, Escape does not. */
+export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps) {
+  const translate = useTranslate();
+  const [text, setText] = useState(title);
+  // The field loses the focus once more when it goes away.
+  const isOver = useRef(false);
+  const end = (isKept: boolean) => {
+    if (isOver.current) return;
+    isOver.current = true;
+    const name = text.trim();
+    if (isKept && name && name !== title) onRename(name);
+    onClose();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    event.preventDefault();
+    end(event.key === 'Enter');
+  };
+  return (
+    <TextField
+      size="small"
+      margin="none"
+      fullWidth
+      autoFocus
+      label={translate('chat.sidebar.renameLabel')}
+      placeholder={translate('chat.sidebar.renamePlaceholder')}
+      value={text}
+      onChange={({ target }) => setText(target.value)}
+      onFocus={({ target }) => target.select()}
+      onBlur={() => end(true)}
+      onKeyDown={onKeyDown}
+      slotProps={{ htmlInput: { 'aria-label': translate('chat.sidebar.renameAria') } }}
+    />
+  );
+}

@@ -1,0 +1,45 @@
+import { ListItemText, MenuItem, TextField } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { ChatConversation } from '#shared/records/chat';
+
+interface ConversationSelectProps {
+  conversations: readonly ChatConversation[];
+  selectedId: string | null;
+  /** Of those that are shown in a window of their own. */
+  detachedIds: readonly string[];
+  /** What stands there while none is selected. */
+  emptyLabel?: string;
+  onSelect: (id: string) => void;
+}
+
+export function ConversationSelect(props: ConversationSelectProps) {
+  const { conversations, selectedId, detachedIds, emptyLabel = '', onSelect } = props;
+  const translate = useTranslate();
+  const titleOf = (id: unknown) => conversations.find((chat) => chat.id === id)?.title ?? emptyLabel;
+  return (
+    <TextField
+      select
+      size="small"
+      margin="none"
+      fullWidth
+      label={translate('chat.sidebar.conversationLabel')}
+      value={titleOf(selectedId) === emptyLabel ? '' : selectedId}
+      disabled={conversations.length === 0}
+      onChange={({ target }) => onSelect(target.value)}
+      slotProps={{
+        select: { displayEmpty: true, renderValue: titleOf },
+        inputLabel: { shrink: true },
+      }}
+    >
+      {conversations.map(({ id, title }) => (
+        <MenuItem key={id} value={id} disabled={detachedIds.includes(id) && id !== selectedId}>
+          <ListItemText
+            primary={title}
+            secondary={detachedIds.includes(id) ? translate('chat.sidebar.detachedLabel') : undefined}
+            slotProps={{ primary: { noWrap: true } }}
+          />
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}

@@ -1,0 +1,51 @@
+import Add from '@mui/icons-material/Add';
+import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
+import { Button, ButtonGroup, Menu, MenuItem, Tooltip } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+
+interface NewChatSplitButtonProps {
+  disabled?: boolean;
+  onCreateStandard: () => void;
+  /** Offers a choice between the two kinds of chats. */
+  onCreateCharacter?: () => void;
+}
+
+export function NewChatSplitButton(props: NewChatSplitButtonProps) {
+  const { disabled = false, onCreateStandard, onCreateCharacter } = props;
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const choose = (create: () => void) => () => {
+    setAnchor(null);
+    create();
+  };
+  const menuLabel = translate('chat.sidebar.newCharacter');
+  return (
+    <>
+      <ButtonGroup variant="outlined" disabled={disabled} sx={{ flexShrink: 0 }}>
+        <Button startIcon={<Add />} aria-label={translate('chat.sidebar.newAria')} onClick={onCreateStandard}>
+          {translate('chat.sidebar.new', { context: 'chat' })}
+        </Button>
+        {onCreateCharacter && (
+          <Tooltip title={menuLabel}>
+            <Button
+              aria-label={menuLabel}
+              aria-haspopup="menu"
+              aria-expanded={Boolean(anchor)}
+              onClick={({ currentTarget }) => setAnchor(currentTarget)}
+              sx={{ px: 0 }}
+            >
+              <ArrowDropDown />
+            </Button>
+          </Tooltip>
+        )}
+      </ButtonGroup>
+      {onCreateCharacter && (
+        <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
+          <MenuItem onClick={choose(onCreateStandard)}>{translate('chat.sidebar.newStandard')}</MenuItem>
+          <MenuItem onClick={choose(onCreateCharacter)}>{menuLabel}</MenuItem>
+        </Menu>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,92 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ChatConversation } from '#shared/records/chat';
+import type { LoreEntryOutline } from '#shared/records/lore';
+import { bridge } from '../../shell/bridge';
+import { useOpenNovelId } from '../../shell/refreshers';
+import { useAttempt, useLoadWarning } from '../attempts';
+import { useChatActions } from '../chat-actions';
+import { useConversations, useDetachedChats } from '../known-chats';
+import { confirmChatNavigation } from '../navigation-guard';
+import type { EnsureConversation } from '../thread/ThreadComposer';
+import type { ChatSidebarProps } from './ChatSidebar';
+
+/** Which of the novel's chats the sidebar shows, and what leads to another one. */
+export function useChatPanel(props: ChatSidebarProps) {
+  const { activeConversationId, onSelectConversation, onSelectBranch } = props;
+  const novelId = useOpenNovelId();
+  const { data: conversations, isLoading, error } = useConversations(novelId);
+  useLoadWarning(error);
+  const detachedIds = useDetachedChats();
+  const actions = useChatActions();
+  const attempt = useAttempt();
+  /** The writer begins a chat that does not exist before something is said in it. */
+  const [isNew, setNew] = useState(false);
+  const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
+  const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
+
+  const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
+  const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
+  const nextId = available?.[0]?.id ?? null;
+  useEffect(() => {
+    if (needsChoice) onSelectConversation(nextId);
+  }, [needsChoice, nextId, onSelectConversation]);
+  if (isNew && activeConversationId) setNew(false);
+  const branchId = shown?.activeBranchId ?? null;
+  useEffect(() => onSelectBranch(branchId), [onSelectBranch, branchId]);
+
+  const show = (id: string | null) => {
+    setNew(id === null);
+    onSelectConversation(id);
+  };
+  const creation = useRef<ReturnType<EnsureConversation>>(null);
+  const create = (title?: string) => {
+    creation.current ??= actions.begin({ novelId, title }).then((created) => {
+      creation.current = null;
+      if (!created) return null;
+      show(created.conversation.id);
+      return { conversationId: created.conversation.id, branchId: created.branch.id };
+    });
+    return creation.current;
+  };
+  /** Something is said before the chat is there. One that is there and cannot be read is no reason to begin another. */
+  const ensure: EnsureConversation = async () => {
+    if (!shown) return novelId ? create() : null;
+    const { id: conversationId, activeBranchId } = shown;
+    if (activeBranchId) return { conversationId, branchId: activeBranchId };
+    const branches = await attempt(() => bridge.chat.listBranches({ conversationId }));
+    const branchId = branches?.data[0]?.id;
+    return branchId ? { conversationId, branchId } : null;
+  };
+
+  return {
+    novelId,
+    conversations: conversations ?? [],
+    detachedIds,
+    isLoading,
+    shown,
+    isEverythingElsewhere: conversations !== undefined && conversations.length > 0 && available!.length === 0,
+    dialog: actions.dialog,
+    ensure,
+    openWindow: actions.openWindow,
+    choose: async (id: string | null) => {
+      if (await confirmChatNavigation()) show(id);
+    },
+    beginWith: async ({ id: characterLoreEntryId }: LoreEntryOutline) => {
+      const created = await actions.begin({ novelId, kind: 'character', characterLoreEntryId });
+      if (created) show(created.conversation.id);
+      return Boolean(created);
+    },
+    rename: async (title: string) => {
+      if (!shown)
+        await create(title).then((chat) => chat && actions.rename({ id: chat.conversationId }, title));
+      else await actions.rename(shown, title);
+    },
+    clone: async (chat: ChatConversation) => {
+      const copy = (await confirmChatNavigation()) && (await actions.clone(chat));
+      if (copy) show(copy.id);
+    },
+    remove: async (chat: ChatConversation) => {
+      if ((await confirmChatNavigation()) && (await actions.remove(chat))) show(null);
+    },
+  };
+}

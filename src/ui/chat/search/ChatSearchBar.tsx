@@ -1,0 +1,69 @@
+import Close from '@mui/icons-material/Close';
+import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
+import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
+import { Box, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { FindButton, FindField, FindOption } from '../../manuscript/find/FindControls';
+import { useChatSearch } from './ChatSearchProvider';
+
+/** Above the talk while the writer looks for something in it. */
+export function ChatSearchBar() {
+  const translate = useTranslate();
+  const text = (name: string, options?: object) => translate(`chat.search.${name}`, options);
+  const { search, isOpen, query, matches, caseSensitive, wholeWord, focusKey } = useChatSearch();
+  if (!isOpen) return null;
+  const behaviour = { context: 'action_behavior' };
+  const isStuck = matches.length <= 1;
+  return (
+    <Box role="search" sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 0.5 }}>
+      <FindField
+        {...{ search, query, focusKey }}
+        placeholder={text('placeholder')}
+        label={text('inputAria')}
+      />
+      <FindOption
+        label={text('caseSensitive', behaviour)}
+        help={text('caseSensitiveHelp')}
+        isOn={caseSensitive}
+        onToggle={() => search.setOptions({ caseSensitive: !caseSensitive })}
+      >
+        Aa
+      </FindOption>
+      <FindOption
+        label={text('wholeWord', behaviour)}
+        help={text('wholeWordHelp')}
+        isOn={wholeWord}
+        onToggle={() => search.setOptions({ wholeWord: !wholeWord })}
+      >
+        <Box component="span" sx={{ borderBottom: 2, lineHeight: 1.2, px: '1px' }}>
+          ab
+        </Box>
+      </FindOption>
+      <Box sx={{ display: 'flex', alignItems: 'center', ml: 'auto' }}>
+        <Results />
+        <FindButton label={text('previous')} disabled={isStuck} onClick={search.goToPreviousMatch}>
+          <KeyboardArrowUp />
+        </FindButton>
+        <FindButton label={text('next')} disabled={isStuck} onClick={search.goToNextMatch}>
+          <KeyboardArrowDown />
+        </FindButton>
+        <FindButton label={text('close', { context: 'action_command' })} onClick={search.closeSearch}>
+          <Close />
+        </FindButton>
+      </Box>
+    </Box>
+  );
+}
+
+function Results() {
+  const translate = useTranslate();
+  const { query, matches, activeId } = useChatSearch();
+  const total = matches.length;
+  const current = matches.findIndex(({ id }) => id === activeId) + 1;
+  const name = !total ? 'resultsNone' : current ? 'resultsActive' : 'resultsTotal';
+  return (
+    <Typography variant="body2" role="status" color="text.secondary" sx={{ px: 1 }}>
+      {query.trim() && translate(`chat.search.${name}`, { current, total })}
+    </Typography>
+  );
+}

@@ -1,0 +1,120 @@
+import CallMerge from '@mui/icons-material/CallMerge';
+import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
+import Delete from '@mui/icons-material/DeleteOutlined';
+import Edit from '@mui/icons-material/EditOutlined';
+import Search from '@mui/icons-material/Search';
+import { Box, Button, Tooltip, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { WindowControlButtons } from '../../shell/bars/WindowControlButtons';
+import { WindowTitleBar } from '../../shell/bars/WindowTitleBar';
+import { isMacPlatform } from '../../shell/platform';
+import { useIsTitling } from '../known-chats';
+import { ChatTitleField } from '../panel/ChatTitleField';
+import { IconAction } from '../panel/IconAction';
+import { useChatSearch } from '../search/ChatSearchProvider';
+import type { useChatWindow } from './use-chat-window';
+
+type ChatWindow = ReturnType<typeof useChatWindow>;
+
+export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
+  const { conversation } = chatWindow;
+  const [isRenaming, setRenaming] = useState(false);
+  return (
+    <WindowTitleBar
+      centerDragRegion
+      left={<MergeButton chatWindow={chatWindow} />}
+      center={
+        isRenaming && conversation ? (
+          <Box data-window-chrome-skip sx={{ width: 320 }}>
+            <ChatTitleField
+              title={conversation.title}
+              onRename={chatWindow.rename}
+              onClose={() => setRenaming(false)}
+            />
+          </Box>
+        ) : (
+          <Heading chatWindow={chatWindow} onRename={() => setRenaming(true)} />
+        )
+      }
+      right={<WindowControlButtons />}
+    />
+  );
+}
+
+function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
+  const translate = useTranslate();
+  const isHomeless = conversation !== null && !conversation.novelId;
+  return (
+    <Tooltip title={isHomeless ? translate('chat.window.mergeDisabledNoNovel') : ''}>
+      <Box component="span" sx={{ pl: isMacPlatform() ? '74px' : 0 }}>
+        <Button
+          variant="outlined"
+          aria-label={translate('chat.window.mergeAria')}
+          disabled={!conversation?.novelId}
+          onClick={merge}
+          sx={{ whiteSpace: 'nowrap' }}
+        >
+          <CallMerge fontSize="small" />
+          <Box component="span" sx={{ ml: 1, display: { xs: 'none', md: 'inline' } }}>
+            {translate('chat.window.merge')}
+          </Box>
+        </Button>
+      </Box>
+    </Tooltip>
+  );
+}
+
+function Heading({ chatWindow, onRename }: { chatWindow: ChatWindow; onRename: () => void }) {
+  const { conversation, clone, remove } = chatWindow;
+  const translate = useTranslate();
+  const { search } = useChatSearch();
+  const isTitling = useIsTitling(conversation?.id ?? null);
+  const title = conversation?.title || translate('chat.window.titleFallback');
+  return (
+    <Box sx={{ minWidth: 0, textAlign: 'center' }}>
+      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'center' }}>
+        <Typography variant="subtitle1" component="h1" noWrap sx={{ mr: 0.5 }}>
+          {title}
+        </Typography>
+        {conversation && conversation.kind !== 'character' && !isTitling && (
+          <IconAction tooltip={translate('chat.sidebar.renameAria')} onClick={onRename}>
+            <Edit fontSize="small" />
+          </IconAction>
+        )}
+        <IconAction tooltip={translate('chat.search.open')} onClick={search.openSearch}>
+          <Search fontSize="small" />
+        </IconAction>
+        <IconAction
+          tooltip={translate('chat.list.clone')}
+          label={translate('chat.list.cloneAria', { title })}
+          disabled={!conversation}
+          onClick={clone}
+        >
+          <ContentCopy fontSize="small" />
+        </IconAction>
+        <IconAction
+          tooltip={translate('chat.list.delete')}
+          label={translate('chat.list.deleteAria', { title })}
+          disabled={!conversation}
+          onClick={remove}
+        >
+          <Delete fontSize="small" />
+        </IconAction>
+      </Box>
+      <NovelOfChat novelId={conversation?.novelId} />
+    </Box>
+  );
+}
+
+function NovelOfChat({ novelId }: { novelId: string | null | undefined }) {
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  const name = novelStructure?.title.trim() || translate('chat.window.novelFallback');
+  return (
+    <Typography variant="caption" component="p" color="text.secondary" noWrap>
+      {novelId ? translate('chat.window.novelLabel', { name }) : translate('chat.list.noNovelLabel')}
+    </Typography>
+  );
+}

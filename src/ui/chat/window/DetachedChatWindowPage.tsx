@@ -1,0 +1,69 @@
+import { Box, GlobalStyles, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
+import { Waiting } from '../../shell/lists/Waiting';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../shell/refreshers';
+import { ConversationSelect } from '../panel/ConversationSelect';
+import { NewChatSplitButton } from '../panel/NewChatSplitButton';
+import { ChatSearchBar } from '../search/ChatSearchBar';
+import { ChatSearchProvider } from '../search/ChatSearchProvider';
+import { ChatThread } from '../thread/ChatThread';
+import { ChatWindowBar } from './ChatWindowBar';
+import { useChatWindow } from './use-chat-window';
+
+/** A chat in a window of its own, beside whatever the main window shows. */
+export const DetachedChatWindowPage = () => (
+  <NovelEditorProvider>
+    <LoreChangeRefresher />
+    <NoteChangeRefresher />
+    <NovelStructureRefresher />
+    <GlobalStyles styles={{ html: { overflow: 'hidden', scrollbarGutter: 'auto' } }} />
+    <Box sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}>
+      <ChatSearchProvider>
+        <DetachedChatWindow />
+      </ChatSearchProvider>
+    </Box>
+  </NovelEditorProvider>
+);
+
+function DetachedChatWindow() {
+  const chatWindow = useChatWindow();
+  const { novelId, conversation, conversations, detachedIds } = chatWindow;
+  return (
+    <>
+      <ChatWindowBar chatWindow={chatWindow} />
+      {novelId && (
+        <Box sx={{ display: 'flex', gap: 1, width: 1, maxWidth: 480, mx: 'auto', pt: 1 }}>
+          <NewChatSplitButton onCreateStandard={chatWindow.begin} />
+          <ConversationSelect
+            conversations={conversations}
+            selectedId={conversation?.id ?? null}
+            detachedIds={detachedIds}
+            onSelect={chatWindow.choose}
+          />
+        </Box>
+      )}
+      <ChatSearchBar />
+      {chatWindow.isLoading ? (
+        <Waiting />
+      ) : conversation ? (
+        <ChatThread conversationId={conversation.id} />
+      ) : (
+        <ChatMissing />
+      )}
+      {chatWindow.dialog}
+    </>
+  );
+}
+
+function ChatMissing() {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ m: 'auto', textAlign: 'center' }}>
+      <Typography variant="h6" component="p">
+        {translate('chat.window.missingTitle')}
+      </Typography>
+      <Typography color="text.secondary">{translate('chat.window.missingDescription')}</Typography>
+    </Box>
+  );
+}

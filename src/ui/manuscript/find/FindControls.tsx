@@ -1,0 +1,115 @@
+import Search from '@mui/icons-material/Search';
+import { IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+
+/** What every search within a text is made of. */
+
+export interface FindActions {
+  setQuery: (query: string) => void;
+  goToNextMatch: () => void;
+  goToPreviousMatch: () => void;
+  closeSearch: () => void;
+}
+
+interface FindFieldProps {
+  search: FindActions;
+  query: string;
+  /** Each new key asks for the focus once. */
+  focusKey: number;
+  placeholder: string;
+  label: string;
+  testId?: string;
+}
+
+export function FindField({ search, query, focusKey, placeholder, label, testId }: FindFieldProps) {
+  const input = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see `focusKey`
+  useEffect(() => {
+    input.current?.focus();
+    input.current?.select();
+  }, [focusKey]);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || !['Escape', 'Enter'].includes(event.key)) return;
+    event.preventDefault();
+    if (event.key === 'Escape') search.closeSearch();
+    else if (event.shiftKey) search.goToPreviousMatch();
+    else search.goToNextMatch();
+  };
+  return (
+    <InputBase
+      inputRef={input}
+      value={query}
+      placeholder={placeholder}
+      startAdornment={<Search fontSize="small" sx={{ mr: 1, color: 'text.secondary' }} />}
+      inputProps={{ 'aria-label': label, 'data-testid': testId, spellCheck: false }}
+      onChange={(event) => search.setQuery(event.target.value)}
+      onKeyDown={onKeyDown}
+      sx={{
+        flexGrow: 1,
+        minWidth: 120,
+        height: 36,
+        px: 1.5,
+        borderRadius: 18,
+        border: 1,
+        borderColor: 'divider',
+        fontSize: '0.9rem',
+      }}
+    />
+  );
+}
+
+interface FindOptionProps {
+  label: string;
+  help: string;
+  testId?: string;
+  isOn: boolean;
+  disabled?: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+export const FindOption = (props: FindOptionProps) => {
+  const { label, help, testId, isOn, disabled, onToggle, children } = props;
+  return (
+    <Tooltip title={help}>
+      <span>
+        <ToggleButton
+          value={label}
+          selected={isOn}
+          disabled={disabled}
+          aria-label={label}
+          data-testid={testId}
+          onChange={onToggle}
+          sx={{
+            width: 36,
+            height: 36,
+            border: 'none',
+            borderRadius: 2,
+            textTransform: 'none',
+            fontWeight: 600,
+          }}
+        >
+          {children}
+        </ToggleButton>
+      </span>
+    </Tooltip>
+  );
+};
+
+interface FindButtonProps {
+  label: string;
+  testId?: string;
+  disabled?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+export const FindButton = ({ label, testId, disabled, onClick, children }: FindButtonProps) => (
+  <Tooltip title={label}>
+    <span>
+      <IconButton size="small" aria-label={label} data-testid={testId} disabled={disabled} onClick={onClick}>
+        {children}
+      </IconButton>
+    </span>
+  </Tooltip>
+);
