@@ -156,12 +156,13 @@ export interface SidebarPanels {
     onSelectConversation: (id: string | null) => void;
     onSelectBranch: (id: string | null) => void;
   }>;
-  search?: ComponentType<{ novelId: string | null; isActive: boolean; focusKey: number }>;
+  search?: ComponentType<{ novelId: string | null; focusKey: number }>;
 }
 
 export const sidebarPanels: SidebarPanels = {
   notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
   chat: part(() => import('../chat/panel/ChatSidebar'), 'ChatSidebar'),
+  search: part(() => import('../search/GlobalSearchSidebar'), 'GlobalSearchSidebar'),
 };
 
 type Dialog = ComponentType<{ open: boolean; onClose: () => void }>;

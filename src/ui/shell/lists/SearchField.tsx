@@ -1,13 +1,13 @@
 import Search from '@mui/icons-material/Search';
-import { InputAdornment, TextField } from '@mui/material';
+import { InputAdornment, TextField, type TextFieldProps } from '@mui/material';
 
-interface SearchFieldProps {
+interface SearchFieldProps extends Pick<TextFieldProps, 'inputRef' | 'placeholder'> {
   value: string;
   onChange: (text: string) => void;
   label: string;
 }
 
-export const SearchField = ({ value, onChange, label }: SearchFieldProps) => (
+export const SearchField = ({ value, onChange, label, ...field }: SearchFieldProps) => (
   <TextField
     type="search"
     size="small"
@@ -16,6 +16,7 @@ export const SearchField = ({ value, onChange, label }: SearchFieldProps) => (
     value={value}
     onChange={(event) => onChange(event.target.value)}
     placeholder={label}
+    {...field}
     slotProps={{
       htmlInput: { 'aria-label': label },
       input: {

@@ -178,7 +178,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
         onSelectBranch={sidebar.setActiveChatBranchId}
       />
     ),
-    search: Search && <Search novelId={novelId} isActive={panel === 'search'} focusKey={searchFocusKey} />,
+    search: Search && <Search novelId={novelId} focusKey={searchFocusKey} />,
   };
   const selected = tabs.findIndex((tab) => tab.panel === panel);
   return (

@@ -1,0 +1,94 @@
+import { Alert, Stack, Typography } from '@mui/material';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { EntitySearchResult } from '#shared/records/search';
+import { messageOf } from '../shell/errors';
+import { SearchField } from '../shell/lists/SearchField';
+import { useSessionStorageState } from '../shell/stored-state';
+import { SearchFilters } from './SearchFilters';
+import { SearchResultPreview } from './SearchResultPreview';
+import { SearchResults } from './SearchResults';
+import {
+  DEFAULT_GLOBAL_SEARCH_STATE,
+  type GlobalSearchUiState,
+  readSearchState,
+  searchStateKey,
+} from './search-state';
+import { hitsOf, searchResultKey, useSearch } from './use-search';
+
+interface GlobalSearchSidebarProps {
+  novelId: string | null;
+  /** Another number whenever the writer asks for the search. */
+  focusKey: number;
+}
+
+/** Looks through the codex, the notes and the chats of the novel. */
+export const GlobalSearchSidebar = ({ novelId, focusKey }: GlobalSearchSidebarProps) =>
+  novelId && <NovelSearch key={novelId} novelId={novelId} focusKey={focusKey} />;
+
+function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number }) {
+  const translate = useTranslate();
+  const [stored, setState] = useSessionStorageState(searchStateKey(novelId), DEFAULT_GLOBAL_SEARCH_STATE);
+  const state = useMemo(() => readSearchState(stored), [stored]);
+  const search = useSearch(novelId, state);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (focusKey) field.current?.select();
+  }, [focusKey]);
+  const change = (changes: Partial<GlobalSearchUiState>) => setState({ ...state, ...changes });
+  return (
+    <Stack spacing={1.5}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          search.searchNow();
+        }}
+      >
+        <SearchField
+          inputRef={field}
+          label={translate('search.sidebar.inputAria', { context: 'action' })}
+          placeholder={translate('search.sidebar.inputPlaceholder')}
+          value={state.query}
+          onChange={(query) => change({ query })}
+        />
+      </form>
+      <SearchFilters state={state} onChange={change} />
+      <Answer {...search} />
+    </Stack>
+  );
+}
+
+function Answer({ results, error, isSearching, isLongEnough }: ReturnType<typeof useSearch>) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`search.sidebar.${name}`);
+  if (!isLongEnough) {
+    return (
+      <Typography variant="body2" color="text.secondary" sx={{ py: 3, textAlign: 'center' }}>
+        {text('placeholder.primary')}
+        <br />
+        {text('placeholder.secondary')}
+      </Typography>
+    );
+  }
+  if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
+  if (results && hitsOf(results).length > 0) return <Found results={results} />;
+  return (
+    <Typography role="status" variant="body2" color="text.secondary" sx={{ py: 3, textAlign: 'center' }}>
+      {text(isSearching ? 'loading' : 'empty')}
+    </Typography>
+  );
+}
+
+/** Beside the hits stands the one that the writer has chosen, as long as it is among them. */
+function Found({ results }: { results: EntitySearchResult }) {
+  const [selectedKey, setSelectedKey] = useState<string | null>(null);
+  const selected = hitsOf(results).find((hit) => searchResultKey(hit) === selectedKey);
+  return (
+    <>
+      <SearchResults results={results} selectedKey={selectedKey} onSelect={setSelectedKey} />
+      {selected && (
+        <SearchResultPreview key={selectedKey} hit={selected} onClose={() => setSelectedKey(null)} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,212 @@
+import { Alert, Box, Button, Divider, Portal, Stack, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
+import type { LoreEntryFieldValue } from '#shared/records/lore';
+import type { ChatSearchHit, EntitySearchHit, LoreSearchHit, NoteSearchHit } from '#shared/records/search';
+import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
+import { chatRoleLabel } from '../chat/role-label';
+import { CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { Waiting } from '../shell/lists/Waiting';
+import { useNovelSidebar } from '../shell/NovelSidebarProvider';
+
+interface PreviewProps<Hit> {
+  hit: Hit;
+  onClose: () => void;
+}
+
+/** What a hit stands in, to read; and the way to the place where it can be changed. */
+export const SearchResultPreview = (props: PreviewProps<EntitySearchHit>) => (
+  <Portal>
+    <HitPreview {...props} />
+  </Portal>
+);
+
+function HitPreview({ hit, onClose }: PreviewProps<EntitySearchHit>) {
+  if (hit.entityType === 'note') return <NoteSearchPreview hit={hit} onClose={onClose} />;
+  if (hit.entityType === 'lore') return <LoreSearchPreview hit={hit} onClose={onClose} />;
+  return <ChatSearchPreview hit={hit} onClose={onClose} />;
+}
+
+function usePreviewTexts() {
+  const translate = useTranslate();
+  return (name: string, options?: object) => translate(`search.sidebar.preview.${name}`, options);
+}
+
+interface SearchPreviewPopoverProps<Data> {
+  title: string;
+  subtitle: string;
+  onClose: () => void;
+  action: { label: string; run: () => void };
+  /** Reads what is shown. */
+  load: () => Promise<Data | null>;
+  /** Names it among all that is read of its kind. */
+  queryKey: string[];
+  children: (data: Data) => ReactNode;
+}
+
+function SearchPreviewPopover<Data>(props: SearchPreviewPopoverProps<Data>) {
+  const { title, subtitle, onClose, action, load, queryKey, children } = props;
+  const { data, error, isLoading } = useQuery({ queryKey, queryFn: load });
+  const text = useRef<HTMLDivElement>(null);
+  useEffect(() => text.current?.focus({ preventScroll: true }), []);
+  return (
+    <CardBesideSidebar label={title} onClose={onClose}>
+      <Box ref={text} tabIndex={-1} sx={{ p: 2.5, userSelect: 'text', outline: 'none !important' }}>
+        <Typography variant="h6" component="h2">
+          {title}
+        </Typography>
+        <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
+          {subtitle}
+        </Typography>
+        {isLoading && <Waiting />}
+        {error && <Alert severity="error">{messageOf(error)}</Alert>}
+        {data && children(data)}
+      </Box>
+      <Divider />
+      <Box sx={{ display: 'flex', justifyContent: 'flex-end', p: 1.5 }}>
+        <Button variant="contained" onClick={action.run}>
+          {action.label}
+        </Button>
+      </Box>
+    </CardBesideSidebar>
+  );
+}
+
+const Text = ({ children }: { children: string }) => (
+  <Typography variant="body2" sx={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>
+    {children}
+  </Typography>
+);
+
+function NoteSearchPreview({ hit, onClose }: PreviewProps<NoteSearchHit>) {
+  const text = usePreviewTexts();
+  const { setActiveNoteId } = useNovelSidebar();
+  return (
+    <SearchPreviewPopover
+      title={hit.title.trim() || text('untitledNote')}
+      subtitle={text('noteSubtitle')}
+      onClose={onClose}
+      action={{
+        label: text('openFullEntry'),
+        run() {
+          onClose();
+          setActiveNoteId(hit.entityId);
+        },
+      }}
+      queryKey={['notes', 'preview', hit.entityId]}
+      load={async () => (await bridge.notes.getOne(hit.entityId)).data}
+    >
+      {({ content }) => (
+        <Text>{docToPlainText(content as EditorDocument | null).trim() || text('emptyNote')}</Text>
+      )}
+    </SearchPreviewPopover>
+  );
+}
+
+function LoreSearchPreview({ hit, onClose }: PreviewProps<LoreSearchHit>) {
+  const text = usePreviewTexts();
+  const { setActiveLoreEntryId } = useNovelSidebar();
+  return (
+    <SearchPreviewPopover
+      title={hit.title.trim() || text('untitledLore')}
+      subtitle={text('loreSubtitle')}
+      onClose={onClose}
+      action={{
+        label: text('openFullEntry'),
+        run() {
+          onClose();
+          setActiveLoreEntryId(hit.entityId);
+        },
+      }}
+      queryKey={['loreEntries', 'preview', hit.entityId]}
+      load={async () => (await bridge.loreEntries.getOne(hit.entityId)).data}
+    >
+      {({ aliases, tags, description, loreEntriesToLoreFields = [] }) => (
+        <Stack spacing={1.5}>
+          {aliases.length > 0 && <Text>{text('aliases', { names: aliases.join(', ') })}</Text>}
+          {tags.length > 0 && <Text>{text('tags', { names: tags.join(', ') })}</Text>}
+          <Text>{richTextToPlainText(description) || text('noDescription')}</Text>
+          {loreEntriesToLoreFields.map((value) => (
+            <LoreText key={value.id} value={value} />
+          ))}
+        </Stack>
+      )}
+    </SearchPreviewPopover>
+  );
+}
+
+function LoreText({ value: { loreField, content } }: { value: LoreEntryFieldValue }) {
+  const text = loreField.type === 'text' ? richTextToPlainText(unwrapLoreFieldText(content)) : '';
+  if (!text.trim()) return null;
+  return (
+    <div>
+      <Typography variant="subtitle2" component="h3">
+        {loreField.name}
+      </Typography>
+      <Text>{text}</Text>
+    </div>
+  );
+}
+
+/** The rich text of a detail, which may be stored as JSON text with a shell around it. */
+export function unwrapLoreFieldText(content: unknown): unknown {
+  const value = typeof content === 'string' ? parsed(content) : content;
+  const { textarea } = (value ?? {}) as { textarea?: { contents?: unknown } };
+  return textarea?.contents ?? value;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
+  const { conversationId, branchId, branchLabel } = hit;
+  const translate = useTranslate();
+  const notify = useNotify();
+  const text = usePreviewTexts();
+  const openDetached = () =>
+    bridge.chat
+      .openDetached({ conversationId, branchId })
+      .catch((error) => notify(messageOf(error), { type: 'warning' }));
+  return (
+    <SearchPreviewPopover
+      title={hit.title.trim() || text('untitledChat')}
+      subtitle={branchLabel}
+      onClose={onClose}
+      action={{ label: text('openDetached'), run: openDetached }}
+      queryKey={['chatMessages', 'preview', conversationId, branchId]}
+      load={async () => {
+        const { data } = await bridge.chat.listMessages({ conversationId, branchId });
+        return data.filter(({ role }) => role === 'user' || role === 'assistant');
+      }}
+    >
+      {(messages) =>
+        messages.length === 0 ? (
+          <Text>{text('noMessages')}</Text>
+        ) : (
+          <Stack spacing={1.5}>
+            {messages.map(({ id, role, content }) => (
+              <Box key={id} sx={role === 'user' ? saidByWriter : said}>
+                <Typography variant="overline" component="h3" sx={{ lineHeight: 1.6 }}>
+                  {chatRoleLabel(role, translate)}
+                </Typography>
+                <ChatMessageMarkdown content={content} tone={role} />
+              </Box>
+            ))}
+          </Stack>
+        )
+      }
+    </SearchPreviewPopover>
+  );
+}
+
+const said = { p: 1.5, border: 1, borderColor: 'divider', borderRadius: 2 };
+const saidByWriter = { ...said, backgroundColor: 'primary.main', color: 'primary.contrastText' };
