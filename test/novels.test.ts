@@ -32,17 +32,7 @@ const titles = () =>
 /** What lies over the page takes its clicks until it has faded. */
 const pageIsFree = () => page.waitForSelector('.MuiModal-root', { hidden: true });
 
-/** Follows a link, as a writer would. */
-async function go(path: string) {
-  await page.evaluate((address) => {
-    const link = document.createElement('a');
-    link.href = `#${address}`;
-    document.body.append(link);
-    link.click();
-    link.remove();
-  }, path);
-  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, path);
-}
+const go = (path: string) => program.go(path);
 
 async function pressWithControl(key: 'y' | 'z') {
   await page.keyboard.down('Control');

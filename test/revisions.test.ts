@@ -1,10 +1,11 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Novel } from '#shared/records/novels';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
+import { eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -20,15 +21,7 @@ const write = async (id: string, text: string) => {
 };
 const textOf = async (id: string) => JSON.stringify((await call<Scene>('scenes.getOne', id)).content);
 
-async function go(path: string) {
-  await page.evaluate((address) => {
-    const link = document.createElement('a');
-    link.href = `#${address}`;
-    document.body.append(link);
-    link.click();
-    link.remove();
-  }, path);
-}
+const go = (path: string) => program.go(path);
 /** The two sides as they are painted: removed words in brackets, added ones in braces. */
 const sides = () =>
   page.$$eval('article p', (all) =>
@@ -40,13 +33,12 @@ const sides = () =>
         .join(''),
     ),
   );
-const shows = (expected: string[]) => vi.waitFor(async () => expect(await sides()).toEqual(expected), 10_000);
+const shows = (expected: string[]) => eventually(async () => expect(await sides()).toEqual(expected));
 const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
 
 beforeAll(async () => {
   program = await startProgram();
   page = program.page;
-  page.setDefaultTimeout(10_000);
   await page.setViewport({ width: 1400, height: 900 });
   novelId = (await call<Novel>('novels.create', { title: 'The Weir' })).id;
   const [act] = await call<Act[]>('acts.getOutline', novelId);
@@ -95,12 +87,12 @@ test('a named revision is saved, listed and compared', async () => {
   await press('Save revision');
   await page.locator('[role=dialog] input').fill('Before the flood');
   await page.keyboard.press('Enter');
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const newest = await page.$eval('tr[aria-current]', (row) => row.textContent);
     expect(newest).toMatch(
       /^Before the flood.*Latest.*Saved by you.*3 words.*No changes.*1 act \| 1 chapter \| 2 scenes/,
     );
-  }, 10_000);
+  });
   await write(otherId, 'Rain, more rain.');
   await page.locator('tr[aria-current] [role=link]').click();
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));

@@ -66,6 +66,8 @@ export async function startProgram({ scripted = true, dataDir, env, pageFolder }
     windows: () => Promise.all(program.desktop.windows.map(pageOf)),
     /** `call('scenes.update', id, data)` calls a bridge member in the main window's page. */
     call: (member: string, ...args: unknown[]) => callMember(page, member, args),
+    /** Follows a link in the main window's page, as a writer would. */
+    go: (path: string) => followLink(page, path),
     /** Ends the program. A fault that nothing caught, though the program went on, fails the test here. */
     async stop() {
       await program.end();
@@ -85,6 +87,17 @@ export function callMember(page: Page, member: string, args: unknown[]): Promise
     ...(member.split('.') as [string, string]),
     args,
   );
+}
+
+async function followLink(page: Page, path: string) {
+  await page.evaluate((address) => {
+    const link = document.createElement('a');
+    link.href = `#${address}`;
+    document.body.append(link);
+    link.click();
+    link.remove();
+  }, path);
+  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, path);
 }
 
 /** Returns what sets the environment back. */

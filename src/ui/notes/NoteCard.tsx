@@ -2,6 +2,7 @@ import { ButtonBase, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
+import { listCardSx } from '../shell/lists/list-card';
 import type { ListStop } from '../shell/lists/stops';
 import { useNoteName } from './note-names';
 
@@ -26,17 +27,7 @@ export function NoteCard({ note, isActive, onSelect, stop }: NoteCardProps) {
       aria-label={translate('notes.card.ariaLabel', { name })}
       aria-current={isActive || undefined}
       onClick={() => onSelect(note.id)}
-      sx={{
-        display: 'block',
-        width: 1,
-        p: 1.5,
-        textAlign: 'left',
-        border: 1,
-        borderColor: isActive ? 'primary.light' : 'divider',
-        borderRadius: 1,
-        backgroundColor: isActive ? 'action.selected' : undefined,
-        '&:hover': { backgroundColor: 'action.hover' },
-      }}
+      sx={listCardSx(isActive)}
     >
       <Typography
         component="span"

@@ -3,6 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { Fragment } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
+import { listCardSx } from '../shell/lists/list-card';
 import { type ListStop, useListStops } from '../shell/lists/stops';
 import { hitsOf, searchResultKey } from './use-search';
 
@@ -71,17 +72,7 @@ function SearchResultRow({ hit, isSelected, onSelect, stop }: SearchResultRowPro
       {...stop}
       aria-current={isSelected || undefined}
       onClick={onSelect}
-      sx={{
-        display: 'block',
-        width: 1,
-        p: 1.5,
-        textAlign: 'left',
-        border: 1,
-        borderColor: isSelected ? 'primary.light' : 'divider',
-        borderRadius: 1,
-        backgroundColor: isSelected ? 'action.selected' : undefined,
-        '&:hover': { backgroundColor: 'action.hover' },
-      }}
+      sx={listCardSx(isSelected)}
     >
       <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <Typography component="span" variant="caption" sx={{ fontWeight: 700 }}>

@@ -1,0 +1,14 @@
+import type { SxProps, Theme } from '@mui/material/styles';
+
+/** The look of a button that stands for one thing of the sidebar's lists. */
+export const listCardSx = (isActive: boolean): SxProps<Theme> => ({
+  display: 'block',
+  width: 1,
+  p: 1.5,
+  textAlign: 'left',
+  border: 1,
+  borderColor: isActive ? 'primary.light' : 'divider',
+  borderRadius: 1,
+  backgroundColor: isActive ? 'action.selected' : undefined,
+  '&:hover': { backgroundColor: 'action.hover' },
+});
