@@ -264,6 +264,43 @@ test('a new chapter is named and begun without the mouse', async () => {
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
 });
 
+test('whoever types at once in a new novel and a new scene loses no letter', async () => {
+  const { page } = program;
+  await page.evaluate(() => {
+    location.hash = '#/novels/create';
+  });
+  await page.waitForFunction(() => document.activeElement?.matches('#title'));
+  await page.keyboard.type('Salt');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('- One.');
+  await page.waitForSelector('.scene-text .ProseMirror:focus');
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Two ');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('three');
+  const lines = () =>
+    page.$$eval('.scene-text .ProseMirror p', (all) => all.map(({ textContent }) => textContent));
+  await eventually(async () => expect(await lines()).toEqual(['- One.', 'Two ', 'three']));
+});
+
+test.each(['all', 'scene'])(
+  'the manuscript stays in sight when the scene is deleted at which it was opened (%s)',
+  async (view) => {
+    const { page } = program;
+    const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+    const [one, two] = sceneIds as [string, string];
+    await open(page, `#/novels/${novelId}/manuscript/${view}/${one}`, one);
+    await page.locator(`#scene-${one} [aria-label$=Actions]`).click();
+    await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+    await page.locator('[role=dialog] button ::-p-text(Delete)').click();
+    await page.waitForSelector(textIn(one), { hidden: true });
+    await page.locator('.add-buttons button ::-p-text(New Act)').wait();
+    const isSeen = (selector: string) =>
+      document.querySelector(selector)!.checkVisibility({ opacityProperty: true });
+    expect(await page.evaluate(isSeen, textIn(two))).toBe(true);
+  },
+);
+
 test('a new scene takes nobody away who already writes in another', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

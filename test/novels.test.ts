@@ -163,6 +163,18 @@ describe('a novel with two chapters', () => {
     await eventually(async () => expect(await titles()).toContain('Salt and Iron'));
   });
 
+  test('keeps its title when nobody writes another', async () => {
+    await go(`/novels/${id}/settings`);
+    await page.locator('#title').click({ count: 3 });
+    await page.keyboard.press('Backspace');
+    await page.keyboard.press('Tab');
+    expect(await page.$eval('#title', (field) => (field as HTMLInputElement).value)).toBe('Salt and Iron');
+    await page.locator('#title').click({ count: 3 });
+    await page.keyboard.press('Backspace');
+    await go('/novels');
+    await eventually(async () => expect(await titles()).toContain('Salt and Iron'));
+  });
+
   test('changes its structure only after a question', async () => {
     await go(`/novels/${id}/settings`);
     const choose = () => page.locator('[data-structure-mode=scenes_only]').click();

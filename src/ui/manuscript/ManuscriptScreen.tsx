@@ -63,6 +63,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     isOwnPlace: hasArrived && isOwnPlace && settings.rememberCursorPosition !== false,
     withHeadings: view !== 'all',
     chosenScene,
+    firstScene,
   });
   useStayingCaret();
   // What is in view comes to life before the page is drawn.

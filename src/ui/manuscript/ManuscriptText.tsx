@@ -10,6 +10,7 @@ import {
   scenesOf,
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
+import { forgetEarlyKeys, keepEarlyKeys } from '../shell/early-keys';
 import { useUIState } from '../shell/UIStateProvider';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
 import { enterWhenThere } from './enter';
@@ -37,18 +38,17 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   actsRef.current = acts;
   const actions = useStructureActions({ refetch, actsRef });
   const isBusy = actions.isCreating || actions.isDeleting;
-  const addScene = async (chapterId: string) => {
-    const scene = await actions.handleAddScene(chapterId);
-    if (scene) enterWhenThere(`#scene-${scene.id} .ProseMirror`);
+  const enterNew = async (adding: Promise<{ id: string } | null>, place: (id: string) => string) => {
+    keepEarlyKeys();
+    const added = await adding;
+    if (added) enterWhenThere(place(added.id));
+    else forgetEarlyKeys();
   };
-  const addChapter = async (actId: string) => {
-    const chapter = await actions.handleAddChapter(actId);
-    if (chapter) enterWhenThere(`#chapter-${chapter.id} textarea`);
-  };
-  const addAct = async () => {
-    const act = await actions.handleAddAct(novelId);
-    if (act) enterWhenThere(`#act-${act.id} textarea`);
-  };
+  const addScene = (chapterId: string) =>
+    enterNew(actions.handleAddScene(chapterId), (id) => `#scene-${id} .scene-text .ProseMirror`);
+  const addChapter = (actId: string) =>
+    enterNew(actions.handleAddChapter(actId), (id) => `#chapter-${id} textarea`);
+  const addAct = () => enterNew(actions.handleAddAct(novelId), (id) => `#act-${id} textarea`);
   const orderOf = useMemo(
     () => new Map(scenesOf(structure).map(({ id }, index) => [id, index])),
     [structure],

@@ -15,14 +15,21 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { useTranslate } from 'react-admin';
 import { useMatch, useNavigate } from 'react-router';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import type { NovelStructure } from '../novel/novel-structure';
+import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
-/** Where the page's location leads within the manuscript. */
+/** Where the page's location leads within the manuscript. A part that has been deleted leaves the whole novel. */
 export function useManuscriptView() {
+  const { novelStructure } = useNovelEditor();
   const match = useMatch('/novels/:novelId/manuscript/:view/*');
   const view = match?.params.view ?? 'all';
   const id = match?.params['*']?.split('/')[0];
+  if (novelStructure && isGone(novelStructure, view, id)) return { view: 'all' };
   return { view, actId: view === 'act' ? id : undefined, chapterId: view === 'chapter' ? id : undefined };
+}
+
+function isGone(structure: NovelStructure, view: string, id: string | undefined): boolean {
+  const parts = { act: structure.acts, chapter: chaptersOf(structure), scene: scenesOf(structure) }[view];
+  return parts !== undefined && !parts.some((part) => part.id === id);
 }
 
 type View = ReturnType<typeof useManuscriptView>;

@@ -94,6 +94,11 @@ function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) 
       tabIndex={0}
       className="summary-text"
       onPointerEnter={() => setAttention('near')}
+      // The field that takes this one's place would lose the focus on its way here.
+      onMouseDown={(event) => {
+        event.preventDefault();
+        enter();
+      }}
       onFocus={enter}
     >
       {field.value || <span className="summary-placeholder">{field.placeholder}</span>}

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
-import { chaptersOf, type NovelStructure } from '../novel/novel-structure';
+import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { savedOffset } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';
 
@@ -16,9 +16,10 @@ export function targetOf({ pathname, search }: { pathname: string; search: strin
   return isPart && id ? { entryType: view, entryId: id } : null;
 }
 
-/** The scene in which a place lies, or with which it begins. */
+/** The scene in which a place lies, or with which it begins; none when the place is gone. */
 export function sceneAt(structure: NovelStructure, target: ViewPosition | null): string | undefined {
-  if (!target || target.entryType === 'node') return target?.sceneId ?? undefined;
+  if (!target) return;
+  if (target.entryType === 'node') return scenesOf(structure).find(({ id }) => id === target.sceneId)?.id;
   const chapters =
     target.entryType === 'act'
       ? structure.acts.find(({ id }) => id === target.entryId)?.chapters

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
+import { forgetEarlyKeys, isWriting, typeEarlyKeys } from '../shell/early-keys';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
 export function edgeOfText(doc: Node, side: 'start' | 'end'): Selection {
@@ -20,17 +21,18 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
   editor.view.focus();
 }
 
-const textFields = 'input, textarea, [contenteditable="true"]';
-
 /** Puts the writer into something that is about to appear, unless they already write elsewhere by then. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);
   if (!field) {
     if (attempts > 0) requestAnimationFrame(() => enterWhenThere(selector, attempts - 1));
+    else forgetEarlyKeys();
     return;
   }
-  if (document.activeElement?.matches(textFields)) return;
-  field.focus();
-  if (field instanceof HTMLTextAreaElement) field.select();
-  field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  if (!isWriting()) {
+    field.focus();
+    if (field instanceof HTMLTextAreaElement) field.select();
+    field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  }
+  typeEarlyKeys();
 }

@@ -4,7 +4,7 @@ import type { NovelStructure } from '../novel/novel-structure';
 import { bridge } from '../shell/bridge';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
-import { enterText } from './enter';
+import { edgeOfText, enterText } from './enter';
 import { enterScene } from './scene-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 
@@ -51,18 +51,22 @@ interface RememberedPlace {
   withHeadings: boolean;
   /** The scene that the writer has chosen to write in. */
   chosenScene: string | null | undefined;
+  /** The scene with which the page begins. */
+  firstScene: string;
 }
 
 /** Gives the writer their caret back, and remembers where they are while they scroll. */
-export function useRememberedPlace({ structure, isOwnPlace, withHeadings, chosenScene }: RememberedPlace) {
+export function useRememberedPlace(place: RememberedPlace) {
+  const { structure, isOwnPlace, withHeadings, chosenScene, firstScene } = place;
   const novelId = structure.id;
   const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
   const saveNow = useRef<(() => void) | undefined>(undefined);
   // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
   useLayoutEffect(() => () => saveNow.current?.(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once; the first scene may change while the writer works
   useEffect(() => {
-    if (isOwnPlace) return resumeCaret(novelId, chosenScene);
+    if (isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
   }, [isOwnPlace, novelId, chosenScene]);
   // A power cut asks nobody where they were, and a writer who types on may not scroll for a long time.
   useEffect(() => {
@@ -120,18 +124,29 @@ function rememberCaret(novelId: string) {
 }
 
 /**
- * Puts the caret back to where the writer stopped, if that is on screen and they are not doing something else. Who chose
- * a scene to write in finds it there. Returns what ends the waiting for a text that is still to come.
+ * Puts the caret back to where the writer stopped, or into a novel that is new to them, if that is on screen and they are
+ * not doing something else. Who chose a scene to write in finds it there. Returns what ends the waiting for a text that is
+ * still to come.
  */
-function resumeCaret(novelId: string, chosenSceneId: string | null | undefined) {
-  const [lastSceneId, last] = readPair(caretKey(novelId));
+function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, firstSceneId: string) {
+  const [lastSceneId = firstSceneId, last] = readPair(caretKey(novelId));
   const sceneId = chosenSceneId || lastSceneId;
-  if (!sceneId) return;
-  return enterScene(sceneId, (editor) => {
+  let end = () => {};
+  const resume = (editor: Editor) => {
     if (document.activeElement?.closest(elsewhere)) return;
-    if (sceneId === lastSceneId && last !== undefined && isOnScreen(editor, last)) enterText(editor, last);
+    const start = edgeOfText(editor.state.doc, 'start').head;
+    const place = sceneId === lastSceneId ? (last ?? start) : start;
+    if (isOnScreen(editor, place)) enterText(editor, place);
     else if (chosenSceneId) enterText(editor);
+  };
+  // The click by which the writer has arrived may be leading them into a field.
+  const picture = requestAnimationFrame(() => {
+    end = enterScene(sceneId, resume);
   });
+  return () => {
+    cancelAnimationFrame(picture);
+    end();
+  };
 }
 
 function isOnScreen({ state, view }: Editor, position: number): boolean {

@@ -90,6 +90,7 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
       )}
       {isAsking && (
         <DeletionDialog
+          subject={props.ariaLabelPrefix}
           question={translate('novels.actionsMenu.deleteConfirmation')}
           action={translate('novels.actionsMenu.delete', { context: 'action_command' })}
           onDelete={props.onDelete}

@@ -1,7 +1,9 @@
-import { Button, Dialog, DialogActions, DialogContent, DialogContentText } from '@mui/material';
+import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
 import { useTranslate } from 'react-admin';
 
 interface DeletionDialogProps {
+  /** What goes, where the question does not name it. */
+  subject?: string;
   question: string;
   /** What the button says that does it. */
   action: string;
@@ -9,18 +11,20 @@ interface DeletionDialogProps {
   onClose: () => void;
 }
 
-/** Asks once more before something goes away. */
-export function DeletionDialog({ question, action, onDelete, onClose }: DeletionDialogProps) {
+/** Asks once more before something goes away. A key that is pressed twice takes nothing away. */
+export function DeletionDialog({ subject, question, action, onDelete, onClose }: DeletionDialogProps) {
   const translate = useTranslate();
   return (
     <Dialog open onClose={onClose} maxWidth="xs" aria-label={action}>
+      {subject && <DialogTitle>{subject}</DialogTitle>}
       <DialogContent>
         <DialogContentText color="text.primary">{question}</DialogContentText>
       </DialogContent>
       <DialogActions>
-        <Button onClick={onClose}>{translate('ra.action.cancel')}</Button>
+        <Button autoFocus onClick={onClose}>
+          {translate('ra.action.cancel')}
+        </Button>
         <Button
-          autoFocus
           variant="contained"
           color="error"
           onClick={() => {

@@ -4,7 +4,10 @@ import { CreateBase, Form, SaveButton, useNotify, useTranslate } from 'react-adm
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { enterWhenThere } from '../../manuscript/enter';
+import { bridge } from '../../shell/bridge';
+import { keepEarlyKeys } from '../../shell/early-keys';
 import { useLink } from '../../shell/link';
+import { languageOrder } from '../language-choices';
 import { novelOpenPath } from '../open-path';
 import { PageHeading } from '../PageHeading';
 import { NovelForm } from './NovelForm';
@@ -17,15 +20,15 @@ export function NovelCreate() {
   const open = ({ id, viewPosition }: Novel) => {
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     navigate(novelOpenPath({ novelId: id, viewPosition }));
-    enterWhenThere('.scene .ProseMirror');
+    enterWhenThere('.scene-text .ProseMirror');
   };
   return (
-    <Box sx={{ maxWidth: 980, mx: 'auto' }}>
+    <Box onSubmitCapture={keepEarlyKeys} sx={{ maxWidth: 980, mx: 'auto' }}>
       <PageHeading
         title={translate('novels.list.novelCreate.pageTitle', { context: 'action' })}
         description={translate('novels.list.novelCreate.pageDescription', { context: 'novel' })}
       />
-      <CreateBase<Novel> resource="novels" mutationOptions={{ onSuccess: open }}>
+      <CreateBase<Novel> resource="novels" transform={inSomeLanguage} mutationOptions={{ onSuccess: open }}>
         <Form>
           <Card variant="outlined" sx={{ p: { xs: 2, sm: 4 } }}>
             <NovelForm />
@@ -35,6 +38,13 @@ export function NovelCreate() {
       </CreateBase>
     </Box>
   );
+}
+
+/** Whoever is quick with the title has sent the form before it could offer a language. */
+async function inSomeLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
+  if (novel.language) return novel;
+  const { data: languages } = await bridge.languages.getList(languageOrder);
+  return { ...novel, language: languages[0]?.id };
 }
 
 export function NovelCreateToolbar() {

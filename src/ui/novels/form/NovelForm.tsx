@@ -14,6 +14,7 @@ const isRequired = required();
 export function NovelForm() {
   const translate = useTranslate();
   const isNewNovel = !useRecordContext();
+  const { resetField } = useFormContext();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 3 }}>
       <Typography variant="subtitle2" component="h2" color="text.secondary" sx={sectionHeading}>
@@ -25,6 +26,9 @@ export function NovelForm() {
         placeholder={translate('novels.list.novelForm.newNovel', { context: 'action' })}
         validate={isRequired}
         autoFocus={isNewNovel}
+        onBlur={({ target }) => {
+          if (!isNewNovel && !target.value.trim()) resetField('title');
+        }}
         helperText={false}
         fullWidth
       />
@@ -85,7 +89,7 @@ function LanguageField() {
         choices={choices}
         translateChoice={false}
         isPending={isPending}
-        validate={isRequired}
+        validate={isPending || firstChoice ? undefined : isRequired}
         endIcon={<Translate fontSize="small" />}
         endIconTooltip={manage}
         onEndIconClick={() => setIsManaging(true)}

@@ -50,17 +50,18 @@ const noChanges: FieldValues = {};
 
 function useFormSaving({ statusKey, save, debounce = 3000 }: AutoSaveProps) {
   const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
-  const { watch, getValues, trigger, resetField, formState } = useFormContext();
+  const { watch, getValues, getFieldState, trigger, resetField, formState } = useFormContext();
   const dirtyFields = useRef(formState.dirtyFields);
   dirtyFields.current = formState.dirtyFields;
 
   const store = async (changes: FieldValues) => {
-    const names = Object.keys(changes);
-    // A field that is not right says so itself.
-    if (!(await trigger(names))) throw new Error('The form is not valid.');
+    await trigger(Object.keys(changes));
+    // A field that is not right says so itself, and nobody has to stay for it: its stored value holds.
+    const names = Object.keys(changes).filter((name) => !getFieldState(name).error);
+    if (!names.length) return;
     setState({ phase: 'saving' });
     try {
-      await save(changes);
+      await save(Object.fromEntries(names.map((name) => [name, changes[name]])));
     } catch (error) {
       setState({ phase: 'idle', failure: messageOf(error) });
       throw error;
