@@ -495,10 +495,11 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.waitForSelector('[role="menu"]', { hidden: true });
   };
   await chooseNewest('undo');
-  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm.'));
-  expect(await stored(program, scene)).not.toContain('Calm');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm.'));
+  expect(await stored(program, scene)).not.toContain('Dawn');
   await chooseNewest('redo');
-  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
+  const all = 'Low tide. Storm. Calm. Dawn. Oops.';
+  await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
 test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {
@@ -544,7 +545,7 @@ test('an undo whose text comes after the writer has left the page is no fault', 
   });
   endings.push(() => line.mockRestore());
   await page.evaluate((entityId) => {
-    const detail = { entries: [{ entityType: 'scene', entityId }] };
+    const detail = { entries: [{ entityType: 'scene', entityId }], waitFor: () => {} };
     window.dispatchEvent(new CustomEvent('tamberlyn:storyRestored', { detail }));
     location.hash = '#/novels';
   }, scene);

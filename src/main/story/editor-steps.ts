@@ -15,8 +15,8 @@ type Direction = 'undo' | 'redo';
  * undone or made again.
  */
 export class EditorSteps {
-  /** Which way the editor has gone from the version that it met last, by scene. */
-  private readonly ways = new Map<string, Direction>();
+  /** Which way the editor has gone from the version that it met last, by scene; null while it stands there. */
+  private readonly ways = new Map<string, Direction | null>();
 
   constructor(
     private readonly history: UndoHistoryModel,
@@ -25,6 +25,9 @@ export class EditorSteps {
 
   follow({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     log.debug('syncSceneRevision: start', { sceneId });
+    // The text from which the writer sets out.
+    if (!this.ways.has(sceneId)) this.revisions.keepPresent(sceneId);
+    const way = this.ways.get(sceneId) ?? null;
     const { standing, undone } = this.history.getNeighbours(stepOf(sceneId));
     if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
     const back = standing && this.compare(standing, content as EditorDocument | null);
@@ -39,20 +42,19 @@ export class EditorSteps {
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.arrived(sceneId, undone.id);
     }
-    if (back?.isAfter || forth?.isBefore) this.ways.delete(sceneId);
-    else if (!this.ways.has(sceneId)) this.ways.set(sceneId, direction);
+    this.ways.set(sceneId, back?.isAfter || forth?.isBefore ? null : (way ?? direction));
     return undone ?? standing;
   }
 
   /** The way on which the editor of a scene has stopped. The next steps are counted from there. */
-  stop(sceneId: string): Direction | undefined {
-    const way = this.ways.get(sceneId);
+  stop(sceneId: string): Direction | null {
+    const way = this.ways.get(sceneId) ?? null;
     this.ways.delete(sceneId);
     return way;
   }
 
   private arrived(sceneId: string, entryId: string): UndoHistoryEntry | null {
-    this.ways.delete(sceneId);
+    this.ways.set(sceneId, null);
     return this.history.getById(entryId);
   }
 

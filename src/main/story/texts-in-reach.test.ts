@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { createDice } from '../../../test/support/dice';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { readStoryRows } from '../../../test/support/story-rows';
 import { docToPlainText } from '../../shared/documents/index';
@@ -13,21 +14,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
 });
-
-/** The same numbers for the same seed. */
-function dice(seed: number) {
-  let state = seed * 0x9e3779b9;
-  const roll = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let t = Math.imul(state ^ (state >>> 15), 1 | state);
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
-    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
-  };
-  return {
-    pick: <Item>(items: readonly Item[]) => items[Math.floor(roll() * items.length)]!,
-    below: (count: number) => Math.floor(roll() * count),
-  };
-}
 
 /** A scene open in an editor, which saves, keeps versions and undoes as the page does. */
 function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
@@ -80,7 +66,7 @@ const walks = Number(process.env.WALKS ?? 12);
 test.each(Array.from({ length: walks }, (_, index) => index + 1))(
   'no text gets out of reach, and as many redos as undos lead back to it: walk %i',
   async (seed) => {
-    const { pick, below } = dice(seed);
+    const { pick, below } = createDice(seed);
     const handles = createTestDatabase();
     insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.' });
     let story = buildStory(handles);

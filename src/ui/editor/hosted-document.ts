@@ -1,6 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import { Selection } from '@tiptap/pm/state';
+import type { Transaction } from '@tiptap/pm/state';
+import { ReplaceStep } from '@tiptap/pm/transform';
 import {
   type DocumentNode,
   docToPlainText,
@@ -65,10 +66,9 @@ export class HostedDocument {
 
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
-    const { tr, doc, selection } = view.state;
+    const { tr } = view.state;
     try {
-      tr.replaceWith(0, doc.content.size, incoming.content);
-      tr.setSelection(Selection.near(tr.doc.resolve(Math.min(selection.head, tr.doc.content.size))));
+      replaceWhatDiffers(tr, incoming);
       view.dispatch(tr.setMeta('preventUpdate', true).setMeta('addToHistory', false));
       forgetHistory(this.editor);
       this.known = incoming;
@@ -78,6 +78,18 @@ export class HostedDocument {
       console.warn('Failed to sync editor content', error);
     }
   }
+}
+
+/** The caret, the line at the top and what is folded stay where they are in all the rest of the text. */
+function replaceWhatDiffers(transaction: Transaction, incoming: Node) {
+  const { doc } = transaction;
+  const from = doc.content.findDiffStart(incoming.content);
+  const end = doc.content.findDiffEnd(incoming.content);
+  if (from === null || !end) return;
+  // What was repeated or taken out once of several can be found equal from both sides.
+  const overlap = Math.max(0, from - Math.min(end.a, end.b));
+  const slice = incoming.slice(from, end.b + overlap);
+  transaction.step(new ReplaceStep(from, end.a + overlap, slice));
 }
 
 const hosted = new WeakMap<Editor, HostedDocument>();

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { Plugin, Transaction } from '@tiptap/pm/state';
 import type { createContentComponent } from '@tiptap/react';
 
@@ -17,6 +18,10 @@ export interface BlockViewHost {
 
 export const isHistory = (plugin: Plugin) =>
   (plugin as unknown as { key: string }).key.startsWith('history$');
+
+/** The way in which a transaction goes through the editor's own history, if it does. */
+export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefined =>
+  isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
 
 /** A plugin that makes blocks of typed signs, as a beat of "| ". */
 export const isInputRules = ({ spec }: Plugin): boolean => Boolean(spec.isInputRules);

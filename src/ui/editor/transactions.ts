@@ -2,6 +2,7 @@ import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import type { Transaction } from '@tiptap/pm/state';
 import { useEffect, useReducer, useRef } from 'react';
+import { historyStep } from './library-insides';
 
 export interface DocumentRange {
   from: number;
@@ -68,6 +69,19 @@ export function useEditorTransactionListener(
       editor.off('transaction', listener);
     };
   }, [editor]);
+}
+
+/** Answers, once, whether the change that is being reported was an undo or redo of the editor's own. */
+export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | undefined {
+  const step = useRef<'undo' | 'redo'>(undefined);
+  useEditorTransactionListener(editor, ({ transaction }) => {
+    if (transaction.docChanged) step.current = historyStep(transaction);
+  });
+  return () => {
+    const taken = step.current;
+    step.current = undefined;
+    return taken;
+  };
 }
 
 /** Keeps a toolbar's states current: the editor component itself does not render again while the writer types. */

@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
 import { forgetHistory } from '../editor/hosted-document';
+import { historyStep } from '../editor/library-insides';
 import { MarkedText } from '../editor/marked-text';
 import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
@@ -11,7 +12,8 @@ import { StyleAutocorrect } from '../editor/style-autocorrect';
 
 export interface PlainTextFieldProps {
   value: string;
-  onChange: (text: string) => void;
+  /** `step` tells of a change that is an undo or redo in the field. */
+  onChange: (text: string, step?: 'undo' | 'redo') => void;
   label: string;
   placeholder?: string;
   disabled?: boolean;
@@ -106,7 +108,7 @@ function createEditor(latest: { current: PlainTextFieldProps }): Editor {
     ],
     enableInputRules: false,
     enablePasteRules: false,
-    onUpdate: ({ editor }) => latest.current.onChange(textOf(editor)),
+    onUpdate: ({ editor, transaction }) => latest.current.onChange(textOf(editor), historyStep(transaction)),
     onFocus: () => latest.current.onFocus?.(),
     onBlur: () => latest.current.onBlur?.(),
   });

@@ -126,9 +126,9 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
       spellcheckSettings={preferences?.spellcheckSettings}
       searchHighlights={searchHighlights}
       onEditorReady={setEditor}
-      onChange={(text) => {
+      onChange={(text, step) => {
         search?.commitPeekNavigation();
-        summary.change(text);
+        summary.change(text, step);
         search?.scheduleRefresh();
       }}
       onFocus={() => {
@@ -151,8 +151,8 @@ function useSummarySaving({ id, summary }: StructureScene) {
     statusKey: `scene-summary-${id}`,
     stored: summary ?? null,
     delay: saveAfter,
-    async save(text, __undoGroupId) {
-      await bridge.scenes.update(id, { summary: text, __undoGroupId });
+    async save(text, __undoGroupId, __stepped) {
+      await bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped });
       changeScene({ id }, { summary: text });
       refreshHistory();
     },

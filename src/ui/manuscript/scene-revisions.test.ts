@@ -52,9 +52,8 @@ test('one revision when the writer pauses or leaves, none without an edit', asyn
 test('a text of which much goes at once is stored and kept as it was, unless an undo takes it away', async () => {
   keeper.entered(900);
   keeper.changed(901);
-  keeper.stepsThroughOwnHistory();
-  keeper.changed(3);
-  keeper.changed(901);
+  keeper.stepped(3);
+  keeper.stepped(901);
   await later(0);
   expect(kept).toEqual([]);
   keeper.changed(3);
@@ -74,15 +73,16 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
   ]);
 });
 
-test('what an undo within the text leaves is kept only before another text may take its place', async () => {
+test('an undo within the text is kept by the program, what was typed when the page goes away by the page', async () => {
   keeper.entered();
   keeper.changed();
-  keeper.stepsThroughOwnHistory();
-  keeper.changed();
+  keeper.stepped();
   await later(60_000);
+  await keeper.keepLatest();
   expect(kept).toEqual([]);
-  await keeper.keepLatest();
-  await keeper.keepLatest();
+  keeper.changed();
+  keeper.dispose();
+  await later(0);
   expect(kept).toHaveLength(1);
 });
 

@@ -14,14 +14,14 @@ interface SceneText {
   /** Stores what is not saved yet; fails when that fails. */
   save: () => Promise<unknown>;
   /** Stores a text that is already about to change. */
-  saveAsItWas: (content: SceneContent) => Promise<unknown>;
+  saveAsItWas: () => Promise<unknown>;
   /** A revision is also a step of the story's undo history. */
   onKept: () => void;
 }
 
 /**
  * Keeps the scene's history: one revision when the writer pauses, leaves the scene or has taken a text of the AI.
- * A revision is never newer than the stored scene.
+ * A revision is never newer than the stored scene. What the writer undoes within the text the program keeps itself.
  */
 export class SceneRevisionKeeper {
   private isDue = false;
@@ -29,7 +29,6 @@ export class SceneRevisionKeeper {
   private edits = 0;
   private keptEdits = 0;
   private isWriting = false;
-  private isOwnHistory = false;
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private idle: number | undefined;
@@ -38,14 +37,20 @@ export class SceneRevisionKeeper {
 
   /** Has to hear of a change before `latest` does: when much text goes at once, it is kept as it was. */
   changed(size = this.size) {
-    if (this.isWriting && !this.isOwnHistory && this.size - size > muchText) this.keepAsItWas();
+    if (this.isWriting && this.size - size > muchText) this.keepAsItWas();
     this.size = size;
     this.edits += 1;
     this.changedAt = performance.now();
-    // A step through the editor's own history is recorded by whoever took it.
-    this.isDue = this.isWriting && !this.isOwnHistory;
-    this.isOwnHistory = false;
+    this.isDue = this.isWriting;
     this.timer ??= setTimeout(this.lookForPause, afterLastChange);
+  }
+
+  /** The writer has undone or redone something in the text. */
+  stepped(size = this.size) {
+    this.size = size;
+    this.edits += 1;
+    this.keptEdits = this.edits;
+    this.isDue = false;
   }
 
   /** One timer for a stretch of typing, not one for every key. */
@@ -54,11 +59,6 @@ export class SceneRevisionKeeper {
     this.timer = left > 0 ? setTimeout(this.lookForPause, left) : undefined;
     if (!this.timer) this.keep('auto');
   };
-
-  /** The next change is an undo or redo within the editor. */
-  stepsThroughOwnHistory() {
-    this.isOwnHistory = true;
-  }
 
   entered(size = this.size) {
     this.size = size;
@@ -81,7 +81,7 @@ export class SceneRevisionKeeper {
     await this.keep('ai', undoGroupId);
   }
 
-  /** Before another text may take the place of this one: what an undo within the text has left counts too. */
+  /** Before another text may take the place of this one. */
   keepLatest() {
     this.isDue ||= this.isWriting && this.edits !== this.keptEdits;
     return this.keep('auto');
@@ -101,9 +101,11 @@ export class SceneRevisionKeeper {
     }
   }
 
+  /** The page goes away, and with it the editor's own history. */
   dispose() {
     this.stopTimer();
     this.cancelIdle();
+    void this.keepLatest();
   }
 
   private stopTimer() {
@@ -114,7 +116,7 @@ export class SceneRevisionKeeper {
   private async keepAsItWas() {
     const content = this.text.latest();
     try {
-      await this.text.saveAsItWas(content);
+      await this.text.saveAsItWas();
       await this.store(content, 'auto');
     } catch (error) {
       this.report(error);

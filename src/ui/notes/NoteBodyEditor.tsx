@@ -16,7 +16,8 @@ export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note 
     statusKey: `note-${id}`,
     thing: { entityType: 'note', entityId: id },
     stored: content as HostedValue,
-    save: (changed) => bridge.notes.update(id, { content: changed }),
+    save: (changed, __undoGroupId, __stepped) =>
+      bridge.notes.update(id, { content: changed, __undoGroupId, __stepped }),
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
     onFailure: reportFailure,
   });

@@ -3,7 +3,8 @@ import { countWords, docToPlainText, type EditorDocument } from '#shared/documen
 import { bridge } from '../shell/bridge';
 
 export type SceneContent = EditorDocument | null;
-export const isSameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+export const isSameText = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one) === JSON.stringify(other);
 
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 

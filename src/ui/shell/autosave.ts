@@ -3,18 +3,26 @@ import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister, SavingStatus } from './saving-register';
 
+/** The way in which the writer has come to a value through the field's own history. */
+export type HistoryStep = 'undo' | 'redo';
+
 export interface AutosaveOptions<Value> {
   /** Names the edited thing on this page, for example `chapter-title-${id}`. */
   statusKey: string;
   /** The value as last read from the program. */
   stored: Value;
-  /** Stores the value. `undoGroupId` goes along as `__undoGroupId`, so that one stay in a field is one undo step. */
-  save: (value: Value, undoGroupId: string) => Promise<unknown>;
+  /**
+   * Stores the value. `undoGroupId` goes along as `__undoGroupId`, so that one stay in a field is one undo step, and
+   * `stepped` as `__stepped`, where the field has a history of its own.
+   */
+  save: (value: Value, undoGroupId: string, stepped?: HistoryStep) => Promise<unknown>;
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
-  /** Tells the writer. The text stays, and the next flush or change tries again. */
+  /** Tells the writer, once. The text stays, and saving it is tried until it succeeds. */
   onFailure?: (message: string) => void;
+  /** Nothing waits any more to be saved. */
+  onSettled?: () => void;
 }
 
 /**
@@ -65,6 +73,12 @@ const atLatest = 2000;
 /** Between one look whether a save can begin and the next, in milliseconds. */
 const shortestWait = 50;
 
+/** After a save that failed, in milliseconds. */
+const tryAgainAfter = 1500;
+
+/** What the program holds is not known after a save that failed. */
+const unknown = Symbol('unknown');
+
 /** Edits whose component went away before they were saved, by status key. */
 const leftBehind = new Map<string, Autosave<unknown>>();
 
@@ -75,7 +89,11 @@ function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>
 
 export class Autosave<Value> {
   value: Value;
-  private stored: Value;
+  /** The last value that the program has, or was sent. */
+  private stored: Value | typeof unknown;
+  private stepped: HistoryStep | undefined;
+  private passing: Promise<unknown> | undefined;
+  private hasFailed = false;
   private read: () => Value = () => this.value;
   private edits = 0;
   private savedEdits = 0;
@@ -107,9 +125,25 @@ export class Autosave<Value> {
     return this.edits !== this.savedEdits;
   }
 
-  readonly change = (next: Value | ((current: Value) => Value)) => {
+  readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
+    if (stepped && !this.stepped) this.saveAsItWas();
+    this.stepped = stepped;
     this.show(next instanceof Function ? next(this.value) : next);
     this.edited();
+  };
+
+  /** Before the writer undoes, redoes or overwrites much of it: they may leave before they have it back. */
+  readonly saveAsItWas = async (): Promise<void> => {
+    const value = this.read();
+    const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
+    this.undoGroupId = undefined;
+    if (!this.isUnsaved || this.isStored(value)) return;
+    this.stored = value;
+    this.passing = this.options.save(value, undoGroupId).catch((error) => {
+      this.stored = unknown;
+      console.error(`Failed to save ${this.options.statusKey}`, error);
+    });
+    await this.passing;
   };
 
   readonly changeLater = (read: () => Value) => {
@@ -120,6 +154,7 @@ export class Autosave<Value> {
   /** Saves now what is unsaved, and fails when that fails. */
   readonly flush = async (): Promise<void> => {
     this.stopWaiting();
+    await this.passing;
     await this.running?.catch(() => undefined);
     while (this.isUnsaved) await this.saveOnce();
   };
@@ -128,8 +163,9 @@ export class Autosave<Value> {
     this.stopWaiting();
     this.edits += 1;
     this.settle();
+    this.stepped = undefined;
     this.stored = this.options.stored;
-    this.show(this.stored);
+    this.show(this.options.stored);
   };
 
   /** For the field itself: one stay in it is one undo step, and leaving it saves. */
@@ -149,9 +185,8 @@ export class Autosave<Value> {
 
   take(stored: Value) {
     if (this.isUnsaved || this.running) return;
-    const { isSame = Object.is } = this.options;
     // What goes on after an undo, or after a change from elsewhere, is another step.
-    if (!isSame(stored, this.stored)) this.undoGroupId = undefined;
+    if (!this.isStored(stored)) this.undoGroupId = undefined;
     this.stored = stored;
     this.show(stored);
   }
@@ -170,6 +205,11 @@ export class Autosave<Value> {
     };
   }
 
+  private isStored(value: Value): boolean {
+    const { isSame = Object.is } = this.options;
+    return this.stored !== unknown && isSame(value, this.stored);
+  }
+
   private edited() {
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
@@ -184,15 +224,16 @@ export class Autosave<Value> {
     const left = this.waitingSince + atLatest - now;
     // It cannot be put off any more. Setting it anew at every key would cost more than the key itself.
     if (left <= delay && this.timer) return;
+    this.saveAfter(Math.min(delay, Math.max(left, shortestWait)));
+  }
+
+  private saveAfter(milliseconds: number) {
     clearTimeout(this.timer);
-    this.timer = setTimeout(
-      () => {
-        this.timer = undefined;
-        if (this.running) this.schedule();
-        else this.saveOnce().catch(() => undefined);
-      },
-      Math.min(delay, Math.max(left, shortestWait)),
-    );
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      if (this.running) this.schedule();
+      else if (this.isUnsaved) this.saveOnce().catch(() => undefined);
+    }, milliseconds);
   }
 
   private stopWaiting() {
@@ -212,16 +253,16 @@ export class Autosave<Value> {
     this.waitingSince = undefined;
     const edit = this.edits;
     const value = this.read();
-    const { isSame = Object.is, save } = this.options;
-    if (!isSame(value, this.stored)) {
+    if (!this.isStored(value)) {
       this.report('saving');
+      this.stored = value;
       try {
-        await save(value, this.undoGroupId ?? crypto.randomUUID());
+        await this.options.save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
       } catch (error) {
+        this.stored = unknown;
         if (this.isUnsaved) this.fail(error);
       }
       if (!this.isUnsaved) return this.discard();
-      this.stored = value;
     }
     if (edit !== this.edits) return this.report('dirty');
     this.value = value;
@@ -231,18 +272,22 @@ export class Autosave<Value> {
   private fail(error: unknown): never {
     const message = messageOf(error);
     this.report('error', message);
-    this.options.onFailure?.(message);
+    if (!this.hasFailed) this.options.onFailure?.(message);
+    this.hasFailed = true;
     // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
     if (!this.isAttached && /not found|not active/i.test(message)) this.release();
+    else this.saveAfter(tryAgainAfter);
     throw error;
   }
 
   private settle() {
     this.savedEdits = this.edits;
+    this.hasFailed = false;
     this.read = () => this.value;
     this.report('saved');
     this.endUndoGroup();
     this.release();
+    this.options.onSettled?.();
   }
 
   private endUndoGroup() {

@@ -24,12 +24,10 @@ export interface PageEvents {
   /** Acts, chapters or scenes changed elsewhere: load them again. */
   'tamberlyn:novelStructureChanged': undefined;
   /**
-   * An undo, redo or restore has stored another state of these things. An editor that shows one of them drops the
-   * save that was waiting and takes the stored text, focused or not.
+   * An undo, redo or restore has stored another state of these things. An editor that shows one of them takes it, focused
+   * or not. Who has sent this goes on when all that is handed to `waitFor` is done.
    */
-  'tamberlyn:storyRestored': { entries: ChangedThing[] };
-  /** An editor is about to undo or redo a step of its own history. */
-  'tamberlyn:sceneLocalHistory': { sceneId: string };
+  'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (taken: Promise<unknown>) => void };
   /** The writer has taken a text of the AI, which is in the editor by now. It becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;
@@ -49,7 +47,7 @@ export interface PageEvents {
 type Name = keyof PageEvents;
 type Listener<N extends Name> = (detail: PageEvents[N]) => void;
 
-/** `announce('tamberlyn:sceneLocalHistory', { sceneId })` */
+/** `announce('tamberlyn:clearSceneSelections', { sourceSceneId })` */
 export function announce<N extends Name>(
   name: N,
   ...[detail]: PageEvents[N] extends undefined ? [] : [PageEvents[N]]

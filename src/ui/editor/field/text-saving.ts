@@ -5,6 +5,7 @@ import type { ChangedThing } from '#shared/records/undo';
 import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
 import { usePageEvent } from '../../shell/window-events';
 import { type HostedValue, replaceDocument } from '../hosted-document';
+import { useHistorySteps } from '../transactions';
 
 interface TextSavingOptions
   extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'onFailure'> {
@@ -28,18 +29,22 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
     if (!autosaver.isUnsaved) setValue(stored);
   }, [autosaver, stored]);
 
-  usePageEvent('tamberlyn:storyRestored', async ({ entries }) => {
+  const takeStep = useHistorySteps(editor);
+  usePageEvent('tamberlyn:storyRestored', ({ entries, waitFor }) => {
     const isMeant = entries.some(
       ({ entityType, entityId }) => entityType === thing.entityType && entityId === thing.entityId,
     );
-    if (!isMeant) return;
+    if (isMeant) waitFor(takeRestored());
+  });
+  const takeRestored = async () => {
     const restored = await read();
+    if (autosaver.isUnsaved) return;
     autosaver.discard();
     if (editor && !editor.isDestroyed) replaceDocument(editor, restored ?? '');
-  });
+  };
   return {
     value,
-    onChange: (text: EditorDocument) => autosaver.change(text),
+    onChange: (text: EditorDocument) => autosaver.change(text, takeStep()),
     onEditorReady: setEditor,
     editor,
   };

@@ -68,8 +68,9 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
 function useShortcuts(undoRedo: UndoRedo) {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
+      if (undoRedo.heldKeys.hold(event)) return;
       const direction = directionOf(event);
-      if (!direction) return;
+      if (undoRedo.leaveMenuWith(event, direction !== null) || !direction) return;
       const preferLocal = undoRedo.hasFocusedEditor();
       if (!preferLocal && event.target instanceof Element && undoesItself(event.target)) return;
       event.preventDefault();

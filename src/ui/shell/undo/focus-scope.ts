@@ -14,10 +14,6 @@ export function focusedSceneId(focused: Element | null): string | null {
   return focused?.closest('[data-scene-id]')?.getAttribute('data-scene-id') || null;
 }
 
-/** The scene whose text has the focus. Its summary is a text of its own. */
-export const writtenSceneId = (focused: Element | null): string | null =>
-  focused?.closest('[data-undo-scope]') ? null : focusedSceneId(focused);
-
 function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): string | null {
   const named = focused?.closest(`[data-${kind}-id]`);
   if (named) return named.getAttribute(`data-${kind}-id`);

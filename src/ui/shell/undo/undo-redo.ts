@@ -3,10 +3,11 @@ import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
-import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
+import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
-import { focusedSceneId, isInFocus, writtenSceneId } from './focus-scope';
+import { focusedSceneId, isInFocus } from './focus-scope';
+import { HeldKeys } from './held-keys';
 
 export type Direction = 'undo' | 'redo';
 
@@ -33,12 +34,13 @@ export interface UndoRedoState {
   redoEntries: UndoHistoryEntry[];
   editorCanUndo: boolean;
   editorCanRedo: boolean;
-  menu: { direction: Direction; anchor: HTMLElement } | null;
+  menu: { direction: Direction; anchor: HTMLElement; isOpenedByKey: boolean } | null;
 }
 
 const shownEntries = 40;
 /** The buttons follow the text's own history a little later, not at every key. */
 const checkAfter = 150;
+const longestWaitForMenu = 300;
 const aiEntryTries = 20;
 const aiEntryPause = 125;
 const depthOf = { undo: undoDepth, redo: redoDepth };
@@ -60,9 +62,13 @@ export class UndoRedo {
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private editor: Editor | null = null;
   private nextCheck: ReturnType<typeof setTimeout> | undefined;
-  /** The scene whose newest text came from the AI: the editor's own history cannot take that back whole. */
-  private aiAppliedSceneId: string | null = null;
-  private lastRequest: Promise<unknown> = Promise.resolve();
+  /**
+   * The scene whose text has last got one of the AI, and how much the editor's own history held then: that cannot take
+   * the AI's text back.
+   */
+  private aiApplied: { sceneId: string; depth: number } | null = null;
+  private lastRequest: Promise<unknown> | undefined;
+  readonly heldKeys = new HeldKeys();
 
   constructor(public surroundings: UndoSurroundings) {}
 
@@ -79,14 +85,24 @@ export class UndoRedo {
   readonly registerRedoAnchor = (element: HTMLElement | null) => {
     this.anchors.redo = element;
   };
-  readonly openUndoMenu = (anchor?: HTMLElement | null) => this.openMenu('undo', anchor);
-  readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openMenu('redo', anchor);
+  readonly openUndoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('undo', anchor);
+  readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('redo', anchor);
   readonly closeMenu = () => this.set({ menu: null });
+  /**
+   * Whoever writes on, or undoes and redoes, has no use for a menu that a key has opened: it closes, and the key goes
+   * where they were.
+   */
+  readonly leaveMenuWith = (key: KeyboardEvent, isStep: boolean): boolean => {
+    const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
+    if (!this.state.menu?.isOpenedByKey || !(isLetter || isStep)) return false;
+    this.heldKeys.during(new Promise((resolve) => setTimeout(resolve)));
+    this.heldKeys.hold(key);
+    this.closeMenu();
+    return true;
+  };
 
-  readonly handleUndoRequest = (request: UndoRequest = {}) =>
-    this.enqueue('undo', () => this.request('undo', request));
-  readonly handleRedoRequest = (request: UndoRequest = {}) =>
-    this.enqueue('redo', () => this.request('redo', request));
+  readonly handleUndoRequest = (request: UndoRequest = {}) => this.request('undo', request);
+  readonly handleRedoRequest = (request: UndoRequest = {}) => this.request('redo', request);
   readonly undoById = (id: string) => this.enqueue('undo', () => this.saveAndRestore('undo', id));
   readonly redoById = (id: string) => this.enqueue('redo', () => this.saveAndRestore('redo', id));
 
@@ -110,7 +126,7 @@ export class UndoRedo {
   };
 
   readonly rememberAiApply = ({ sceneId }: { sceneId: string }) => {
-    this.aiAppliedSceneId = sceneId;
+    this.aiApplied = { sceneId, depth: this.depth('undo') };
   };
 
   dispose() {
@@ -118,10 +134,7 @@ export class UndoRedo {
   }
 
   private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
-    if (!transaction.docChanged) return;
-    // Text typed after an insertion of the AI is what the writer takes back first.
-    if (transaction.getMeta('addToHistory') !== false) this.aiAppliedSceneId = null;
-    this.scheduleCheck();
+    if (transaction.docChanged) this.scheduleCheck();
   };
 
   private scheduleCheck() {
@@ -138,38 +151,53 @@ export class UndoRedo {
   }
 
   private editorCan(direction: Direction): boolean {
-    if (!this.editor || this.editor.isDestroyed) return false;
-    return depthOf[direction](this.editor.state) > 0;
+    return this.depth(direction) > 0;
+  }
+
+  private depth(direction: Direction): number {
+    return this.editor && !this.editor.isDestroyed ? depthOf[direction](this.editor.state) : 0;
   }
 
   private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
-    const run = this.lastRequest.then(work).catch((error) => this.surroundings.onFailure(direction, error));
+    const run = (this.lastRequest ?? Promise.resolve())
+      .then(work)
+      .catch((error) => this.surroundings.onFailure(direction, error));
     this.lastRequest = run;
-    return run;
+    run.then(() => {
+      if (this.lastRequest === run) this.lastRequest = undefined;
+    });
+    return this.heldKeys.during(run);
   }
 
   private async request(direction: Direction, { preferLocal = false, anchorEl }: UndoRequest) {
-    if (preferLocal && this.hasFocusedEditor()) {
-      const focused = document.activeElement;
-      if (direction === 'undo' && this.isAiApplied(focusedSceneId(focused)))
-        return this.undoAiApply(this.aiAppliedSceneId!);
-      if (this.editorCan(direction)) return this.stepInEditor(direction, writtenSceneId(focused));
-    }
+    const isLocal = preferLocal && this.hasFocusedEditor();
+    const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
+    if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
+    // At once: the next letter already belongs to the text as it is then.
+    if (isLocal && !this.lastRequest && this.editorCan(direction)) {
+      this.editor!.commands[direction]();
+      this.checkEditor();
+    } else await this.enqueue(direction, () => this.stepThroughStory(direction, anchorEl));
+  }
+
+  private async stepThroughStory(direction: Direction, anchorEl?: HTMLElement | null) {
     await this.surroundings.saveAll();
     await this.refreshHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
     const isMeant = isInFocus(newest, document.activeElement, this.surroundings.activeNoteId);
     if (isMeant && !(await takesTextAway(direction, newest))) {
-      await this.restore(direction, newest.id);
-    } else {
-      this.openMenu(direction, anchorEl);
+      await this.restore(direction, { id: newest.id, isOneStep: true });
+    } else if (!this.heldKeys.areWaiting) {
+      this.openMenu(direction, anchorEl, true);
     }
   }
 
-  private isAiApplied(focusedScene: string | null) {
-    if (focusedScene && focusedScene !== this.aiAppliedSceneId) this.aiAppliedSceneId = null;
-    return this.aiAppliedSceneId !== null;
+  /** What the writer typed after an insertion of the AI they take back first. */
+  private lastChangeByAi(): string | null {
+    const sceneId = focusedSceneId(document.activeElement);
+    if (sceneId && sceneId !== this.aiApplied?.sceneId) this.aiApplied = null;
+    return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
   }
 
   /** The scene's editor stores the insertion as a revision of its own, which may take a moment to arrive. */
@@ -181,41 +209,42 @@ export class UndoRedo {
           entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
       );
       if (entry) {
-        this.aiAppliedSceneId = null;
-        return this.restore('undo', entry.id);
+        this.aiApplied = null;
+        return this.restore('undo', { id: entry.id, isOneStep: true });
       }
       await pause(aiEntryPause);
     }
   }
 
-  private async stepInEditor(direction: Direction, sceneId: string | null) {
-    const editor = this.editor!;
-    if (sceneId) announce('tamberlyn:sceneLocalHistory', { sceneId });
-    editor.chain().focus()[direction]().run();
-    this.checkEditor();
-    if (!sceneId) return;
-    await bridge.undoHistory.syncSceneRevision({ sceneId, content: editor.getJSON() });
-    await this.refreshHistory();
-  }
-
   private async saveAndRestore(direction: Direction, id: string) {
     await this.surroundings.saveAll();
-    await this.restore(direction, id);
+    await this.restore(direction, { id });
   }
 
-  private async restore(direction: Direction, id: string) {
-    const { data: entry } = await bridge.undoHistory[direction]({ id });
-    if (entry) announce('tamberlyn:storyRestored', { entries: await changedWith(entry) });
+  private async restore(direction: Direction, request: UndoRedoRequest) {
+    const { data: entry } = await bridge.undoHistory[direction](request);
+    const taken: Promise<unknown>[] = [];
+    if (entry) {
+      const entries = await changedWith(entry);
+      announce('tamberlyn:storyRestored', { entries, waitFor: (work) => taken.push(work) });
+    }
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.surroundings.onLostModel();
     this.surroundings.refreshPage();
-    await this.refreshHistory();
+    await Promise.all([...taken, this.refreshHistory()]);
     announce('tamberlyn:novelStructureChanged');
   }
 
-  private openMenu(direction: Direction, anchor?: HTMLElement | null) {
+  /** What is not saved yet belongs to the history too. */
+  private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
+    const whole = this.surroundings.saveAll().then(this.refreshHistory);
+    await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
+    this.openMenu(direction, anchor);
+  }
+
+  private openMenu(direction: Direction, anchor?: HTMLElement | null, isOpenedByKey = false) {
     const at = anchor ?? this.anchors[direction];
-    if (at) this.set({ menu: { direction, anchor: at } });
+    if (at) this.set({ menu: { direction, anchor: at, isOpenedByKey } });
   }
 
   private set(change: Partial<UndoRedoState>) {

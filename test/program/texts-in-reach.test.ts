@@ -1,0 +1,157 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, expect, test, vi } from 'vitest';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { SceneRevision } from '#shared/records/revisions';
+import type { Act, Scene } from '#shared/records/structure';
+import { createDice } from '../support/dice';
+import { startProgram } from '../support/program';
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-reach-'));
+afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
+
+async function openProgram() {
+  const program = await startProgram({ scripted: false, dataDir });
+  await program.page.setViewport({ width: 1300, height: 800 });
+  await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
+  return program;
+}
+
+const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+const shown = (page: Page, sceneId: string) => page.$eval(textIn(sceneId), (text) => text.textContent.trim());
+
+async function press(page: Page, letter: 'y' | 'z') {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(letter);
+  await page.keyboard.up('Control');
+}
+
+test.each((process.env.SEEDS ?? '1').split(','))(
+  'a writer who types, undoes, leaves and comes back loses nothing: walk %s',
+  async (seed) => {
+    const { below, pick } = createDice(Number(seed));
+    let program = await openProgram();
+    const { data: novel } = (await program.call('novels.create', { title: 'The Weir' })) as {
+      data: { id: string };
+    };
+    const { data: acts } = (await program.call('acts.getOutline', novel.id)) as { data: Act[] };
+    const scene = acts[0]!.chapters![0]!.scenes![0]!.id;
+    const stored = async () => {
+      const { data } = (await program.call('scenes.getOne', scene)) as { data: Scene };
+      return docToPlainText(data.content as EditorDocument).trim();
+    };
+    const text = () => shown(program.page, scene);
+    const isSaved = () => vi.waitFor(async () => expect(await stored()).toBe(await text()), 6000);
+
+    const go = (place: string) =>
+      program.page.evaluate((hash) => {
+        location.hash = hash;
+      }, `#/novels/${novel.id}/${place}`);
+    const enter = async () => {
+      await go(`manuscript/all/${scene}`);
+      await program.page.waitForSelector(textIn(scene));
+      await closeMenu();
+      await program.page.focus(textIn(scene));
+      await program.page.keyboard.press('End');
+    };
+    const leave = async () => {
+      await go('storyboard');
+      await program.page.waitForSelector(textIn(scene), { hidden: true });
+    };
+    /** Where nothing is left to undo in the scene, a key opens the menu of the whole history. */
+    const closeMenu = async () => {
+      while (await program.page.$('[role="menu"]')) await program.page.keyboard.press('Escape');
+    };
+    const comeBack = {
+      stay: async () => {},
+      async storyboard() {
+        await leave();
+        await enter();
+      },
+      async restart() {
+        await program.stop();
+        program = await openProgram();
+        await enter();
+      },
+    };
+
+    let words = 0;
+    const done: string[] = [];
+    const type = async () => {
+      words += 1;
+      await program.page.keyboard.type(` w${words}`);
+    };
+    const actions = {
+      type,
+      async pause() {
+        await isSaved();
+      },
+      storyboard: comeBack.storyboard,
+      async undoAndType() {
+        await press(program.page, 'z');
+        await press(program.page, 'z');
+        words += 1;
+        const word = `v${words}`;
+        await program.page.keyboard.type(word);
+        await vi.waitFor(async () => expect(await text()).toContain(word));
+      },
+      async thereAndBack() {
+        const before = await text();
+        const steps = 1 + below(5);
+        for (let step = 0; step < steps; step += 1) await press(program.page, 'z');
+        const way = pick(['stay', 'stay', 'storyboard'] as const);
+        done.push(`${steps} ${way}`);
+        if (way !== 'stay') await isSaved();
+        await closeMenu();
+        await comeBack[way]();
+        for (let step = 0; step < steps; step += 1) await press(program.page, 'y');
+        await vi.waitFor(async () => expect(await text()).toBe(before), 5000);
+        await closeMenu();
+      },
+      async other() {
+        await isSaved();
+        words += 1;
+        const content = {
+          type: 'doc',
+          content: [{ type: 'paragraph', content: [{ type: 'text', text: `o${words}` }] }],
+        };
+        await program.call('scenes.update', scene, { content });
+        await program.page.evaluate(() =>
+          window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')),
+        );
+        await vi.waitFor(async () => expect(await text()).toBe(`o${words}`), 5000);
+      },
+    };
+
+    const stood = new Set<string>();
+    try {
+      await enter();
+      for (let count = 0; count < Number(process.env.STEPS ?? 25); count += 1) {
+        const name = pick(['type', 'type', 'type', ...Object.keys(actions)]) as keyof typeof actions;
+        done.push(name);
+        await actions[name]();
+        if (name === 'pause') stood.add(await text());
+      }
+      await isSaved();
+      await leave();
+      const { data: versions } = (await program.call('sceneRevisions.getList', {
+        filter: { sceneId: scene },
+        perPage: 200,
+      })) as { data: SceneRevision[] };
+      for (const one of stood) {
+        expect(
+          versions.some(({ contentText }) => contentText.trim().startsWith(one)),
+          one,
+        ).toBe(true);
+      }
+    } catch (error) {
+      console.error(`Walk ${seed}: ${done.join(', ')}`);
+      throw error;
+    } finally {
+      await program.stop();
+    }
+  },
+  60_000,
+);
