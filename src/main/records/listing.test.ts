@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { ListParams } from '#shared/records/common';
 import { createTestDatabase } from '../../../test/support/database';
+import { DeferredLogger } from '../storage/logging';
 import { novelsTable } from '../storage/schema';
 import { NovelsModel } from '../story/novels';
 
@@ -46,7 +47,7 @@ it('sorts titles as the alphabet has them', () => {
 });
 
 it('fails as a whole when a row is damaged, and says where', () => {
-  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();
   expect(() => novels.list({ perPage: 100 })).toThrow('Invalid novel row from DB');
   expect(() => novels.getOne('x')).toThrow('Invalid novel row from DB');

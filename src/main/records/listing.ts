@@ -3,6 +3,9 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
 import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
 import type { Connection } from '../storage/database';
+import { logger } from '../storage/logging';
+
+const log = logger.child('RECORDS');
 
 /** How one kind of record is listed when the request does not say, and how far it may go. */
 export interface ListRules {
@@ -65,6 +68,6 @@ export function readRow<Schema extends z.ZodType>(
   const result = schema.safeParse(row);
   if (result.success) return result.data;
   const message = `Invalid ${entity} row from DB`;
-  console.error(`${message}:`, JSON.stringify(z.treeifyError(result.error)));
+  log.error(`${message}:`, JSON.stringify(z.treeifyError(result.error)));
   throw new Error(message);
 }

@@ -54,7 +54,6 @@ const novelTitled = (title: string) =>
   new NovelsModel(handles.db).list().data.find((novel) => novel.title === title)!;
 
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
   handles = createTestDatabase();
   seedPromptLibrary(handles.db, loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])));
   before = countRows();

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { UndoHistoryModel } from '../records/undo-log';
+import { DeferredLogger } from '../storage/logging';
 import {
   actsTable,
   chaptersTable,
@@ -30,7 +31,6 @@ function setUp() {
   const acts = new ActsModel(db, undo);
   const chapters = new ChaptersModel(db, undo);
   const scenes = new ScenesModel(db, undefined, undo);
-  vi.spyOn(console, 'info').mockImplementation(() => {});
   return { db, sqlite, undo, revisions, novels, acts, chapters, scenes };
 }
 let world: ReturnType<typeof setUp>;
@@ -168,7 +168,7 @@ describe('a change of structure mode', () => {
   it('goes on when no snapshot can be taken', () => {
     const { novels, revisions, undo } = world;
     const { id } = novels.create({ title: 'Novel' });
-    const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
     vi.spyOn(revisions, 'createAuto').mockImplementation(() => {
       throw new Error('No snapshot');
     });

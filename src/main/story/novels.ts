@@ -8,6 +8,7 @@ import { contains, type ListRules, listPage, readRow } from '../records/listing'
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import {
   actsTable,
   chatConversationsTable,
@@ -41,6 +42,8 @@ import {
   insertFirstChapter,
   restoreStructure,
 } from './structure-mode';
+
+const log = logger.child('STORY');
 
 const { id, title, createdAt, updatedAt } = novelsTable;
 const listRules: ListRules = {
@@ -181,7 +184,7 @@ export class NovelsModel {
     try {
       return this.novelRevisions?.createAuto(request).id ?? null;
     } catch (error) {
-      console.error('Failed to create structure snapshot before mode change', error);
+      log.error('Failed to create structure snapshot before mode change', error);
       return null;
     }
   }
@@ -240,7 +243,7 @@ function convertStructure(
   const countsBefore = countStructure(connection, novel.id);
   if (to === 'chapters_scenes') flattenToChaptersOnly(connection, novel.id);
   if (to === 'scenes_only') flattenToScenesOnly(connection, novel.id);
-  console.info('[novel-structure] Converted novel structure mode', {
+  log.info('[novel-structure] Converted novel structure mode', {
     novelId: novel.id,
     from: novel.structureMode,
     to,

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
+import { DeferredLogger } from '../storage/logging';
 import { novelPreferencesTable } from '../storage/schema';
 import { IgnoredGrammarOccurrencesModel } from './ignored-grammar';
 import { NovelPreferencesModel } from './preferences';
@@ -44,7 +45,7 @@ test('a save changes the settings that it carries', () => {
 });
 
 test('damaged settings read as their defaults, each for itself', () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const warn = vi.spyOn(DeferredLogger.prototype, 'warn').mockImplementation(() => {});
   handles.db
     .insert(novelPreferencesTable)
     .values({

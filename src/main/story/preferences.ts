@@ -14,7 +14,10 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
 import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import { novelPreferencesTable as preferencesTable } from '../storage/schema';
+
+const log = logger.child('STORY');
 
 type Row = typeof preferencesTable.$inferSelect;
 
@@ -62,7 +65,7 @@ export class NovelPreferencesModel {
     try {
       return readPreferences(row);
     } catch (error) {
-      console.warn('Invalid novel preferences row, ignoring', { novelId, row, error });
+      log.warn('Invalid novel preferences row, ignoring', { novelId, row, error });
       return null;
     }
   }
@@ -124,7 +127,7 @@ function parsePreferenceJson(row: Row, field: SettingsField): unknown {
   try {
     return JSON.parse(json);
   } catch (error) {
-    console.warn(`Failed to parse novel ${field} JSON, ignoring`, { novelId: row.novelId, error });
+    log.warn(`Failed to parse novel ${field} JSON, ignoring`, { novelId: row.novelId, error });
     return null;
   }
 }

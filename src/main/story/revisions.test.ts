@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { UndoHistoryModel } from '../records/undo-log';
+import { DeferredLogger } from '../storage/logging';
 import { novelRevisionsTable, sceneRevisionsTable } from '../storage/schema';
 import { ActsModel } from './acts';
 import { NovelRevisionsModel } from './novel-revisions';
@@ -154,7 +155,7 @@ it('snapshots the novel only when its structure or a text has changed', () => {
 
 it('stores a text also when the novel cannot be snapshot', () => {
   const { novelRevisions, write } = world;
-  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   vi.spyOn(novelRevisions, 'createAuto').mockImplementation(() => {
     throw new Error('No snapshot');
   });

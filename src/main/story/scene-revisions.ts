@@ -7,11 +7,14 @@ import { type ListRules, listPage, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import { revisionContent, storedContentHash } from '../storage/scene-text';
 import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
+
+const log = logger.child('STORY');
 
 const { id, createdAt, updatedAt } = sceneRevisionsTable;
 const listRules: ListRules = {
@@ -177,7 +180,7 @@ export class SceneRevisionsModel {
     try {
       this.novelRevisions?.createAuto({ novelId, source: 'auto' });
     } catch (error) {
-      console.error('Failed to create automatic novel snapshot', error);
+      log.error('Failed to create automatic novel snapshot', error);
     }
   }
 }

@@ -83,7 +83,6 @@ it('brings the novel to the front in which a scene was written', () => {
 });
 
 it('stores a text also when its mentions cannot be found', () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const { db } = createTestDatabase();
   insertSmallNovel(db, { weir: 'Low tide.' });
   const mentions = new LoreMentionService(db);

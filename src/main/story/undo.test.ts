@@ -20,7 +20,6 @@ function start() {
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });
-  vi.spyOn(console, 'info').mockImplementation(() => {});
   folder = mkdtempSync(join(tmpdir(), 'undo-'));
   start();
   insertSmallNovel(handles.db, { dawn: 'Ann rowed out.', noon: 'Tom waited.', dusk: 'Ann came back.' });

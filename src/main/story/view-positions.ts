@@ -1,7 +1,10 @@
 import { eq } from 'drizzle-orm';
 import { NovelViewPosition, NovelViewPositionInput } from '#shared/records/novels';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import { novelViewPositionsTable as positions } from '../storage/schema';
+
+const log = logger.child('STORY');
 
 /** Where the writer last was in each novel. */
 export class NovelViewPositionsModel {
@@ -23,7 +26,7 @@ export class NovelViewPositionsModel {
     const row = this.db.select().from(positions).where(eq(positions.novelId, novelId)).get();
     if (!row) return null;
     const { data, error } = NovelViewPosition.safeParse(row);
-    if (error) console.warn('Invalid novel view position row, ignoring', { novelId, row, error });
+    if (error) log.warn('Invalid novel view position row, ignoring', { novelId, row, error });
     return data ?? null;
   }
 }

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
+import { DeferredLogger } from '../../storage/logging';
 import { promptLibraryMessagesTable, promptsTable } from '../../storage/schema';
 import { PromptLibraryModel } from '../prompt-library';
 import { PromptsModel } from '../prompts';
@@ -15,7 +16,7 @@ let db: ReturnType<typeof createTestDatabase>['db'];
 let said: ReturnType<typeof vi.spyOn>;
 beforeEach(() => {
   ({ db } = createTestDatabase());
-  said = vi.spyOn(console, 'log').mockImplementation(() => {});
+  said = vi.spyOn(DeferredLogger.prototype, 'info').mockImplementation(() => {});
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -92,7 +93,7 @@ test('a prompt that has left the library stays for its copies, and is given to n
 
 test('a library that cannot be stored leaves the old one as it was', () => {
   seedPromptLibrary(db, bundled);
-  const failures = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const failures = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   const [message] = bundled.promptLibraryMessages;
   const broken = { ...changed({ name: 'Broken', version: 2 }), promptLibraryMessages: [message!, message!] };
   expect(() => seedPromptLibrary(db, broken)).toThrow('UNIQUE');

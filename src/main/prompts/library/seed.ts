@@ -1,5 +1,6 @@
 import { count } from 'drizzle-orm';
 import type { Database, Transaction } from '../../storage/database';
+import { logger } from '../../storage/logging';
 import {
   promptLibraryDependenciesTable,
   promptLibraryInputsTable,
@@ -10,8 +11,10 @@ import { addMissingCopies } from '../prompt-library';
 import { withKey } from '../stored-prompts';
 import type { PromptLibraryFiles } from './files';
 
-const say = (message: string, ...details: unknown[]) =>
-  console.log(`[seedPromptLibrary] ${message}`, ...details);
+const log = logger.child('PROMPT_LIBRARY');
+
+const say = (message: string, ...details: [unknown?]) =>
+  log.info(`[seedPromptLibrary] ${message}`, ...details);
 
 /** Brings the stored library in step with the program's, and gives the writer the prompts meant for everyone. */
 export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): void {
@@ -28,7 +31,7 @@ export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): vo
     say('Seeded the library.', countRows(db));
     say(`Added ${added.length} prompt(s) to the writer's own.`, added);
   } catch (error) {
-    console.error('[seedPromptLibrary] Failed to seed library tables', error);
+    log.error('[seedPromptLibrary] Failed to seed library tables', error);
     throw error;
   }
 }

@@ -2,6 +2,7 @@ import { count, inArray } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { NovelRevisionCreateInput } from '#shared/records/revisions';
 import type { Database, Transaction } from '../database';
+import { logger } from '../logging';
 import {
   actsTable,
   chaptersTable,
@@ -27,6 +28,8 @@ import {
 import { collectBeatPromptRefs, rewriteBeatPromptRefs } from './beat-prompts';
 import { DEFAULT_PROSE_PROMPT_ID, SAMPLE_SEED_DATA } from './sample-data';
 
+const log = logger.child('SEED');
+
 /** What the seed needs of the services above the storage. */
 export interface SampleSeedServices {
   seedPromptLibrary(db: Database): void | Promise<void>;
@@ -45,7 +48,7 @@ export async function seedSampleData(db: Database, services: SampleSeedServices)
       await services.createNovelRevision({ novelId, source: 'import', label: 'Seeded' });
     }
   } catch (error) {
-    console.warn('[seed] Failed to create initial novel revisions', error);
+    log.warn('[seed] Failed to create initial novel revisions', error);
   }
 }
 
@@ -62,7 +65,7 @@ function findPromptCopies(db: Database): Map<string, string> {
   for (const { id, libraryPromptId } of rows) if (libraryPromptId) copies.set(libraryPromptId, id);
 
   const missing = [...wanted].filter((id) => !copies.has(id));
-  if (missing.length) console.warn('[seed] Missing seeded prompt library IDs in prompts table', missing);
+  if (missing.length) log.warn('[seed] Missing seeded prompt library IDs in prompts table', missing);
   return copies;
 }
 

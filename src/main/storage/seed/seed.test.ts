@@ -3,6 +3,7 @@ import { findNodes } from '#shared/documents/index';
 import { createTestDatabase } from '../../../../test/support/database';
 import { NovelRevisionsModel } from '../../story/novel-revisions';
 import type { DatabaseHandles } from '../database';
+import { DeferredLogger } from '../logging';
 import { databaseSchema, languagesTable, promptLibraryTable, promptsTable, scenesTable } from '../schema';
 import { DEFAULT_PROSE_PROMPT_ID, rewriteBeatPromptRefs, seedDefaultLanguages, seedSampleData } from '.';
 
@@ -11,7 +12,7 @@ let sqlite: DatabaseHandles['sqlite'];
 let warnings: ReturnType<typeof vi.spyOn>;
 beforeEach(() => {
   ({ db, sqlite } = createTestDatabase());
-  warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  warnings = vi.spyOn(DeferredLogger.prototype, 'warn').mockImplementation(() => {});
 });
 afterEach(() => vi.restoreAllMocks());
 
