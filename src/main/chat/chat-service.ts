@@ -168,11 +168,11 @@ export class ChatService {
   }
 
   editMessage({ messageId }: OfMessage): ChatEditMessageResult {
-    return this.forks.editMessage(messageId);
+    return this.tell(this.forks.editMessage(messageId));
   }
 
   prepareAssistantRegeneration({ messageId }: OfMessage): ChatRegenerationPlan {
-    return this.forks.prepareAssistantRegeneration(messageId);
+    return this.tell(this.forks.prepareAssistantRegeneration(messageId));
   }
 
   updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
@@ -183,9 +183,9 @@ export class ChatService {
   }
 
   deleteFromMessage({ messageId }: OfMessage): ChatDeleteFromMessageResult {
-    const result = deleteFromMessage(this.db, this.options, messageId, (id) => this.turns.isGenerating(id));
-    this.options.onConversationUpdated?.(result.conversation);
-    return result;
+    return this.tell(
+      deleteFromMessage(this.db, this.options, messageId, (id) => this.turns.isGenerating(id)),
+    );
   }
 
   /** What a branch shows, or without a branch everything that was said in the chat. */
@@ -223,6 +223,12 @@ export class ChatService {
     if (!branchId) return;
     const branch = this.options.branchesModel.getOne(branchId);
     if (branch?.conversationId !== conversationId) throw new Error('Chat branch not found.');
+  }
+
+  /** The chat shows another branch from now on. */
+  private tell<Result extends { conversation: ChatConversation }>(result: Result): Result {
+    this.options.onConversationUpdated?.(result.conversation);
+    return result;
   }
 
   private follow(conversation: ChatConversation): void {

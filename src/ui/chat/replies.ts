@@ -1,5 +1,7 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
+import { cancelActiveChatReplyJob } from '../jobs/queue';
+import { type AiJobStartOptions, startChatReplyJob } from '../jobs/requests';
 import { bridge } from '../shell/bridge';
 import {
   appendChatStreamChunk,
@@ -14,40 +16,42 @@ import { toInvocation } from './tool-calls';
 /** How a reply ended: as a whole, because the writer had enough of it, or with a failure. */
 export type ReplyEnd = 'whole' | 'stopped' | Error;
 
-/** By the chat, what ends the hearing of its reply. */
-const hearing = new Map<string, (end: ReplyEnd) => void>();
-
 /** Asks, and lets the streaming store hear the reply, whether a view shows it or not. */
-export function askInChat(request: ChatSendRequest): Promise<ReplyEnd> {
-  const { conversationId, branchId } = request;
+export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<ReplyEnd> {
+  const { conversationId } = job.payload;
   const chat = { conversationId };
-  hearing.get(conversationId)?.('stopped');
-  startChatStream({ conversationId, branchId, question: newQuestion(request) });
+  stopReply(conversationId);
   return new Promise((resolve) => {
+    let asked = job.payload;
     const end = (how: ReplyEnd) => {
-      stopHearing();
-      hearing.delete(conversationId);
-      completeChatStream({ ...chat, failure: how instanceof Error ? { error: how, request } : null });
+      completeChatStream(chat, asked);
       resolve(how);
     };
-    const stopHearing = bridge.chat.sendMessage(request, {
-      onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
-      onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
-      onTool: ({ tool, messageId }) =>
-        noteChatStreamTool({ ...chat, invocation: toInvocation(tool, { messageId, branchId }) }),
-      onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
-      onComplete: () => end('whole'),
-      onError: end,
+    startChatReplyJob({
+      ...job,
+      callbacks: {
+        onRequest: (request) => {
+          asked = request;
+          startChatStream(request, newQuestion(request));
+        },
+        onData: (chunk) => appendChatStreamChunk({ ...chat, ...chunk }),
+        onReasoning: (chunk) => appendChatStreamReasoning({ ...chat, ...chunk }),
+        onTool: ({ tool, messageId }) =>
+          noteChatStreamTool({
+            ...chat,
+            invocation: toInvocation(tool, { messageId, branchId: asked.branchId }),
+          }),
+        onUsage: ({ usage }) => noteChatStreamUsage({ ...chat, usage }),
+        onComplete: () => end('whole'),
+        onError: end,
+        onCancel: () => end('stopped'),
+      },
     });
-    hearing.set(conversationId, end);
   });
 }
 
 /** What was written until now is stored before the program answers anything that is asked after this. */
-export function stopReply(conversationId: string): void {
-  bridge.chat.abort({ conversationId });
-  hearing.get(conversationId)?.('stopped');
-}
+export const stopReply = (conversationId: string) => cancelActiveChatReplyJob(conversationId);
 
 /** Whether a question has come to stand in its chat, though nobody has answered it. */
 export async function isInChat({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {

@@ -12,6 +12,8 @@ export interface ChatStreamState {
   readonly conversationId: string;
   readonly branchId: string | null;
   readonly isStreaming: boolean;
+  /** What is answered. */
+  readonly request: ChatSendRequest | null;
   /** What the writer has just said. None when the chat holds the question already. */
   readonly question: ChatMessage | null;
   readonly streamingMessageId: string | null;
@@ -19,8 +21,6 @@ export interface ChatStreamState {
   readonly reasoning: string;
   readonly toolInvocations: readonly ChatToolInvocation[];
   readonly usage: TokenUsage | null;
-  /** Why there is no reply, and what was asked. */
-  readonly failure: { readonly error: Error; readonly request: ChatSendRequest } | null;
   /** The reply is over, and the chat has not been read since. */
   readonly pendingRefresh: boolean;
   /** When it ended, by the page's own clock. */
@@ -30,13 +30,13 @@ export interface ChatStreamState {
 const nothingYet = {
   branchId: null,
   isStreaming: false,
+  request: null,
   question: null,
   streamingMessageId: null,
   streamingContent: '',
   reasoning: '',
   toolInvocations: [],
   usage: null,
-  failure: null,
   pendingRefresh: false,
   endedAt: 0,
 } satisfies Omit<ChatStreamState, 'conversationId'>;
@@ -79,10 +79,9 @@ export function useChatStream<Value>(
   );
 }
 
-export function startChatStream(
-  started: OfConversation & { branchId: string; question: ChatMessage | null },
-): void {
-  change(started, () => ({ ...nothingYet, ...started, isStreaming: true }));
+export function startChatStream(request: ChatSendRequest, question: ChatMessage | null): void {
+  const { conversationId, branchId } = request;
+  change({ conversationId }, () => ({ ...nothingYet, branchId, request, question, isStreaming: true }));
 }
 
 /** The first thing that is heard of a reply names its message. */
@@ -122,20 +121,21 @@ export function noteChatStreamUsage({ usage, ...chat }: OfConversation & { usage
   change(chat, () => ({ usage }));
 }
 
-/** What there is of the reply stays in sight until the chat was read again. */
-export function completeChatStream({ failure, ...chat }: OfConversation & Partial<ChatStreamState>): void {
-  change(chat, ({ isStreaming }) =>
-    isStreaming
-      ? { isStreaming: false, pendingRefresh: true, endedAt: performance.now(), failure: failure ?? null }
+/**
+ * What there is of the reply stays in sight until the chat was read again. By then something else may have been asked,
+ * which goes on.
+ */
+export function completeChatStream({ conversationId }: OfConversation, answered: ChatSendRequest): void {
+  change({ conversationId }, ({ isStreaming, request }) =>
+    isStreaming && request === answered
+      ? { isStreaming: false, pendingRefresh: true, endedAt: performance.now() }
       : {},
   );
 }
 
 /** The chat that is shown holds all that came of the reply. */
 export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
-  change(chat, ({ isStreaming, endedAt, failure }) =>
-    isStreaming ? {} : { ...nothingYet, endedAt, failure },
-  );
+  change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...nothingYet, endedAt }));
 }
 
 function change({ conversationId }: OfConversation, next: Change): void {

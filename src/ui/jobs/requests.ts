@@ -175,6 +175,10 @@ export function runSceneSummaryJob(
 }
 
 interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
+  callbacks: AiStreamCallbacks<AnswerPieces> & {
+    /** Comes first, and again with every retry. */
+    onRequest?: (request: ChatSendRequest) => void;
+  };
   allowRetry?: boolean;
 }
 
@@ -184,6 +188,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   const { callbacks, leave } = leavable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
     let ended: AnswerPieces['complete'];
+    callbacks.onRequest?.(request);
     return enqueueAiJob({
       ...labelsOf(options),
       type: 'chat_reply_generation',

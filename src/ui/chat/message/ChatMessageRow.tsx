@@ -60,6 +60,10 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
         flexDirection: 'column',
         alignItems: isUser ? 'flex-end' : 'stretch',
         opacity: props.isAffectedDownstream ? 0.72 : undefined,
+        p: 0.5,
+        // What is out of sight need not be laid out, however long the talk is.
+        contentVisibility: 'auto',
+        containIntrinsicSize: 'auto 240px',
       }}
     >
       {props.isFirstAffected && (

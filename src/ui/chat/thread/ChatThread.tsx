@@ -1,7 +1,6 @@
 import { Box } from '@mui/material';
 import { Waiting } from '../../shell/lists/Waiting';
 import { ThreadActionsContext } from '../message/thread-actions';
-import { useChatStream } from '../streaming-store';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
 import { CharacterIdentity, NothingSaid, PromptMissing, ReplyFailed } from './Notices';
@@ -18,16 +17,8 @@ interface ChatThreadProps {
 /** The talk of one chat, and the field in which it goes on. */
 export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadProps) {
   const thread = useThread(conversationId);
-  const { messages, conversation, choices, changes } = thread;
-  const failure = useChatStream(conversationId, (stream) => stream.failure);
+  const { messages, conversation, choices } = thread;
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
-  const retry = () => {
-    const { sourceAssistantMessageId: answerId, ...request } = failure!.request;
-    const answer = messages.find(({ id }) => id === answerId);
-    // The branch of an answer that never came is gone.
-    if (answer) changes.regenerate(answer);
-    else thread.say({ ...request, isRetry: true });
-  };
   return (
     <ThreadActionsContext value={thread.actions}>
       <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}>
@@ -43,7 +34,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         )}
         <ContextUsage conversationId={conversationId} messages={messages} />
         {choices.isPromptMissing && <PromptMissing />}
-        {failure && <ReplyFailed error={failure.error} onRetry={retry} />}
+        <ReplyFailed conversationId={conversationId} />
         <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
         {thread.dialog}
       </Box>

@@ -37,7 +37,6 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
         role="feed"
         aria-label={translate('chat.sidebar.conversationLabel')}
         aria-busy={replyId !== null}
-        sx={{ p: 0.5 }}
       >
         {messages.slice(from, to).map((message, index) => (
           <ChatMessageRow

@@ -1,6 +1,6 @@
 import { Alert, AlertTitle, Box, Button, Typography } from '@mui/material';
-import { useTranslate } from 'react-admin';
-import { messageOf } from '../../shell/errors';
+import { useNotify, useTranslate } from 'react-admin';
+import { retryAiJob, useAiJobs } from '../../jobs/queue';
 
 /** In the place of a talk that is still to begin. */
 export function NothingSaid() {
@@ -25,19 +25,28 @@ export function PromptMissing() {
   );
 }
 
-export function ReplyFailed({ error, onRetry }: { error: Error; onRetry: () => void }) {
+/** Shows until something else is asked. */
+export function ReplyFailed({ conversationId }: { conversationId: string | null }) {
   const translate = useTranslate();
+  const notify = useNotify();
+  const latest = useAiJobs()
+    .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversationId)
+    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
+  if (latest?.status !== 'failed') return null;
+  const retry = async () => {
+    if (!(await retryAiJob(latest.id))) notify('ai.jobs.drawer.retryUnavailable', { type: 'warning' });
+  };
   return (
     <Alert
       severity="error"
       action={
-        <Button color="inherit" size="small" onClick={onRetry}>
+        <Button color="inherit" size="small" disabled={!latest.canRetry} onClick={retry}>
           {translate('chat.thread.retryFailedSend')}
         </Button>
       }
     >
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
-      {messageOf(error)}
+      {latest.errorMessage}
     </Alert>
   );
 }

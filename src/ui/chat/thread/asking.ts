@@ -1,6 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import type { AiJobStartOptions } from '../../jobs/requests';
 import { useWarning } from '../attempts';
 import { DEFAULT_CHAT_TITLE } from '../conversations';
 import { chatQueries } from '../known-chats';
@@ -10,6 +12,9 @@ import { getChatStreamState } from '../streaming-store';
 const isUntitled = ({ kind, title, userRenamed }: ChatConversation) =>
   kind === 'standard' && title === DEFAULT_CHAT_TITLE && !userRenamed;
 
+/** What the list of jobs says of the model that answers. */
+export type ModelOfReply = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'>;
+
 /**
  * Asks in a chat, and tells the writer what went wrong. Resolves when the reply is over: false if the question has
  * not come to stand in the chat.
@@ -17,14 +22,23 @@ const isUntitled = ({ kind, title, userRenamed }: ChatConversation) =>
 export function useAsking() {
   const client = useQueryClient();
   const warn = useWarning();
-  return async (request: ChatSendRequest, before: readonly ChatMessage[]): Promise<boolean> => {
+  const translate = useTranslate();
+  return async (request: ChatSendRequest, model: ModelOfReply, before: readonly ChatMessage[]) => {
     const { conversationId } = request;
+    const findChat = () =>
+      client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId)) ?? null;
+    const chat = findChat();
+    const label = chat
+      ? `${translate('chat.sidebar.conversationLabel')}: ${chat.title}`
+      : translate('chat.window.titleFallback');
+    const source = { kind: 'chat_reply', label, novelId: chat?.novelId ?? null, conversationId } as const;
     const isFirst = before.every(({ role }) => role !== 'user');
-    const end = await askInChat(request);
+
+    const end = await askInChat({ ...model, payload: request, source });
     if (end === 'whole') {
-      const conversation = client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId));
       const hasAnswer = getChatStreamState(conversationId).streamingContent.trim() !== '';
-      if (isFirst && hasAnswer && conversation && isUntitled(conversation))
+      const answered = findChat();
+      if (isFirst && hasAnswer && answered && isUntitled(answered))
         client.setQueryData(chatQueries.titling(conversationId), true);
       return true;
     }

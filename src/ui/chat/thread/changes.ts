@@ -34,16 +34,15 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     talk.current.place?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
 
   async function regenerate(answer: ChatMessage) {
-    const { attempt, selectBranch, say } = talk.current;
+    const { attempt, say } = talk.current;
     const { conversationId } = answer;
+    hold(before(answer).findLast(({ role }) => role === 'user'));
     const plan = await attempt(
       () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),
       'chat.editError',
     );
     if (!plan) return;
     const { branch, text, attachments, sourceAssistantMessageId, sourceUserMessageId } = plan.data;
-    hold(before(answer).findLast(({ role }) => role === 'user'));
-    selectBranch(branch.id);
     const source = { sourceAssistantMessageId, sourceUserMessageId };
     say({ conversationId, branchId: branch.id, text, attachments, ...source, persistSelection: false });
   }

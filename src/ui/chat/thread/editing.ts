@@ -66,11 +66,10 @@ export function useEditing(branchId: string | null, talk: Talk) {
 }
 
 /** The question that was changed is asked in a branch of its own. */
-async function askAnew({ selectBranch, say }: Talk, message: ChatMessage, text: string) {
+async function askAnew({ say }: Talk, message: ChatMessage, text: string) {
   const { id: sourceUserMessageId, conversationId } = message;
   const { data } = await bridge.chat.editMessage({ messageId: sourceUserMessageId });
   const { branch, attachments } = data;
-  selectBranch(branch.id);
   say({ conversationId, branchId: branch.id, text, attachments, sourceUserMessageId });
 }
 

@@ -28,7 +28,8 @@ export function useThread(conversationId: string | null) {
   const askIn = useAsking();
   const { ask, dialog } = useQuestion();
   const place = useRef<ReadingPlace>(null);
-  const say = (request: ChatSendRequest) => askIn({ ...choices.asked, ...request }, shown.messages);
+  const say = (request: ChatSendRequest) =>
+    askIn({ ...choices.asked, ...request }, choices.job, shown.messages);
   const talkNow = {
     messages: shown.messages,
     slots: talk?.slots ?? [],
