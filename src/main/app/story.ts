@@ -16,6 +16,7 @@ import { LoreFieldsModel } from '../story/lore-fields';
 import { LoreGroupsModel } from '../story/lore-groups';
 import { LoreMatchesModel } from '../story/lore-matches';
 import { LoreMentionService } from '../story/lore-mentions';
+import { LorePassages } from '../story/lore-passages';
 import { NotesModel } from '../story/notes';
 import { NovelRevisionsModel } from '../story/novel-revisions';
 import { NovelsModel } from '../story/novels';
@@ -54,6 +55,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
   const loreEntries = new LoreEntriesModel(db, mentions, undoLog, entitySearchIndex);
+  const loreMatches = new LoreMatchesModel(db);
   const loreFields = new LoreFieldsModel(db, undoLog, entitySearchIndex);
   const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
   const notes = new NotesModel(db, mentions, undoLog, entitySearchIndex);
@@ -89,7 +91,8 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
     loreEntries,
     loreFields,
     loreFieldSelectOptions,
-    loreMatches: new LoreMatchesModel(db),
+    loreMatches,
+    lorePassages: new LorePassages(db, loreMatches),
     notes,
     ignoredGrammar: new IgnoredGrammarOccurrencesModel(db),
     prompts,

@@ -125,10 +125,10 @@ export class LoreEntriesModel {
       });
       if (entry.description) this.mentions?.syncForLoreEntry(tx, id);
       this.searchIndex?.syncLoreEntries(tx, [id]);
-      return LoreEntry.parse(entry);
+      return entry;
     });
     this.searched(created).catch((error) => log.warn('Could not search for a new lore entry', { error }));
-    return created;
+    return this.getOne(created.id)!;
   }
 
   /** Answers once the novel's texts are searched for the entry's present names. */

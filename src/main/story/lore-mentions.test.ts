@@ -13,6 +13,7 @@ import {
 import { LoreEntriesModel } from './lore-entries';
 import { LoreMatchesModel } from './lore-matches';
 import { LoreMentionService } from './lore-mentions';
+import { LorePassages } from './lore-passages';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let mentions: LoreMentionService;
@@ -167,6 +168,41 @@ test('a page replaces the mentions of one text, whole or not at all', () => {
   matches.sync({ sceneId: 'dawn', matches: [] });
   expect(matches.listAll().total).toBe(0);
   expect(() => matches.sync({ matches: [match] })).toThrow('Lore match sync requires a sourceId.');
+});
+
+test('a passage shows whole words around a mention, and nothing of a source that is gone', async () => {
+  const matches = new LoreMatchesModel(handles.db);
+  const tom = addEntry('Tom');
+  const water = 'water '.repeat(30);
+  const texts = ['One two Tom four five six seven', 'Tom', `${water}Tom ${water}`];
+  handles.db
+    .insert(notesTable)
+    .values(
+      texts.map((text, at) => ({
+        id: `${at}`,
+        name: `Note ${at}`,
+        novelId: 'novel',
+        content: paragraph(text),
+      })),
+    )
+    .run();
+  await mentions.rescanNovel('novel');
+  const match = { loreEntryId: tom, startIndex: 0, endIndex: 3, matchedText: 'Tom' };
+  matches.sync({ sourceId: 'gone', sourceType: 'note', matches: [match] });
+  const passages = await new LorePassages(handles.db, matches).read(tom);
+  const shown = passages.map(({ sourceId, sourceName, before, after }) => [
+    sourceId,
+    sourceName,
+    before,
+    after,
+  ]);
+  expect(shown.sort()).toEqual([
+    ['0', 'Note 0', '...two ', ' four five six...'],
+    ['1', 'Note 1', '', ''],
+    ['2', 'Note 2', `...${'water '.repeat(19)}`, `${' water'.repeat(19)}...`],
+    ['dawn', undefined, '...met ', ' at the...'],
+    ['gone', undefined, undefined, undefined],
+  ]);
 });
 
 test('a long novel is searched again without keeping other requests waiting', async () => {

@@ -15,7 +15,7 @@ import type {
   LoreGroupInput,
   LoreGroupPatch,
 } from '../records/lore';
-import type { LoreMatch, LoreMatchSyncRequest } from '../records/lore-matches';
+import type { LoreMatch, LoreMatchSyncRequest, LorePassage } from '../records/lore-matches';
 import type { Note, NoteInput, NotePatch } from '../records/notes';
 import { area, askFor, type Done, type One, push, records } from './define';
 
@@ -38,6 +38,7 @@ export const loreFieldSelectOptions = area(
 
 export const loreMatches = area('lore-matches', {
   getList: askFor<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
+  getPassages: askFor<string, One<LorePassage[]>>(),
   sync: askFor<LoreMatchSyncRequest, One<{ count: number }>>(),
 });
 

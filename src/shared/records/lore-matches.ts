@@ -24,6 +24,15 @@ export const LoreMatch = z.object({
 });
 export type LoreMatch = z.infer<typeof LoreMatch>;
 
+/** A mention with the words around it; without them when its source is gone. */
+export interface LorePassage
+  extends Pick<LoreMatch, 'id' | 'sceneId' | 'sourceType' | 'sourceId' | 'matchedText'> {
+  /** Of an entry or a note. */
+  sourceName?: string | null;
+  before?: string;
+  after?: string;
+}
+
 /** Replaces all matches of one source: `sourceId`, or `sceneId` without it. */
 export const LoreMatchSyncRequest = z.object({
   sourceId: z.string().optional(),

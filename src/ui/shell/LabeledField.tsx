@@ -11,7 +11,7 @@ import {
   Tooltip,
 } from '@mui/material';
 import Typography from '@mui/material/Typography';
-import { type ReactNode, useState } from 'react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 
 export interface LabeledFieldProps {
@@ -26,7 +26,7 @@ export interface LabeledFieldProps {
   endIconTooltip?: string;
   endIconAriaLabel?: string;
   onEndIconClick?: () => void;
-  onLabelClick?: () => void;
+  onLabelClick?: (event: MouseEvent<HTMLElement>) => void;
   labelButtonAriaLabel?: string;
   headerActions?: ReactNode;
   sx?: SxProps<Theme>;
@@ -95,14 +95,19 @@ function Header({ source, staticLabel, infoPopover, headerActions, onInfo, ...pr
   );
 }
 
-function Label(props: { source: string; text: string; name?: string; onClick?: () => void }) {
+function Label(props: {
+  source: string;
+  text: string;
+  name?: string;
+  onClick?: LabeledFieldProps['onLabelClick'];
+}) {
   const { source, text, name, onClick } = props;
   if (!onClick) return <FormLabel htmlFor={source}>{text}</FormLabel>;
   return (
     <ButtonBase
       onClick={onClick}
       aria-label={name}
-      sx={{ borderRadius: 1, px: 0.5, '&:hover': { backgroundColor: 'action.hover' } }}
+      sx={{ borderRadius: 1, px: 0.5, ml: -0.5, '&:hover': { backgroundColor: 'action.hover' } }}
     >
       <FormLabel component="span">{text}</FormLabel>
     </ButtonBase>

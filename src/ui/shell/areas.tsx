@@ -86,6 +86,7 @@ export const screens: Screen[] = [
     path: '/novels/:novelId/storyboard',
     screen: part(() => import('../novels/storyboard/StoryboardScreen'), 'StoryboardScreen'),
   },
+  { path: '/novels/:novelId/lore', screen: part(() => import('../lore/LorePage'), 'LorePage') },
   {
     path: '/novels/:novelId/settings',
     screen: part(() => import('../novels/settings/NovelSettingsLayout'), 'NovelSettingsLayout'),
@@ -145,7 +146,10 @@ export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
 ];
 
 /** Floating over the screens of an open novel. */
-export const novelDialogs: ComponentType[] = [part(() => import('../notes/NoteDialog'), 'NoteDialog')];
+export const novelDialogs: ComponentType[] = [
+  part(() => import('../lore/LoreEntryDialog'), 'LoreEntryDialog'),
+  part(() => import('../notes/NoteDialog'), 'NoteDialog'),
+];
 
 export interface SidebarPanels {
   lore?: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
@@ -160,6 +164,7 @@ export interface SidebarPanels {
 }
 
 export const sidebarPanels: SidebarPanels = {
+  lore: part(() => import('../lore/LoreSidebarList'), 'LoreSidebarList'),
   notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
   chat: part(() => import('../chat/panel/ChatSidebar'), 'ChatSidebar'),
   search: part(() => import('../search/GlobalSearchSidebar'), 'GlobalSearchSidebar'),

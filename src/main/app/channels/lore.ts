@@ -4,7 +4,8 @@ import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
 export function registerLore(router: Router, services: Services): void {
-  const { loreGroups, loreEntries, loreFields, loreFieldSelectOptions, loreMatches, notes } = services;
+  const { loreGroups, loreEntries, loreFields, loreFieldSelectOptions, loreMatches, lorePassages, notes } =
+    services;
 
   answerRecords(router, channels.loreGroups, loreGroups);
   answerRecords(router, channels.loreEntries, loreEntries);
@@ -16,6 +17,7 @@ export function registerLore(router: Router, services: Services): void {
   answerRecords(router, channels.loreFieldSelectOptions, loreFieldSelectOptions);
 
   router.answer(channels.loreMatches.getList, (params) => loreMatches.listAll(params?.filter?.loreEntryId));
+  answerData(router, channels.loreMatches.getPassages, (entryId) => lorePassages.read(entryId));
   answerData(router, channels.loreMatches.sync, (request) => loreMatches.sync(request));
 
   answerRecords(router, channels.notes, notes);

@@ -1,0 +1,76 @@
+import { eq } from 'drizzle-orm';
+import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
+import type { LorePassage } from '#shared/records/lore-matches';
+import type { Database } from '../storage/database';
+import { loreEntriesTable, notesTable } from '../storage/schema';
+import { inSlices } from '../turns';
+import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
+import { sceneTextReader } from './scene-texts';
+
+/** On each side of a mention, in characters. */
+const MARGIN = 120;
+
+interface Source {
+  /** Undefined for a scene, which is called by its place in the novel. */
+  name?: string | null;
+  text: string;
+}
+
+/** Reads the places at which an entry is named, with the words around them. */
+export class LorePassages {
+  private readonly readScene;
+
+  constructor(
+    private readonly db: Database,
+    private readonly matches: LoreMatchesModel,
+  ) {
+    this.readScene = sceneTextReader(db);
+  }
+
+  /** Those of one source follow one another, in their order. One whose source is gone has no passage. */
+  async read(loreEntryId: string): Promise<LorePassage[]> {
+    const bySource = new Map<string, StoredLoreMatch[]>();
+    for (const match of this.matches.listAll(loreEntryId).data) {
+      const key = `${match.sourceType} ${match.sourceId}`;
+      bySource.set(key, [...(bySource.get(key) ?? []), match]);
+    }
+    const passages: LorePassage[] = [];
+    await inSlices(bySource.values(), (matches) => {
+      const source = this.sourceOf(matches[0]!);
+      for (const match of matches.toSorted((one, other) => one.startIndex - other.startIndex)) {
+        const { id, sourceType, sourceId, sceneId, matchedText } = match;
+        const found = source && { sourceName: source.name, ...wordsAround(source.text, match) };
+        passages.push({ id, sourceType, sourceId, sceneId, matchedText, ...found });
+      }
+    });
+    return passages;
+  }
+
+  private sourceOf({ sourceType, sourceId }: StoredLoreMatch): Source | null {
+    if (sourceType === 'manuscript' || sourceType === 'summary') {
+      const text = this.readScene(sourceId)?.[sourceType];
+      return text ? { text } : null;
+    }
+    if (sourceType === 'note') {
+      const note = this.db.select().from(notesTable).where(eq(notesTable.id, sourceId)).get();
+      return note?.content ? { name: note.name, text: docToPlainText(note.content) } : null;
+    }
+    const { name, description } = loreEntriesTable;
+    const entry = this.db
+      .select({ name, description })
+      .from(loreEntriesTable)
+      .where(eq(loreEntriesTable.id, sourceId))
+      .get();
+    return entry?.description ? { name: entry.name, text: richTextToPlainText(entry.description) } : null;
+  }
+}
+
+/** Whole words: the outermost ones are mostly cut, and left out. */
+export function wordsAround(
+  text: string,
+  { startIndex, endIndex }: { startIndex: number; endIndex: number },
+): { before: string; after: string } {
+  const before = text.slice(Math.max(0, startIndex - MARGIN), startIndex).replace(/^\S+\s/, '');
+  const after = text.slice(endIndex, endIndex + MARGIN).replace(/\s\S+$/, '');
+  return { before: before && `...${before}`, after: after && `${after}...` };
+}

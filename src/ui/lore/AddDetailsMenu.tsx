@@ -1,0 +1,97 @@
+import Add from '@mui/icons-material/Add';
+import { Button, Divider, ListItemIcon, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { SideMenuItem } from '../prompts/choices/SideMenuItem';
+import { ColorSwatch } from '../shell/ColorSwatch';
+import { detailTypeIcon } from './custom-detail-types';
+import { missingDetails } from './custom-details';
+import { useOpenEntry } from './entry-writing';
+
+interface AddDetailsMenuProps {
+  details: readonly LoreField[];
+  onAdd: (contents: Record<string, LoreFieldValueContent>) => void;
+  /** Opens the settings of one detail, or of all. */
+  onManage: (detailId?: string) => void;
+}
+
+const menuId = 'add-details-menu';
+
+/** Offers the details that the open entry does not have yet. */
+export function AddDetailsMenu({ details, onAdd, onManage }: AddDetailsMenuProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.tabDetails.${key}`);
+  const { entry } = useOpenEntry();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [sideMenu, setSideMenu] = useState<string | null>(null);
+  const missing = missingDetails(details, entry);
+  const choose = (action: () => void) => () => {
+    setAnchor(null);
+    setSideMenu(null);
+    action();
+  };
+  return (
+    <div>
+      <Button
+        size="small"
+        variant="outlined"
+        startIcon={<Add />}
+        aria-label={text('addDetailsAriaLabel')}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        aria-controls={anchor ? menuId : undefined}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        {text('addDetailsButton')}
+      </Button>
+      <Menu id={menuId} open={Boolean(anchor)} anchorEl={anchor} onClose={choose(() => undefined)}>
+        {missing.map((detail) =>
+          detail.type === 'dropdown' ? (
+            <SideMenuItem
+              key={detail.id}
+              label={detail.name}
+              isOpen={sideMenu === detail.id}
+              setOpen={(isOpen) => setSideMenu(isOpen ? detail.id : null)}
+              opensByItself
+            >
+              {detail.selectOptions?.map(({ id, label, color }) => (
+                <MenuItem
+                  key={id}
+                  onClick={choose(() => onAdd({ [detail.id]: { select: { values: [id] } } }))}
+                >
+                  {color && <ColorSwatch color={color} sx={{ width: 16, height: 16, mr: 1 }} />}
+                  {label}
+                </MenuItem>
+              ))}
+              {Boolean(detail.selectOptions?.length) && <Divider />}
+              <MenuItem onClick={choose(() => onManage(detail.id))}>{text('manageOptions')}</MenuItem>
+            </SideMenuItem>
+          ) : (
+            <MenuItem key={detail.id} onClick={choose(() => onAdd({ [detail.id]: null }))}>
+              <DetailIcon type={detail.type} />
+              {detail.name}
+            </MenuItem>
+          ),
+        )}
+        {missing.length > 0 && <Divider />}
+        <MenuItem
+          disabled={!missing.length}
+          onClick={choose(() => onAdd(Object.fromEntries(missing.map(({ id }) => [id, null]))))}
+        >
+          {text('addAllMissingDetails')}
+        </MenuItem>
+        <MenuItem onClick={choose(() => onManage())}>{text('manageCustomDetails')}</MenuItem>
+      </Menu>
+    </div>
+  );
+}
+
+function DetailIcon({ type }: { type: string }) {
+  const Icon = detailTypeIcon(type);
+  return (
+    <ListItemIcon>
+      <Icon fontSize="small" />
+    </ListItemIcon>
+  );
+}

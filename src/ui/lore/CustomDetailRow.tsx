@@ -1,0 +1,185 @@
+import { Autocomplete, Chip, Divider, Menu, MenuItem, TextField } from '@mui/material';
+import { type MouseEvent, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
+import { useLoreByName } from '../novel/lore-of-novel';
+import { bridge } from '../shell/bridge';
+import { ColorSwatch } from '../shell/ColorSwatch';
+import { LabeledField } from '../shell/LabeledField';
+import { useOpenNovelId } from '../shell/refreshers';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
+import { useDetailField, useOpenEntry } from './entry-writing';
+import { useReadByAi } from './LoreDetailsTab';
+import { LoreRichTextField } from './LoreRichTextField';
+
+interface CustomDetailRowProps {
+  detail: LoreField;
+  content: DetailContent;
+  onDelete: () => void;
+  onEdit: () => void;
+}
+
+/** One detail of the open entry, under its name, which opens a menu. */
+export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDetailRowProps) {
+  const translate = useTranslate();
+  const { ensureSaved } = useSavingRegister();
+  const readByAi = useReadByAi();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const label = {
+    staticLabel: detail.name,
+    labelButtonAriaLabel: translate('lore.customDetailRow.optionsFor', { fieldName: detail.name }),
+    onLabelClick: (event: MouseEvent<HTMLElement>) => setAnchor(event.currentTarget),
+    ...(detail.aiContext !== 'never' && readByAi),
+  };
+  const value = { detail, content };
+  const choose = (action: () => void) => () => {
+    setAnchor(null);
+    action();
+  };
+  return (
+    <>
+      {detail.type === 'text' ? (
+        <LoreRichTextField
+          {...label}
+          stored={textIn(content)}
+          changeTo={(contents) => ({ changedFields: { [detail.id]: { textarea: { contents } } } })}
+          read={async (entryId) => {
+            const { data: entry } = await bridge.loreEntries.getOne(entryId);
+            return textIn(entry ? detailsOf(entry).get(detail.id) : null);
+          }}
+          fieldKind="custom_text"
+          fieldId={detail.id}
+          fieldLabel={detail.name}
+          minHeight={140}
+        />
+      ) : (
+        <LabeledField {...label} source={`lore-detail-${detail.id}`}>
+          {detail.type === 'dropdown' && <Choice {...value} onEdit={onEdit} />}
+          {detail.type === 'lore_reference' && <References {...value} />}
+          {detail.type !== 'dropdown' && detail.type !== 'lore_reference' && <Line {...value} />}
+        </LabeledField>
+      )}
+      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        <MenuItem onClick={choose(onEdit)}>{translate('lore.customDetailRow.editDetail')}</MenuItem>
+        <MenuItem
+          // An undo brings back what is stored: the last words belong to it.
+          onClick={choose(
+            () =>
+              void ensureSaved()
+                .catch(() => undefined)
+                .then(onDelete),
+          )}
+        >
+          {translate('lore.customDetailRow.removeFromEntry')}
+        </MenuItem>
+      </Menu>
+    </>
+  );
+}
+
+type ValueProps = Pick<CustomDetailRowProps, 'detail' | 'content'>;
+
+function Line({ detail, content }: ValueProps) {
+  const translate = useTranslate();
+  const line = useDetailField(detail.id, {
+    stored: lineIn(content),
+    contentOf: (contents: string) => ({ textarea: { contents } }),
+  });
+  return (
+    <TextField
+      id={`lore-detail-${detail.id}`}
+      size="small"
+      margin="none"
+      fullWidth
+      value={line.value}
+      onChange={(event) => line.change(event.target.value)}
+      slotProps={{
+        htmlInput: { 'aria-label': translate('lore.customDetailRow.lineAria', { name: detail.name }) },
+      }}
+    />
+  );
+}
+
+const manage = 'manage options';
+
+function Choice({ detail, content, onEdit }: ValueProps & Pick<CustomDetailRowProps, 'onEdit'>) {
+  const translate = useTranslate();
+  const choice = useDetailField(detail.id, {
+    stored: choiceIn(content),
+    contentOf: (optionId: string) => ({ select: { values: [optionId] } }),
+  });
+  const { selectOptions: options = [] } = detail;
+  return (
+    <TextField
+      select
+      size="small"
+      margin="none"
+      fullWidth
+      value={options.some(({ id }) => id === choice.value) ? choice.value : ''}
+      onChange={({ target }) => {
+        if (target.value === manage) onEdit();
+        else choice.change(target.value);
+      }}
+      slotProps={{
+        select: {
+          displayEmpty: true,
+          SelectDisplayProps: {
+            'aria-label': translate('lore.customDetailRow.choiceAria', { name: detail.name }),
+          },
+          sx: { '& .MuiSelect-select': { display: 'flex', alignItems: 'center' } },
+        },
+      }}
+    >
+      <MenuItem value="">
+        <i>{translate('lore.customDetailRow.none')}</i>
+      </MenuItem>
+      {options.map(({ id, label, color }) => (
+        <MenuItem key={id} value={id}>
+          {color && <ColorSwatch color={color} sx={{ width: 16, height: 16, mr: 1 }} />}
+          {label}
+        </MenuItem>
+      ))}
+      <Divider />
+      <MenuItem value={manage}>{translate('lore.customDetailRow.manageOptions')}</MenuItem>
+    </TextField>
+  );
+}
+
+/** Other entries that this one has to do with. */
+function References({ detail, content }: ValueProps) {
+  const translate = useTranslate();
+  const { entry } = useOpenEntry();
+  const entries = useLoreByName(useOpenNovelId())?.filter(({ id }) => id !== entry.id) ?? [];
+  const references = useDetailField(detail.id, {
+    stored: entriesIn(content),
+    contentOf: (entryIds: string[]) => ({ reference: { entryIds } }),
+  });
+  const nameOf = ({ name }: LoreEntryOutline) => name || translate('lore.unnamedEntry');
+  return (
+    <Autocomplete
+      multiple
+      size="small"
+      options={entries}
+      value={references.value.flatMap((id) => entries.find((other) => other.id === id) ?? [])}
+      onChange={(_, chosen) => references.change(chosen.map(({ id }) => id))}
+      getOptionLabel={nameOf}
+      getOptionKey={({ id }) => id}
+      isOptionEqualToValue={(one, other) => one.id === other.id}
+      renderValue={(chosen, getItemProps) =>
+        chosen.map((other, index) => {
+          const { key, ...chip } = getItemProps({ index });
+          return <Chip key={key} size="small" label={nameOf(other)} {...chip} />;
+        })
+      }
+      renderInput={(input) => (
+        <TextField
+          {...input}
+          margin="none"
+          placeholder={references.value.length ? undefined : translate('lore.customDetailRow.chooseEntries')}
+          inputProps={{ ...input.inputProps, 'aria-label': detail.name }}
+        />
+      )}
+    />
+  );
+}

@@ -1,0 +1,27 @@
+import { FormControlLabel, Typography } from '@mui/material';
+import type { ReactElement } from 'react';
+
+interface DescribedProps {
+  value?: string;
+  control: ReactElement;
+  label: string;
+  description: string;
+}
+
+/** A choice with a sentence of its own. */
+export const Described = ({ label, description, ...choice }: DescribedProps) => (
+  <FormControlLabel
+    {...choice}
+    sx={{ alignItems: 'flex-start', mb: 1 }}
+    label={
+      <>
+        <Typography component="span" sx={{ display: 'block', pt: 1, fontWeight: 500 }}>
+          {label}
+        </Typography>
+        <Typography component="span" variant="body2" color="text.secondary">
+          {description}
+        </Typography>
+      </>
+    }
+  />
+);

@@ -1,0 +1,105 @@
+import Check from '@mui/icons-material/Check';
+import MoreVert from '@mui/icons-material/MoreVert';
+import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { bridge } from '../shell/bridge';
+import { ColorSwatch } from '../shell/ColorSwatch';
+import { DeletionDialog } from '../shell/DeletionDialog';
+import { messageOf } from '../shell/errors';
+import { colorOptions } from '../shell/label-colors';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { useEntryField, useOpenEntry } from './entry-writing';
+
+/** Colours the open entry, puts it out of use and back, and deletes it. */
+export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.entryDetail.${key}`);
+  const { entry, isDraft } = useOpenEntry();
+  const color = useEntryField('color');
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isAsking, setAsking] = useState(false);
+  const act = useEntryActions();
+  const closeMenu = () => setAnchor(null);
+  const isArchived = entry.state === 'archived';
+  const choose = (action: () => unknown) => () => {
+    closeMenu();
+    action();
+  };
+  const archive = () =>
+    act('archive', () => bridge.loreEntries.update(entry.id, { state: 'archived' })).then(
+      (isDone) => isDone && onClose(),
+    );
+  const restore = () => act('restore', () => bridge.loreEntries.update(entry.id, { state: 'active' }));
+  const remove = () =>
+    act('delete', () => bridge.loreEntries.delete(entry.id)).then((isDone) => isDone && onClose());
+  return (
+    <>
+      <IconButton
+        aria-label={text('optionsMenuAriaLabel')}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        aria-controls={anchor ? menuId : undefined}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        <MoreVert />
+      </IconButton>
+      <Menu id={menuId} open={Boolean(anchor)} anchorEl={anchor} onClose={closeMenu}>
+        <ListSubheader sx={{ lineHeight: 2.5 }}>{text('colorMenuHeader')}</ListSubheader>
+        {colorOptions.map(({ value, name }) => (
+          <MenuItem
+            key={value}
+            dense
+            role="menuitemradio"
+            aria-checked={value === color.value}
+            onClick={choose(() => color.change(value))}
+          >
+            <ListItemIcon>
+              <ColorSwatch color={value} sx={{ width: 18, height: 18 }} />
+            </ListItemIcon>
+            {translate(`system.colorPicker.names.${value}`, { _: name })}
+            {value === color.value && <Check fontSize="small" sx={{ ml: 'auto' }} />}
+          </MenuItem>
+        ))}
+        <Divider />
+        <MenuItem disabled={isDraft} onClick={choose(isArchived ? restore : archive)}>
+          {text(isArchived ? 'restoreButton' : 'archiveButton')}
+        </MenuItem>
+        <MenuItem disabled={isDraft} onClick={choose(() => setAsking(true))}>
+          {text('deleteButton')}
+        </MenuItem>
+      </Menu>
+      {isAsking && (
+        <DeletionDialog
+          question={translate('lore.entryDetail.deleteConfirmation', {
+            name: entry.name || translate('lore.unnamedEntry'),
+          })}
+          action={text('deleteButton')}
+          onDelete={remove}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </>
+  );
+}
+
+const menuId = 'lore-entry-menu';
+
+/** Answers whether it was done. What is not saved yet goes first: an undo brings back what is stored. */
+function useEntryActions() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  return async (action: 'archive' | 'restore' | 'delete', request: () => Promise<unknown>) => {
+    await ensureSaved().catch(() => undefined);
+    try {
+      await request();
+      notify(`lore.entryDetail.${action}Success`, { type: 'info' });
+      return true;
+    } catch (error) {
+      const failure = translate(`lore.entryDetail.${action}Error`);
+      notify(`${failure}: ${messageOf(error)}`, { type: 'warning' });
+      return false;
+    }
+  };
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { useLocale } from 'react-admin';
+import { AddDetailsMenu } from './AddDetailsMenu';
+import { CustomDetailRow } from './CustomDetailRow';
+import { detailsOf, useCustomDetails } from './custom-details';
+import { useEntryFailure, useOpenEntry } from './entry-writing';
+import { LoreSettingsModal } from './settings/LoreSettingsModal';
+
+/** What the open entry says in the details of its novel, and the way to more of them. */
+export function LoreCustomDetails() {
+  const { entry, save } = useOpenEntry();
+  const reportFailure = useEntryFailure();
+  const { data: details = [] } = useCustomDetails();
+  const locale = useLocale();
+  /** The detail whose settings are shown; empty for all of them. */
+  const [managed, setManaged] = useState<string | null>(null);
+  const contents = detailsOf(entry);
+  const { compare } = new Intl.Collator(locale);
+  const shown = details
+    .filter(({ id }) => contents.has(id))
+    .sort((one, other) => compare(one.name, other.name));
+  const change = (change: Parameters<typeof save>[0]) =>
+    save(change).catch((error: Error) => reportFailure(error.message));
+  return (
+    <>
+      {shown.map((detail) => (
+        <CustomDetailRow
+          key={`${detail.id} ${detail.type}`}
+          detail={detail}
+          content={contents.get(detail.id)}
+          onDelete={() => change({ removedFields: [detail.id] })}
+          onEdit={() => setManaged(detail.id)}
+        />
+      ))}
+      <AddDetailsMenu
+        details={details}
+        onAdd={(changedFields) => change({ changedFields })}
+        onManage={(detailId = '') => setManaged(detailId)}
+      />
+      {managed !== null && (
+        <LoreSettingsModal
+          open
+          initialTab={1}
+          initialDetailId={managed || undefined}
+          onClose={() => setManaged(null)}
+        />
+      )}
+    </>
+  );
+}

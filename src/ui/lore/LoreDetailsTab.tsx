@@ -1,0 +1,161 @@
+import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
+import Close from '@mui/icons-material/Close';
+import { Box, IconButton, Stack, TextField, Typography } from '@mui/material';
+import { type ReactNode, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { FieldTools } from '../editor/field/FieldTools';
+import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
+import { bridge } from '../shell/bridge';
+import { LabeledField } from '../shell/LabeledField';
+import { useEntryField, useOpenEntry } from './entry-writing';
+import { LoreCustomDetails } from './LoreCustomDetails';
+import { LoreRichTextField } from './LoreRichTextField';
+import { SharedToolbarContext, useSharedToolbar } from './rich-fields';
+
+/** What there is to know of an entry: its other names, its description, and the details that the writer has made up. */
+export function LoreDetailsTab() {
+  const toolbar = useSharedToolbar();
+  return (
+    <SharedToolbarContext value={toolbar}>
+      {toolbar.isShown && <SharedToolbar toolbar={toolbar} />}
+      <Stack spacing={3}>
+        <Aliases />
+        <Description />
+        <LoreCustomDetails />
+      </Stack>
+    </SharedToolbarContext>
+  );
+}
+
+function SharedToolbar({ toolbar: { active, hide } }: { toolbar: ReturnType<typeof useSharedToolbar> }) {
+  const translate = useTranslate();
+  const hideButton = translate('lore.sharedToolbar.hideButton');
+  return (
+    <Box
+      data-lore-shared-rich-text-toolbar="true"
+      sx={{
+        position: 'sticky',
+        top: 8,
+        zIndex: 3,
+        mb: 2,
+        border: 1,
+        borderColor: 'divider',
+        borderRadius: 1,
+        boxShadow: 3,
+        '& [role=toolbar]': { borderBottom: 0 },
+      }}
+    >
+      <SteadyEditorToolbar
+        sticky={false}
+        editor={active?.editor ?? null}
+        label={active?.label}
+        toolbarSlot={
+          <>
+            <FieldTools editor={active?.editor ?? null} target={active?.target} />
+            <IconButton
+              size="small"
+              title={hideButton}
+              aria-label={hideButton}
+              onClick={hide}
+              sx={{ ml: 'auto' }}
+            >
+              <Close fontSize="small" />
+            </IconButton>
+          </>
+        }
+      />
+    </Box>
+  );
+}
+
+/** Marks a field that goes to the models. */
+export function useReadByAi() {
+  const translate = useTranslate();
+  return {
+    endIcon: <AutoAwesome sx={{ fontSize: 16, color: 'text.secondary' }} />,
+    endIconTooltip: translate('lore.customDetailRow.fieldReadByAI'),
+  };
+}
+
+const Help = ({ title, children }: { title: string; children: ReactNode }) => (
+  <>
+    <Typography variant="subtitle2">{title}</Typography>
+    {children}
+  </>
+);
+
+const namesIn = (text: string) =>
+  text
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean);
+
+function Aliases() {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.tabDetails.aliases${key}`);
+  const aliases = useEntryField('aliases');
+  /** With the commas and blanks of a name that is still to come. */
+  const [typed, setTyped] = useState('');
+  const isTyped = namesIn(typed).join() === aliases.value.join();
+  return (
+    <LabeledField
+      source="lore-aliases"
+      staticLabel={text('Label')}
+      helperDescription={text('HelperDescription')}
+      {...useReadByAi()}
+      infoPopover={
+        <Help title={text('PopoverTitle')}>
+          <Typography variant="body2" sx={{ my: 1 }}>
+            {text('PopoverDescription')}
+          </Typography>
+          <Typography variant="body2" color="text.secondary">
+            {text('PopoverExample')}
+          </Typography>
+        </Help>
+      }
+    >
+      <TextField
+        id="lore-aliases"
+        size="small"
+        margin="none"
+        fullWidth
+        value={isTyped ? typed : aliases.value.join(', ')}
+        onChange={(event) => {
+          setTyped(event.target.value);
+          aliases.change(namesIn(event.target.value));
+        }}
+        onBlur={() => setTyped('')}
+        placeholder={text('Placeholder')}
+        slotProps={{ htmlInput: { 'aria-label': text('AriaLabel') } }}
+      />
+    </LabeledField>
+  );
+}
+
+function Description() {
+  const translate = useTranslate();
+  const text = (key: string, context?: string) => translate(`lore.tabDetails.description${key}`, { context });
+  const { entry } = useOpenEntry();
+  return (
+    <LoreRichTextField
+      stored={entry.description ?? ''}
+      changeTo={(description) => ({ description })}
+      read={async (id) => (await bridge.loreEntries.getOne(id)).data?.description ?? ''}
+      fieldKind="description"
+      fieldLabel={text('Label')}
+      staticLabel={text('Label')}
+      helperDescription={text('HelperDescription')}
+      placeholder={text('Placeholder', 'action_command')}
+      minHeight={220}
+      {...useReadByAi()}
+      infoPopover={
+        <Help title={text('PopoverTitle')}>
+          <Typography variant="body2" sx={{ my: 1 }}>
+            {text('PopoverDescription')}
+          </Typography>
+          <Typography variant="body2">{text('PopoverTip')}</Typography>
+        </Help>
+      }
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import PushPin from '@mui/icons-material/PushPin';
+import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
+import { IconButton } from '@mui/material';
+import { memo } from 'react';
+import { useTranslate } from 'react-admin';
+import { isLabelColor } from '#shared/records/labels';
+import type { LoreEntryOutline } from '#shared/records/lore';
+import { colorPalette } from '../shell/label-colors';
+import { loreEntryTypeIcon } from './entry-type-icon';
+import { VisibilityIcon } from './VisibilityIcon';
+
+interface LoreEntryCardProps {
+  entry: LoreEntryOutline;
+  isActive: boolean;
+  onSelect: (id: string) => void;
+  /** Whether the Tab key stops here; the arrows do anyway. */
+  isStop: boolean;
+  showFloaterPin?: boolean;
+  onPinEntry?: (entry: LoreEntryOutline) => void;
+  isFloaterPinned?: boolean;
+}
+
+/** In characters. */
+const previewLength = 80;
+
+/** One of hundreds: its look stands in the sheet of the list. */
+export const LoreEntryCard = memo(function LoreEntryCard({
+  entry,
+  isActive,
+  onSelect,
+  isStop,
+  showFloaterPin = false,
+  onPinEntry,
+  isFloaterPinned = false,
+}: LoreEntryCardProps) {
+  const translate = useTranslate();
+  const { id, name, type, color, description, tags, shownDetails } = entry;
+  const shownName = name || translate('lore.entryDetail.unnamedEntry');
+  const tabIndex = isStop ? 0 : -1;
+  const TypeIcon = loreEntryTypeIcon(type);
+  const pin = isFloaterPinned ? 'unpin' : 'pin';
+  const canPin = showFloaterPin && onPinEntry;
+  return (
+    <div className="lore-card">
+      <button
+        type="button"
+        data-stop={id}
+        tabIndex={tabIndex}
+        aria-label={translate('lore.sidebar.cardAria', { name: shownName })}
+        aria-current={isActive || undefined}
+        onClick={() => onSelect(id)}
+        className={canPin ? 'with-pin' : undefined}
+        style={isLabelColor(color) ? { borderLeftColor: colorPalette[color].backgroundColor } : undefined}
+      >
+        <span className="lore-card-name">
+          <TypeIcon />
+          {name ? <b>{name}</b> : <i>{shownName}</i>}
+          <VisibilityIcon visibility={entry.aiVisibility} />
+        </span>
+        {description && <span className="lore-card-text">{description.slice(0, previewLength)}</span>}
+        {tags.length + shownDetails.length > 0 && (
+          <span className="lore-card-tags">
+            {shownDetails.map(({ fieldId, value }) => (
+              <span key={fieldId} className="lore-card-detail">
+                {value}
+              </span>
+            ))}
+            {tags.map((tag) => (
+              <span key={tag}>{tag}</span>
+            ))}
+          </span>
+        )}
+      </button>
+      {canPin && (
+        <IconButton
+          size="small"
+          tabIndex={tabIndex}
+          title={translate(`lore.sidebar.buttons.${pin}`)}
+          aria-label={translate(`lore.sidebar.buttons.${pin}Aria`, { name: shownName })}
+          aria-pressed={isFloaterPinned}
+          onClick={() => onPinEntry(entry)}
+        >
+          {isFloaterPinned ? <PushPin fontSize="small" /> : <PushPinOutlined fontSize="small" />}
+        </IconButton>
+      )}
+    </div>
+  );
+});

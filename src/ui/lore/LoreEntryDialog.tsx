@@ -1,0 +1,21 @@
+import { useTranslate } from 'react-admin';
+import { CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { useNovelSidebar } from '../shell/NovelSidebarProvider';
+import { LoreEntryDetail } from './LoreEntryDetail';
+
+/** The entry that the writer has chosen, beside the sidebar. */
+export function LoreEntryDialog() {
+  const translate = useTranslate();
+  const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();
+  if (!activeLoreEntryId) return null;
+  const close = () => setActiveLoreEntryId(null);
+  return (
+    <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
+      <LoreEntryDetail
+        activeEntryId={activeLoreEntryId}
+        onSwitchToEditMode={setActiveLoreEntryId}
+        onClose={close}
+      />
+    </CardBesideSidebar>
+  );
+}

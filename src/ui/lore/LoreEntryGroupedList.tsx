@@ -1,0 +1,123 @@
+import { Box, type SxProps, type Theme } from '@mui/material';
+import { useEventCallback } from '@mui/material/utils';
+import { useMemo } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreEntryOutline } from '#shared/records/lore';
+import { useListStops } from '../shell/lists/stops';
+import { loreEntryTypes, typeOf } from './entry-types';
+import { LoreEntryCard } from './LoreEntryCard';
+
+interface LoreEntryGroupedListProps {
+  entries: readonly LoreEntryOutline[];
+  activeEntryId: string | null;
+  onSelectEntry: (id: string) => void;
+  showFloaterPin?: boolean;
+  onPinEntry?: (entry: LoreEntryOutline) => void;
+  pinnedEntryIds?: readonly string[];
+}
+
+const nobody: readonly string[] = [];
+const groups = [...loreEntryTypes, 'archived'] as const;
+
+/** Characters, places and all the others, each under a title of their own. What is out of use stands last. */
+export function LoreEntryGroupedList({
+  entries,
+  activeEntryId,
+  onSelectEntry,
+  showFloaterPin = false,
+  onPinEntry,
+  pinnedEntryIds = nobody,
+}: LoreEntryGroupedListProps) {
+  const translate = useTranslate();
+  const grouped = useMemo(() => {
+    const groupOf = (entry: LoreEntryOutline) => (entry.state === 'archived' ? 'archived' : typeOf(entry));
+    return groups
+      .map((group) => ({ group, members: entries.filter((entry) => groupOf(entry) === group) }))
+      .filter(({ members }) => members.length);
+  }, [entries]);
+  const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
+  const { list, stopOf } = useListStops(ids, activeEntryId);
+  const select = useEventCallback(onSelectEntry);
+  const pin = useEventCallback((entry: LoreEntryOutline) => onPinEntry?.(entry));
+  return (
+    <Box {...list} sx={look}>
+      {grouped.map(({ group, members }) => (
+        <section key={group} aria-label={translate(`lore.sidebar.groups.${group}`)}>
+          <h3>
+            {translate(`lore.sidebar.groups.${group}`)}
+            <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
+          </h3>
+          {members.map((entry) => (
+            <LoreEntryCard
+              key={entry.id}
+              entry={entry}
+              isActive={entry.id === activeEntryId}
+              onSelect={select}
+              isStop={stopOf(entry.id).tabIndex === 0}
+              showFloaterPin={showFloaterPin}
+              onPinEntry={onPinEntry && pin}
+              isFloaterPinned={pinnedEntryIds.includes(entry.id)}
+            />
+          ))}
+        </section>
+      ))}
+    </Box>
+  );
+}
+
+const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' };
+
+/** One sheet for hundreds of cards. */
+const look: SxProps<Theme> = ({ palette, typography }) => ({
+  h3: {
+    display: 'flex',
+    alignItems: 'baseline',
+    m: 0,
+    pt: 2,
+    pb: 1,
+    fontSize: '0.8rem',
+    fontWeight: 600,
+    color: 'text.secondary',
+  },
+  'h3 > span': { ml: 'auto', fontWeight: 400 },
+  'section:first-of-type h3': { pt: 0 },
+  '.lore-card': { position: 'relative', pb: 1, contentVisibility: 'auto', containIntrinsicSize: 'auto 76px' },
+  '.lore-card > button[data-stop]': {
+    display: 'block',
+    width: '100%',
+    p: 1.25,
+    border: `1px solid ${palette.divider}`,
+    borderLeftWidth: 4,
+    borderRadius: 1,
+    font: `0.875rem/1.43 ${typography.fontFamily}`,
+    textAlign: 'left',
+    color: 'text.primary',
+    background: 'none',
+    cursor: 'pointer',
+    '&:hover': { backgroundColor: 'action.hover' },
+    '&[aria-current]': { borderColor: 'primary.light', backgroundColor: 'action.selected' },
+    '&[aria-current] .lore-card-text': { color: 'text.primary' },
+    '&:focus-visible': { outlineOffset: -2 },
+  },
+  '.lore-card > .with-pin': { pr: 5.5 },
+  '.lore-card > .MuiIconButton-root': { position: 'absolute', top: 4, right: 4 },
+  '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
+  '.lore-card-name svg': { flexShrink: 0, fontSize: 18, color: 'text.secondary' },
+  '.lore-card-name svg:last-child': { ml: 'auto', fontSize: 16 },
+  '.lore-card-name > :is(b, i)': { ...oneLine, fontWeight: 500 },
+  '.lore-card-text': { ...oneLine, display: 'block', color: 'text.secondary' },
+  '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },
+  '.lore-card-tags > span': {
+    ...oneLine,
+    maxWidth: '100%',
+    px: 0.9,
+    borderRadius: 4,
+    fontSize: '0.75rem',
+    lineHeight: '20px',
+    backgroundColor: 'action.selected',
+  },
+  '.lore-card-tags > .lore-card-detail': {
+    backgroundColor: 'transparent',
+    boxShadow: `inset 0 0 0 1px ${palette.divider}`,
+  },
+});

@@ -1,0 +1,113 @@
+import { Alert, Box, Tab, Tabs, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { useMemo, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreMatchSourceType } from '#shared/records/lore';
+import type { LorePassage } from '#shared/records/lore-matches';
+import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { chaptersOf } from '../novel/novel-structure';
+import { usePartName } from '../novel/part-names';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { Waiting } from '../shell/lists/Waiting';
+import { useOpenEntry } from './entry-writing';
+import { LoreMentionCard } from './LoreMentionCard';
+
+const sources: { type: LoreMatchSourceType; label: string; nothing: string }[] = [
+  { type: 'manuscript', label: 'manuscriptTab', nothing: 'inManuscript' },
+  { type: 'summary', label: 'summariesTab', nothing: 'inSummaries' },
+  { type: 'lore_description', label: 'loreTab', nothing: 'inLore' },
+  { type: 'note', label: 'notesTab', nothing: 'inNotes' },
+];
+
+/** Where the open entry is named in the novel. */
+export function LoreMentionsTab() {
+  const translate = useTranslate();
+  const text = (key: string, values = {}) => translate(`lore.tabMentions.${key}`, values);
+  const { entry, isDraft } = useOpenEntry();
+  const { data, error } = useQuery({
+    queryKey: ['loreMatches', 'getPassages', { id: entry.id }],
+    queryFn: async () => (await bridge.loreMatches.getPassages(entry.id)).data,
+    enabled: !isDraft,
+  });
+  const [chosen, setChosen] = useState(0);
+  if (error) return <Alert severity="error">{text('loadError', { message: messageOf(error) })}</Alert>;
+  if (!data && !isDraft) return <Waiting />;
+  const passagesIn = (type: LoreMatchSourceType) =>
+    data?.filter(({ sourceType }) => sourceType === type) ?? [];
+  const source = sources[chosen]!;
+  const passages = passagesIn(source.type);
+  return (
+    <>
+      <Tabs value={chosen} onChange={(_, next) => setChosen(next)} variant="scrollable" sx={{ mb: 2 }}>
+        {sources.map(({ type, label }, index) => (
+          <Tab
+            key={type}
+            id={`mentions-tab-${index}`}
+            aria-controls={`mentions-tabpanel-${index}`}
+            label={text(label, { smart_count: passagesIn(type).length })}
+            sx={{ minWidth: 0, px: 1.25, fontSize: '0.8rem' }}
+          />
+        ))}
+      </Tabs>
+      <Box role="tabpanel" id={`mentions-tabpanel-${chosen}`} aria-labelledby={`mentions-tab-${chosen}`}>
+        {passages.length ? (
+          <Passages key={source.type} passages={passages} />
+        ) : (
+          <LoreMentionsEmpty type={text(`sources.${source.nothing}`)} />
+        )}
+      </Box>
+    </>
+  );
+}
+
+function LoreMentionsEmpty({ type }: { type: string }) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ textAlign: 'center', py: 4 }}>
+      <Typography variant="subtitle1">{translate('lore.tabMentions.noMentionsFoundTitle')}</Typography>
+      <Typography variant="body2" color="text.secondary">
+        {translate('lore.tabMentions.noMentionsFoundDescription', { type })}
+      </Typography>
+    </Box>
+  );
+}
+
+function Passages({ passages }: { passages: readonly LorePassage[] }) {
+  const translate = useTranslate();
+  const scenes = useSceneTitles();
+  const found = passages.filter(({ before }) => before !== undefined);
+  const inOrder = found.toSorted(
+    (one, other) => (scenes.get(one.sourceId)?.place ?? 0) - (scenes.get(other.sourceId)?.place ?? 0),
+  );
+  return inOrder.map((passage) => {
+    const scene = scenes.get(passage.sourceId);
+    const unnamed = passage.sourceType === 'note' ? 'notes.unnamed' : 'lore.unnamedEntry';
+    return (
+      <LoreMentionCard
+        key={passage.id}
+        passage={passage}
+        sourceTitle={scene?.title ?? (passage.sourceName || translate(unnamed))}
+        editUrl={scene?.url}
+      />
+    );
+  });
+}
+
+/** What each scene is called, and the way to it. */
+function useSceneTitles() {
+  const { novelStructure } = useNovelEditor();
+  const nameOf = usePartName();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  return useMemo(() => {
+    const scenes = chaptersOf(novelStructure ?? { acts: [] }).flatMap((chapter) =>
+      chapter.scenes.map(({ id, subtitle }, index) => ({
+        id,
+        title: formatSceneLabelWithSubtitle(chapter, { number: index + 1, subtitle }, { nameOf }),
+        url: `/novels/${novelStructure?.id}/manuscript/all/${id}`,
+      })),
+    );
+    return new Map(scenes.map((scene, place) => [scene.id, { ...scene, place }]));
+  }, [novelStructure]);
+}

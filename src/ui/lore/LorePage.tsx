@@ -1,0 +1,38 @@
+import { Box, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { LoreEntryDetail } from './LoreEntryDetail';
+import { LoreSidebarList } from './LoreSidebarList';
+
+/** The codex with a page to itself. */
+export function LorePage() {
+  const [entryId, setEntryId] = useState<string | null>(null);
+  return (
+    <Box sx={{ display: 'flex', gap: 2, height: 'calc(100vh - 64px)' }}>
+      <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
+        <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
+      </Box>
+      <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
+        {entryId ? (
+          <LoreEntryDetail
+            activeEntryId={entryId}
+            onSwitchToEditMode={setEntryId}
+            onClose={() => setEntryId(null)}
+          />
+        ) : (
+          <NothingChosen />
+        )}
+      </Box>
+    </Box>
+  );
+}
+
+function NothingChosen() {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ textAlign: 'center', pt: '20vh', px: 2 }}>
+      <Typography variant="h6">{translate('lore.loreView.selectEntry')}</Typography>
+      <Typography color="text.secondary">{translate('lore.loreView.createEntry')}</Typography>
+    </Box>
+  );
+}

@@ -1,0 +1,29 @@
+import { TextField, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { LabeledField } from '../shell/LabeledField';
+import { useEntryField } from './entry-writing';
+
+/** The writer's own notes about an entry. No model ever reads them. */
+export function LoreResearchTab() {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.researchTab.${key}`);
+  const notes = useEntryField('notes');
+  return (
+    <LabeledField source="lore-research" staticLabel={text('notes')}>
+      <TextField
+        id="lore-research"
+        multiline
+        fullWidth
+        margin="none"
+        minRows={8}
+        value={notes.value ?? ''}
+        onChange={(event) => notes.change(event.target.value)}
+        placeholder={text('notesPlaceholder')}
+        slotProps={{ htmlInput: { 'aria-label': text('notesAria') } }}
+      />
+      <Typography variant="body2" color="text.secondary" sx={{ mt: 1 }}>
+        {text('notesDescription')}
+      </Typography>
+    </LabeledField>
+  );
+}

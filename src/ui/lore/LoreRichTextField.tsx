@@ -1,0 +1,104 @@
+import TextFormat from '@mui/icons-material/TextFormat';
+import { IconButton, Tooltip } from '@mui/material';
+import { useMemo } from 'react';
+import { useTranslate } from 'react-admin';
+import { toEditorDocument } from '#shared/documents/index';
+import { SteadyEditor } from '../editor/field/SteadyEditor';
+import { useTextSaving } from '../editor/field/text-saving';
+import { useLoreOfNovel } from '../novel/lore-of-novel';
+import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
+import { useOpenNovelId } from '../shell/refreshers';
+import type { RewriteTarget } from '../shell/window-events';
+import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-writing';
+import { type RichField, useToolbarOfDetails } from './rich-fields';
+
+interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'children' | 'headerActions'> {
+  /** The text as it is stored: a document's JSON, or older HTML or plain text. */
+  stored: string;
+  changeTo: (stored: string) => EntryChange;
+  /** Reads the same text from the entry again. */
+  read: (entryId: string) => Promise<string>;
+  fieldKind: 'description' | 'custom_text';
+  fieldId?: string;
+  fieldLabel: string;
+  placeholder?: string;
+  /** In pixels. */
+  minHeight: number;
+}
+
+/** A formatted text of the open entry. Its toolbar is that of the whole tab. */
+export function LoreRichTextField({
+  stored,
+  changeTo,
+  read,
+  fieldKind,
+  fieldId,
+  fieldLabel,
+  placeholder,
+  minHeight,
+  ...label
+}: LoreRichTextFieldProps) {
+  const { entry, editingKey, save } = useOpenEntry();
+  const { data: loreEntries } = useLoreOfNovel(useOpenNovelId());
+  const toolbar = useToolbarOfDetails();
+  const key = fieldId ? `custom:${fieldId}` : fieldKind;
+  const document = useMemo(() => toEditorDocument(stored), [stored]);
+  const { editor, ...text } = useTextSaving({
+    statusKey: `lore-entry-${editingKey}-${key}`,
+    thing: { entityType: 'lore_entry', entityId: entry.id },
+    stored: document,
+    save: (changed) => save(changeTo(JSON.stringify(changed))),
+    read: async () => toEditorDocument(await read(entry.id)),
+    onFailure: useEntryFailure(),
+  });
+  const target: RewriteTarget = { type: 'loreEntry', id: entry.id, fieldKind, fieldId, fieldLabel };
+  const field = editor && { key, label: fieldLabel, target, editor };
+  const isActive = toolbar.active?.key === key;
+  return (
+    <LabeledField
+      {...label}
+      source={`lore-${key}`}
+      headerActions={<FormatButton label={fieldLabel} field={field} />}
+    >
+      <SteadyEditor
+        {...text}
+        editorId={`${editingKey}-${fieldId ?? fieldKind}`}
+        fieldKey={key}
+        label={fieldLabel}
+        loreEntries={loreEntries}
+        placeholder={placeholder}
+        minHeight={minHeight}
+        showToolbar={false}
+        isActive={isActive}
+        onFocus={(focused) => toolbar.enter({ key, label: fieldLabel, target, editor: focused })}
+      />
+    </LabeledField>
+  );
+}
+
+function FormatButton({ label, field }: { label: string; field: RichField | null }) {
+  const translate = useTranslate();
+  const { active, isShown, toggle } = useToolbarOfDetails();
+  const name = translate('lore.sharedToolbar.openField', { fieldName: label });
+  const isPressed = isShown && Boolean(field) && active?.key === field?.key;
+  return (
+    <Tooltip title={name}>
+      <span>
+        <IconButton
+          size="small"
+          aria-label={name}
+          aria-pressed={isPressed}
+          disabled={!field}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={(event) => {
+            event.stopPropagation();
+            if (field) toggle(field);
+          }}
+          sx={isPressed ? { backgroundColor: 'action.selected' } : undefined}
+        >
+          <TextFormat fontSize="small" />
+        </IconButton>
+      </span>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,72 @@
+import { Box, Typography } from '@mui/material';
+import { useDeferredValue, useMemo, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useLoreByName } from '../novel/lore-of-novel';
+import { isFound } from '../shell/lists/found';
+import { SearchField } from '../shell/lists/SearchField';
+import { Waiting } from '../shell/lists/Waiting';
+import { useOpenNovelId } from '../shell/refreshers';
+import { LoreEntryGroupedList } from './LoreEntryGroupedList';
+import { LoreSettingsMenu } from './LoreSettingsMenu';
+import { NewEntryMenu } from './NewEntryMenu';
+import { usePinnedEntries } from './pinned-entries';
+
+interface LoreSidebarListProps {
+  activeEntryId: string | null;
+  onSelectEntry: (id: string | null) => void;
+}
+
+/** The codex of the open novel: everybody and everything in it, to look up and to open. */
+export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarListProps) {
+  const translate = useTranslate();
+  const novelId = useOpenNovelId();
+  const [search, setSearch] = useState('');
+  const entries = useLoreByName(novelId);
+  const sought = useDeferredValue(search);
+  const found = useMemo(
+    () => entries?.filter(({ name, aliases, tags }) => isFound(sought, name, ...aliases, ...tags)),
+    [entries, sought],
+  );
+  const pins = usePinnedEntries();
+  return (
+    <>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mb: 2 }}>
+        <SearchField
+          value={search}
+          onChange={setSearch}
+          label={translate('lore.sidebar.searchPlaceholder', { context: 'action_behavior' })}
+        />
+        <NewEntryMenu onCreate={onSelectEntry} />
+        <LoreSettingsMenu />
+      </Box>
+      {!found && <Waiting />}
+      {entries?.length === 0 && <EmptyState />}
+      {found && (
+        <LoreEntryGroupedList
+          entries={found}
+          activeEntryId={activeEntryId}
+          onSelectEntry={onSelectEntry}
+          {...pins}
+        />
+      )}
+    </>
+  );
+}
+
+function EmptyState() {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.sidebar.emptyState.${key}`);
+  return (
+    <Box sx={{ textAlign: 'center', py: 4 }}>
+      <Typography variant="subtitle2" sx={{ mb: 1 }}>
+        {text('title')}
+      </Typography>
+      <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
+        {text('description')}
+      </Typography>
+      <Typography variant="body2" color="text.secondary">
+        {text('actionHint')}
+      </Typography>
+    </Box>
+  );
+}

@@ -1,0 +1,42 @@
+import { docToPlainText } from '#shared/documents/index';
+import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { useWholeList } from '../shell/whole-list';
+import { typeOf } from './entry-types';
+
+export type DetailContent = LoreFieldValueContent | undefined;
+
+/** The details that the open novel has made up, with those of its series, by name. */
+export function useCustomDetails() {
+  const { novelStructure } = useNovelEditor();
+  const filter = { novelId: novelStructure?.id, seriesId: novelStructure?.seriesId ?? undefined };
+  return useWholeList(
+    'loreFields',
+    { filter, sort: { field: 'name', order: 'ASC' } },
+    { enabled: Boolean(novelStructure) },
+  );
+}
+
+/** What an entry says in its details, by their ids. */
+export const detailsOf = ({ loreEntriesToLoreFields = [] }: LoreEntry): Map<string, DetailContent> =>
+  new Map(loreEntriesToLoreFields.map(({ loreFieldId, content }) => [loreFieldId, content as DetailContent]));
+
+/** The details that could still be said of an entry of its type. */
+export function missingDetails(details: readonly LoreField[], entry: LoreEntry): LoreField[] {
+  const known = detailsOf(entry);
+  return details.filter(
+    ({ id, collects }) => !known.has(id) && (!collects.length || collects.includes(typeOf(entry))),
+  );
+}
+
+export const textIn = (content: DetailContent) =>
+  content && 'textarea' in content ? content.textarea.contents : '';
+
+/** A detail that was a formatted text before shows its words. */
+export const lineIn = (content: DetailContent) => docToPlainText(textIn(content)).replace(/\n+/g, ' ');
+
+export const choiceIn = (content: DetailContent) =>
+  (content && 'select' in content && content.select.values[0]) || '';
+
+export const entriesIn = (content: DetailContent) =>
+  content && 'reference' in content ? content.reference.entryIds : [];

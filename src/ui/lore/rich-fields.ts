@@ -1,0 +1,56 @@
+import type { Editor } from '@tiptap/core';
+import { createContext, useContext, useEffect, useState } from 'react';
+import type { RewriteTarget } from '../shell/window-events';
+
+/** A text of the details tab, for the toolbar that all of them share. */
+export interface RichField {
+  key: string;
+  label: string;
+  target: RewriteTarget;
+  editor: Editor;
+}
+
+const ownPlaces = [
+  '[data-steady-rich-text-editor-root]',
+  '[data-lore-shared-rich-text-toolbar]',
+  // What the toolbar opens.
+  '.MuiPopper-root',
+  '.MuiDialog-root',
+].join();
+
+/** Which text the writer is in, and whether its toolbar is shown. */
+export function useSharedToolbar() {
+  const [active, setActive] = useState<RichField | null>(null);
+  const [isShown, setShown] = useState(false);
+  useEffect(() => {
+    if (!active) return;
+    const leave = ({ target }: FocusEvent) => {
+      if (!(target as Element).closest(ownPlaces)) setActive(null);
+    };
+    document.addEventListener('focusin', leave);
+    return () => document.removeEventListener('focusin', leave);
+  }, [active]);
+  // The text may have gone with its detail.
+  const present = active?.editor.isDestroyed ? null : active;
+  return {
+    active: present,
+    isShown,
+    enter: setActive,
+    hide: () => setShown(false),
+    /** For the button of a text: shows its toolbar, or puts it away again. */
+    toggle(field: RichField) {
+      const isOpen = isShown && present?.key === field.key;
+      setShown(!isOpen);
+      setActive(field);
+      field.editor.commands.focus();
+    },
+  };
+}
+
+export const SharedToolbarContext = createContext<ReturnType<typeof useSharedToolbar> | null>(null);
+
+export function useToolbarOfDetails() {
+  const toolbar = useContext(SharedToolbarContext);
+  if (!toolbar) throw new Error('useToolbarOfDetails must be used within a LoreDetailsTab');
+  return toolbar;
+}

@@ -1,0 +1,35 @@
+import Add from '@mui/icons-material/Add';
+import { Box, Button, TextField } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { NothingHere, SettingsColumns } from './SettingsColumns';
+
+/** The room that categories will have. There is nothing to search or to create in it yet. */
+export function CategoriesTab() {
+  const translate = useTranslate();
+  const text = (key: string, context?: string) => translate(`lore.categoriesTab.${key}`, { context });
+  const emptyState = ['description', 'actionHint'].map((key) => text(`emptyState.${key}`));
+  return (
+    <SettingsColumns
+      list={
+        <>
+          <Box sx={{ display: 'flex', gap: 1 }}>
+            <TextField
+              size="small"
+              margin="none"
+              fullWidth
+              disabled
+              placeholder={text('searchPlaceholder', 'action_behavior')}
+              slotProps={{ htmlInput: { 'aria-label': text('searchAriaLabel') } }}
+            />
+            <Button variant="outlined" startIcon={<Add />} disabled sx={{ flexShrink: 0 }}>
+              {text('newButton', 'category_action_command')}
+            </Button>
+          </Box>
+          <NothingHere title={text('emptyState.title')} texts={emptyState} />
+        </>
+      }
+    >
+      <NothingHere title={text('title')} texts={[text('description')]} />
+    </SettingsColumns>
+  );
+}

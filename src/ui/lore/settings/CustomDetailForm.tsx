@@ -1,0 +1,290 @@
+import MoreVert from '@mui/icons-material/MoreVert';
+import {
+  Box,
+  Checkbox,
+  FormControlLabel,
+  FormGroup,
+  IconButton,
+  Menu,
+  MenuItem,
+  Radio,
+  RadioGroup,
+  Stack,
+  Switch,
+  Tab,
+  Tabs,
+  TextField,
+  ToggleButton,
+  ToggleButtonGroup,
+  Typography,
+} from '@mui/material';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { toCamelCase } from '#shared/prompts/input-keys';
+import { LoreAiContextMode, type LoreEntryType, type LoreField } from '#shared/records/lore';
+import { useAutosave } from '../../shell/autosave';
+import { bridge } from '../../shell/bridge';
+import { DeletionDialog } from '../../shell/DeletionDialog';
+import { messageOf } from '../../shell/errors';
+import { LabeledField } from '../../shell/LabeledField';
+import { useRequiredText } from '../../shell/required-text';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { useSameValue } from '../../shell/same-value';
+import { detailTypes } from '../custom-detail-types';
+import { Described } from '../Described';
+import { loreEntryTypes } from '../entry-types';
+import { DropdownOptionsManager } from './DropdownOptionsManager';
+
+interface CustomDetailFormProps {
+  detail: LoreField;
+  /** Just made: the writer gives it a name first. */
+  isNew?: boolean;
+  onDeleteSuccess: () => void;
+}
+
+/** The settings of one detail, stored as they are chosen. Another detail needs another form (`key`). */
+export function CustomDetailForm({ detail, isNew = false, onDeleteSuccess }: CustomDetailFormProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  const [tab, setTab] = useState('general');
+  const form = useDetailSettings(detail);
+  const tabs = ['general', 'ai', ...(form.value.type === 'dropdown' ? ['options'] : [])];
+  const shown = tabs.includes(tab) ? tab : 'general';
+  return (
+    <>
+      <Box sx={{ display: 'flex', alignItems: 'flex-end', gap: 1, mb: 2 }}>
+        <NameField detail={detail} isNew={isNew} />
+        <DetailMenu detail={detail} onDeleted={onDeleteSuccess} />
+      </Box>
+      <Tabs value={shown} onChange={(_, next) => setTab(next)} sx={{ mb: 3 }}>
+        {tabs.map((name) => (
+          <Tab key={name} value={name} label={text(`tabs.${name}`)} />
+        ))}
+      </Tabs>
+      {shown === 'general' && <GeneralSettings {...form} />}
+      {shown === 'ai' && <AiSettings {...form} name={detail.name} />}
+      {shown === 'options' && (
+        <LabeledField
+          source="lore-options"
+          staticLabel={text('dropdownOptions')}
+          helperDescription={text('dropdownOptionsDescription')}
+        >
+          <DropdownOptionsManager loreFieldId={detail.id} options={detail.selectOptions ?? []} />
+        </LabeledField>
+      )}
+    </>
+  );
+}
+
+type Settings = Pick<LoreField, 'type' | 'aiContext' | 'showInList' | 'collects'>;
+
+function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreField) {
+  const notify = useNotify();
+  const reportFailure = useFailure();
+  const saving = useAutosave<Settings>({
+    statusKey: `lore-custom-detail-${id}`,
+    stored: useSameValue({ type, aiContext, showInList, collects }),
+    delay: 0,
+    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    async save(settings, __undoGroupId) {
+      await bridge.loreFields.update(id, { ...settings, __undoGroupId });
+      notify('lore.customDetailForm.saveSuccess', { type: 'info', autoHideDuration: 2000 });
+    },
+    onFailure: reportFailure,
+  });
+  const set = (some: Partial<Settings>) => saving.change((all) => ({ ...all, ...some }));
+  return { value: saving.value, set };
+}
+type Form = ReturnType<typeof useDetailSettings>;
+
+function useFailure() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  return (message: string) =>
+    notify(`${translate('lore.customDetailForm.error')}: ${message}`, { type: 'warning' });
+}
+
+function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 'detail' | 'isNew'>) {
+  const translate = useTranslate();
+  const saving = useAutosave({
+    statusKey: `lore-custom-detail-name-${id}`,
+    stored: name,
+    save: (typed, __undoGroupId) => bridge.loreFields.update(id, { name: typed, __undoGroupId }),
+    onFailure: useFailure(),
+  });
+  const field = useRequiredText(saving);
+  return (
+    <LabeledField
+      source="lore-detail-name"
+      staticLabel={translate('lore.customDetailForm.name')}
+      sx={{ flexGrow: 1 }}
+    >
+      <TextField
+        id="lore-detail-name"
+        size="small"
+        margin="none"
+        fullWidth
+        {...field}
+        autoFocus={isNew}
+        onFocus={(event) => {
+          if (isNew) event.target.select();
+          field.onFocus();
+        }}
+      />
+    </LabeledField>
+  );
+}
+
+function DetailMenu({ detail, onDeleted }: { detail: LoreField; onDeleted: () => void }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  const notify = useNotify();
+  const reportFailure = useFailure();
+  const { ensureSaved } = useSavingRegister();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isAsking, setAsking] = useState(false);
+  const remove = async () => {
+    await ensureSaved().catch(() => undefined);
+    try {
+      await bridge.loreFields.delete(detail.id);
+      notify('lore.customDetailForm.deleteSuccess', { type: 'info' });
+      onDeleted();
+    } catch (error) {
+      reportFailure(messageOf(error));
+    }
+  };
+  return (
+    <>
+      <IconButton
+        aria-label={text('options')}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        <MoreVert />
+      </IconButton>
+      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        <MenuItem
+          onClick={() => {
+            setAnchor(null);
+            setAsking(true);
+          }}
+        >
+          {text('delete')}
+        </MenuItem>
+      </Menu>
+      {isAsking && (
+        <DeletionDialog
+          question={translate('lore.customDetailForm.deleteConfirmation', { name: detail.name })}
+          action={text('delete')}
+          onDelete={remove}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </>
+  );
+}
+
+/** The keys of the types' names, as they stand in the texts. */
+const collectedNames: Record<LoreEntryType, string> = {
+  character: 'characters',
+  location: 'locations',
+  object: 'objects',
+  lore: 'world',
+  subplot: 'subsplots',
+  other: 'others',
+};
+
+function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailForm.${key}`);
+  return (
+    <Stack spacing={3}>
+      <LabeledField
+        source="lore-detail-type"
+        staticLabel={text('detailType')}
+        helperDescription={text('detailTypeDescription')}
+      >
+        <ToggleButtonGroup
+          exclusive
+          size="small"
+          value={type}
+          aria-label={text('detailType')}
+          onChange={(_, chosen: string | null) => chosen && set({ type: chosen })}
+        >
+          {detailTypes.map(({ type: value, name, icon: Icon }) => (
+            <ToggleButton key={value} value={value} sx={{ px: 1.5, textTransform: 'none' }}>
+              <Icon fontSize="small" sx={{ mr: 0.75 }} />
+              {text(`types.${name}`)}
+            </ToggleButton>
+          ))}
+        </ToggleButtonGroup>
+      </LabeledField>
+      {(type === 'line' || type === 'dropdown') && (
+        <Described
+          control={<Switch checked={showInList} onChange={(_, checked) => set({ showInList: checked })} />}
+          label={text('showInListViews')}
+          description={text('showInListViewsDescription')}
+        />
+      )}
+      <LabeledField
+        source="lore-detail-collects"
+        staticLabel={text('associatedTypes.title')}
+        helperDescription={text('associatedTypes.description')}
+      >
+        <FormGroup
+          role="group"
+          aria-label={text('associatedTypes.ariaLabel')}
+          sx={{ display: 'grid', gridTemplateColumns: 'repeat(3, 1fr)' }}
+        >
+          {loreEntryTypes.map((entryType) => (
+            <FormControlLabel
+              key={entryType}
+              label={text(`associatedTypes.${collectedNames[entryType]}`)}
+              control={
+                <Checkbox
+                  size="small"
+                  checked={collects.includes(entryType)}
+                  onChange={(_, checked) =>
+                    set({
+                      collects: checked
+                        ? [...collects, entryType]
+                        : collects.filter((other) => other !== entryType),
+                    })
+                  }
+                />
+              }
+            />
+          ))}
+        </FormGroup>
+      </LabeledField>
+    </Stack>
+  );
+}
+
+function AiSettings({ value: { aiContext }, set, name }: Form & { name: string }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailForm.aiContext.${key}`);
+  return (
+    <>
+      <RadioGroup
+        aria-label={text('title')}
+        value={aiContext}
+        onChange={(_, chosen) => set({ aiContext: LoreAiContextMode.parse(chosen) })}
+      >
+        {LoreAiContextMode.options.map((mode) => (
+          <Described
+            key={mode}
+            value={mode}
+            control={<Radio />}
+            label={text(mode)}
+            description={text(`${mode}Description`)}
+          />
+        ))}
+      </RadioGroup>
+      <Typography variant="body2" sx={{ mt: 2 }}>
+        {text('shownAs')} <code>{toCamelCase(name)}</code>.
+      </Typography>
+    </>
+  );
+}

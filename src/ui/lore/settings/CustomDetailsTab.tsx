@@ -1,0 +1,137 @@
+import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
+import { Alert, Box, Chip, ListItemButton, ListItemIcon, ListItemText, Typography } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { LoreField } from '#shared/records/lore';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { messageOf } from '../../shell/errors';
+import { isFound } from '../../shell/lists/found';
+import { SearchField } from '../../shell/lists/SearchField';
+import { type ListStop, useListStops } from '../../shell/lists/stops';
+import { Waiting } from '../../shell/lists/Waiting';
+import { detailTypeIcon } from '../custom-detail-types';
+import { useCustomDetails } from '../custom-details';
+import { isLoreEntryType } from '../entry-types';
+import { CustomDetailForm } from './CustomDetailForm';
+import { NewDetailMenu } from './NewDetailMenu';
+import { NothingHere, SettingsColumns } from './SettingsColumns';
+
+/** All details that the entries of the novel can have, and the settings of one of them. */
+export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string }) {
+  const translate = useTranslate();
+  const text = (key: string, context?: string) => translate(`lore.customDetailsTab.${key}`, { context });
+  const { novelStructure } = useNovelEditor();
+  const { data: details, error } = useCustomDetails();
+  const [chosenId, setChosenId] = useState(initialDetailId);
+  const [newId, setNewId] = useState<string>();
+  const [search, setSearch] = useState('');
+  const found = details?.filter(({ name }) => isFound(search, name)) ?? [];
+  const chosen = details?.find(({ id }) => id === chosenId) ?? details?.[0];
+  const { list, stopOf } = useListStops(
+    found.map(({ id }) => id),
+    chosen?.id ?? null,
+  );
+  return (
+    <SettingsColumns
+      list={
+        <>
+          <Box sx={{ display: 'flex', flexDirection: 'column', gap: 1, mb: 2 }}>
+            <SearchField
+              value={search}
+              onChange={setSearch}
+              label={text('searchPlaceholder', 'action_behavior')}
+            />
+            <NewDetailMenu
+              onCreated={(id) => {
+                setNewId(id);
+                setChosenId(id);
+              }}
+            />
+          </Box>
+          {error && <Alert severity="error">{`${text('error')}: ${messageOf(error)}`}</Alert>}
+          {!details && !error && <Waiting />}
+          {details?.length === 0 && (
+            <NothingHere title={text('noDetails')} texts={[text('noDetailsDescription')]} />
+          )}
+          {Boolean(details?.length) && (
+            <Typography variant="overline" component="h3" noWrap sx={{ display: 'block' }}>
+              {novelStructure?.title || text('currentNovel')}
+            </Typography>
+          )}
+          <Box {...list}>
+            {found.map((detail) => (
+              <DetailItem
+                key={detail.id}
+                detail={detail}
+                isChosen={detail === chosen}
+                onChoose={() => setChosenId(detail.id)}
+                stop={stopOf(detail.id)}
+              />
+            ))}
+          </Box>
+        </>
+      }
+    >
+      {chosen ? (
+        <CustomDetailForm
+          key={chosen.id}
+          detail={chosen}
+          isNew={chosen.id === newId}
+          onDeleteSuccess={() => setChosenId(undefined)}
+        />
+      ) : (
+        <NothingHere title={text('yourCustomDetails')} texts={[text('yourCustomDetailsDescription')]} />
+      )}
+    </SettingsColumns>
+  );
+}
+
+interface DetailItemProps {
+  detail: LoreField;
+  isChosen: boolean;
+  onChoose: () => void;
+  stop: ListStop;
+}
+
+function DetailItem({ detail, isChosen, onChoose, stop }: DetailItemProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailsTab.${key}`);
+  const Icon = detailTypeIcon(detail.type);
+  const types = detail.collects
+    .filter(isLoreEntryType)
+    .map((type) => translate(`lore.sidebar.groups.${type}`));
+  return (
+    <ListItemButton
+      {...stop}
+      selected={isChosen}
+      aria-current={isChosen || undefined}
+      aria-label={`${text('editDetail')}: ${detail.name}`}
+      onClick={onChoose}
+      sx={{
+        mb: 0.5,
+        px: 1.25,
+        border: 1,
+        borderColor: isChosen ? 'primary.light' : 'transparent',
+        borderRadius: 1,
+      }}
+    >
+      <ListItemIcon sx={{ minWidth: 32 }}>
+        <Icon fontSize="small" />
+      </ListItemIcon>
+      <ListItemText
+        primary={detail.name}
+        secondary={types.join(', ')}
+        slotProps={{
+          primary: { noWrap: true, variant: 'body2' },
+          secondary: { noWrap: true, variant: 'caption' },
+        }}
+      />
+      {detail.aiContext === 'always' && (
+        <AutoAwesome titleAccess={text('aiContext.always')} sx={{ fontSize: 16, color: 'text.secondary' }} />
+      )}
+      {detail.aiContext === 'nsfw' && (
+        <Chip size="small" label={translate('prompts.nsfwLabel')} aria-label={text('aiContext.nsfw')} />
+      )}
+    </ListItemButton>
+  );
+}

@@ -1,0 +1,66 @@
+import Delete from '@mui/icons-material/DeleteOutline';
+import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
+import { useNotify, useTranslate } from 'react-admin';
+import { isLabelColor } from '#shared/records/labels';
+import type { LoreFieldSelectOption } from '#shared/records/lore';
+import { useAutosave } from '../../shell/autosave';
+import { bridge } from '../../shell/bridge';
+import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
+import { useRequiredText } from '../../shell/required-text';
+import { DragHandle } from '../../shell/sorting/DragHandle';
+
+export const optionHandle = 'lore-option-drag-handle';
+
+interface DropdownOptionRowProps {
+  option: LoreFieldSelectOption;
+  /** Just added: the writer names it first. */
+  isNew: boolean;
+}
+
+export function DropdownOptionRow({ option: { id, label, color }, isNew }: DropdownOptionRowProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.dropdownOptionsManager.${key}`);
+  const notify = useNotify();
+  const onFailure = () => notify('lore.dropdownOptionsManager.updateError', { type: 'error' });
+  const name = useAutosave({
+    statusKey: `lore-option-${id}`,
+    stored: label,
+    save: (typed, __undoGroupId) => bridge.loreFieldSelectOptions.update(id, { label: typed, __undoGroupId }),
+    onFailure,
+  });
+  const field = useRequiredText(name);
+  const named = label || text('untitledOption');
+  const remove = () => {
+    name.discard();
+    bridge.loreFieldSelectOptions.delete(id).catch(onFailure);
+  };
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, backgroundColor: 'background.paper' }}>
+      <DragHandle className={optionHandle} label={`${text('reorderOption')}: ${named}`} />
+      <InputBase
+        fullWidth
+        {...field}
+        autoFocus={isNew}
+        onFocus={(event) => {
+          if (isNew) event.target.select();
+          field.onFocus();
+        }}
+        placeholder={text('untitledOption')}
+        inputProps={{
+          'aria-label': `${text('optionNameLabel')}, ${text('currentValue')} ${label || text('empty')}`,
+        }}
+        sx={{ px: 1, fontSize: '0.875rem' }}
+      />
+      <ColorPickerMenu
+        variant="compact"
+        value={isLabelColor(color) ? color : null}
+        onChange={(chosen) => bridge.loreFieldSelectOptions.update(id, { color: chosen }).catch(onFailure)}
+      />
+      <Tooltip title={`${text('deleteOption')}: ${named}`}>
+        <IconButton size="small" aria-label={`${text('deleteOption')}: ${named}`} onClick={remove}>
+          <Delete fontSize="small" />
+        </IconButton>
+      </Tooltip>
+    </Box>
+  );
+}

@@ -1,0 +1,70 @@
+import Add from '@mui/icons-material/Add';
+import SortByAlpha from '@mui/icons-material/SortByAlpha';
+import { Box, Button } from '@mui/material';
+import { useState } from 'react';
+import { useLocale, useNotify, useTranslate } from 'react-admin';
+import type { LoreFieldSelectOption } from '#shared/records/lore';
+import { useAutosave } from '../../shell/autosave';
+import { bridge } from '../../shell/bridge';
+import { useSameValue } from '../../shell/same-value';
+import { SortableList } from '../../shell/sorting/SortableList';
+import { DropdownOptionRow, optionHandle } from './DropdownOptionRow';
+
+interface DropdownOptionsManagerProps {
+  loreFieldId: string;
+  options: readonly LoreFieldSelectOption[];
+}
+
+/** What can be chosen in a dropdown, in the writer's order. */
+export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptionsManagerProps) {
+  const translate = useTranslate();
+  const text = (key: string, context?: string) =>
+    translate(`lore.dropdownOptionsManager.${key}`, { context });
+  const notify = useNotify();
+  const locale = useLocale();
+  const [newId, setNewId] = useState<string | null>(null);
+  const order = useAutosave<string[]>({
+    statusKey: `lore-field-options-${loreFieldId}`,
+    stored: useSameValue(options.map(({ id }) => id)),
+    delay: 0,
+    isSame: (one, other) => one.join() === other.join(),
+    async save(optionIds) {
+      await bridge.loreFields.reorderOptions({ loreFieldId, optionIds });
+      notify('lore.dropdownOptionsManager.reorderSuccess', { type: 'info', autoHideDuration: 2000 });
+    },
+    onFailure: () => notify('lore.dropdownOptionsManager.reorderError', { type: 'error' }),
+  });
+  const inOrder = order.value.flatMap((id) => options.find((option) => option.id === id) ?? []);
+  const setOrder = (list: readonly LoreFieldSelectOption[]) => order.change(list.map(({ id }) => id));
+  const add = async () => {
+    try {
+      const { data } = await bridge.loreFieldSelectOptions.create({ loreFieldId });
+      setNewId(data.id);
+    } catch {
+      notify('lore.dropdownOptionsManager.addError', { type: 'error' });
+    }
+  };
+  const { compare } = new Intl.Collator(locale);
+  return (
+    <>
+      <Box sx={{ display: 'flex', gap: 1, my: 1 }}>
+        <Button size="small" variant="outlined" startIcon={<Add />} onClick={add}>
+          {text('addOption', 'action_command')}
+        </Button>
+        <Button
+          size="small"
+          startIcon={<SortByAlpha />}
+          disabled={options.length < 2}
+          onClick={() => setOrder(inOrder.toSorted((one, other) => compare(one.label, other.label)))}
+        >
+          {text('sortOptions', 'action_command')}
+        </Button>
+      </Box>
+      <SortableList list={inOrder} setList={setOrder} group={`options-${loreFieldId}`} handle={optionHandle}>
+        {inOrder.map((option) => (
+          <DropdownOptionRow key={option.id} option={option} isNew={option.id === newId} />
+        ))}
+      </SortableList>
+    </>
+  );
+}

@@ -1,0 +1,60 @@
+import Close from '@mui/icons-material/Close';
+import { Box, Dialog, DialogTitle, IconButton, Tab, Tabs } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { CategoriesTab } from './CategoriesTab';
+import { CustomDetailsTab } from './CustomDetailsTab';
+
+interface LoreSettingsModalProps {
+  open: boolean;
+  onClose: () => void;
+  /** 0: categories, 1: custom details. */
+  initialTab?: 0 | 1;
+  initialDetailId?: string;
+}
+
+/** What the entries of the open novel can say of themselves. It starts anew each time it opens. */
+export function LoreSettingsModal({ open, ...dialog }: LoreSettingsModalProps) {
+  return open && <OpenModal {...dialog} />;
+}
+
+function OpenModal({ onClose, initialTab = 0, initialDetailId }: Omit<LoreSettingsModalProps, 'open'>) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.settingsModal.${key}`);
+  const [tab, setTab] = useState<number>(initialTab);
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      maxWidth="md"
+      fullWidth
+      aria-labelledby="lore-settings-title"
+      slotProps={{ paper: { sx: { height: '85vh', maxHeight: 900 } } }}
+    >
+      <DialogTitle id="lore-settings-title" sx={{ display: 'flex', alignItems: 'center', pb: 0 }}>
+        {text('title')}
+        <IconButton aria-label={text('closeAriaLabel')} onClick={onClose} sx={{ ml: 'auto' }}>
+          <Close />
+        </IconButton>
+      </DialogTitle>
+      <Tabs value={tab} onChange={(_, next) => setTab(next)} sx={{ px: 3, flexShrink: 0 }}>
+        {['categories', 'customDetails'].map((name, index) => (
+          <Tab
+            key={name}
+            id={`lore-settings-tab-${index}`}
+            aria-controls={`lore-settings-tabpanel-${index}`}
+            label={text(`tabs.${name}`)}
+          />
+        ))}
+      </Tabs>
+      <Box
+        role="tabpanel"
+        id={`lore-settings-tabpanel-${tab}`}
+        aria-labelledby={`lore-settings-tab-${tab}`}
+        sx={{ flexGrow: 1, minHeight: 0, display: 'flex' }}
+      >
+        {tab === 0 ? <CategoriesTab /> : <CustomDetailsTab initialDetailId={initialDetailId} />}
+      </Box>
+    </Dialog>
+  );
+}

@@ -1,0 +1,77 @@
+import Add from '@mui/icons-material/Add';
+import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { LoreFieldType } from '#shared/records/lore';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { useOpenNovelId } from '../../shell/refreshers';
+import { detailTypes } from '../custom-detail-types';
+
+/** Details that many novels have, with what they hold best. */
+const common: Record<string, LoreFieldType> = {
+  storyRole: 'line',
+  backstory: 'text',
+  fightingStyle: 'text',
+  occupation: 'line',
+  physicalAppearance: 'text',
+  pronouns: 'line',
+  voiceSheet: 'text',
+};
+
+export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`lore.customDetailsTab.${key}`);
+  const notify = useNotify();
+  const novelId = useOpenNovelId();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [isCreating, setCreating] = useState(false);
+  const create = async (type: LoreFieldType, name = text('untitledDetail')) => {
+    setAnchor(null);
+    setCreating(true);
+    try {
+      const { data } = await bridge.loreFields.create({ name, type, novelId });
+      notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' });
+      onCreated(data.id);
+    } catch (error) {
+      notify(`${text('newDetailError')}: ${messageOf(error)}`, { type: 'warning' });
+    } finally {
+      setCreating(false);
+    }
+  };
+  return (
+    <>
+      <Button
+        variant="outlined"
+        startIcon={<Add />}
+        aria-label={text('newDetailAriaLabel')}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        disabled={isCreating || !novelId}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        {text('newDetail')}
+      </Button>
+      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
+        {detailTypes.map(({ type, name, icon: Icon }) => (
+          <MenuItem key={type} onClick={() => create(type)}>
+            <ListItemIcon>
+              <Icon fontSize="small" />
+            </ListItemIcon>
+            {text(`types.${name}`)}
+          </MenuItem>
+        ))}
+        <Divider />
+        <ListSubheader sx={{ lineHeight: 2.5 }}>{text('quickCreate')}</ListSubheader>
+        {Object.entries(common).map(([key, type]) => {
+          const name = text(`quickCreateOptions.${key}`);
+          return (
+            <MenuItem key={key} onClick={() => create(type, name)}>
+              {name}
+            </MenuItem>
+          );
+        })}
+      </Menu>
+    </>
+  );
+}
