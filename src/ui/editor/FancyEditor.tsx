@@ -93,7 +93,7 @@ export function FancyEditor(props: FancyEditorProps) {
     };
   }, [editor]);
   useLayoutEffect(() => document.accept(value), [document, value]);
-  useConfiguration(editor, loreHighlightKey, 'entries', loreEntries, loreFields, loreEntries);
+  useConfiguration(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
   useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
 

@@ -1,17 +1,45 @@
-import type { PluginView } from '@tiptap/pm/state';
+import { Extension } from '@tiptap/core';
+import { type EditorState, Plugin, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import type { DocumentRange } from './transactions';
+import { type DocumentRange, markPassiveUiSync } from './transactions';
+
+const nearTextKey = new PluginKey<DocumentRange>('nearText');
 
 /**
- * Tells an editor which of its text is on the screen or within a screen's height of it. What only colours the text
+ * Knows which of an editor's text is on the screen or within a screen's height of it. What only colours the text
  * needs no more: every mark that is drawn costs a little at every key, and a manuscript has a hundred scenes.
  */
+export const NearText = Extension.create({
+  name: 'nearText',
+  // Whoever marks the text asks for it while the same transaction is applied.
+  priority: 1000,
+
+  addProseMirrorPlugins: () => [
+    new Plugin<DocumentRange>({
+      key: nearTextKey,
+      state: {
+        init: () => ({ from: 0, to: 0 }),
+        apply(transaction, near) {
+          const told: DocumentRange | undefined = transaction.getMeta(nearTextKey);
+          if (told || !transaction.docChanged) return told ?? near;
+          const { mapping } = transaction;
+          return { from: mapping.map(near.from, -1), to: mapping.map(near.to, 1) };
+        },
+      },
+      view: followNearText,
+    }),
+  ],
+});
+
+/** All of the text in an editor that is too small to ask. */
+export const nearTextOf = (state: EditorState): DocumentRange =>
+  nearTextKey.getState(state) ?? { from: 0, to: state.doc.content.size };
+
+export const isNearTextNews = (transaction: Transaction) => transaction.getMeta(nearTextKey) !== undefined;
+
 interface Follower {
   view: EditorView;
   isOnScreen: boolean;
-  /** What it was told last, as it stands after the changes since then. */
-  known: () => DocumentRange;
-  tell: (range: DocumentRange) => void;
 }
 
 const followers = new Map<Element, Follower>();
@@ -61,12 +89,9 @@ function startWatching() {
   });
 }
 
-export function followNearText(
-  view: EditorView,
-  { known, tell }: Pick<Follower, 'known' | 'tell'>,
-): PluginView {
+function followNearText(view: EditorView): PluginView {
   if (!observer) startWatching();
-  followers.set(view.dom, { view, isOnScreen: false, known, tell });
+  followers.set(view.dom, { view, isOnScreen: false });
   observer?.observe(view.dom);
   return {
     update({ state }, previous) {
@@ -80,11 +105,13 @@ export function followNearText(
 }
 
 /** Tells a wider range than is needed at once, so that a little scrolling changes nothing. */
-function refresh({ view, known, tell }: Follower) {
+function refresh({ view }: Follower) {
   if (!view.dom.offsetHeight) return;
   const needed = blocksWithin(view, window.innerHeight / 4);
-  const { from, to } = known();
-  if (needed.from < from || needed.to > to) tell(blocksWithin(view, window.innerHeight));
+  const { from, to } = nearTextOf(view.state);
+  if (needed.from >= from && needed.to <= to) return;
+  const near = blocksWithin(view, window.innerHeight);
+  view.dispatch(markPassiveUiSync(view.state.tr.setMeta(nearTextKey, near)));
 }
 
 function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {

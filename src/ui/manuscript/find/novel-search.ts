@@ -1,3 +1,4 @@
+import { bringToMiddle } from '../../novel/bring-to-middle';
 import { bridge } from '../../shell/bridge';
 import { saveViewPosition } from '../remembered-place';
 import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
@@ -55,8 +56,8 @@ export class NovelSearch {
   private isBrowsing = false;
   private returnTo: ViewPosition | null = null;
   private returnFocus: Element | null = null;
-  /** The match that is on its way to the middle of the window. */
-  private held: NovelSearchMatch | null = null;
+  /** Of the match that is on its way to the middle of the window. */
+  private letGo = () => {};
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isAnchoring = false;
   private searches = 0;
@@ -241,30 +242,9 @@ export class NovelSearch {
     this.reveal(next);
   }
 
-  /** Brings a match to the middle of the window: gently when it is near, at once when a long way lies between. */
   private reveal(match: NovelSearchMatch | null) {
-    if (!match) return;
-    const isNear = Math.abs(fromMiddle(match)) < 2 * window.innerHeight;
-    window.scrollBy({ top: fromMiddle(match), behavior: isNear ? 'smooth' : 'instant' });
-    this.held = match;
-    window.addEventListener('wheel', this.letGo, { once: true, passive: true });
-    this.holdInSight(match);
-  }
-
-  private readonly letGo = () => {
-    this.held = null;
-  };
-
-  /** Scenes that come into view for the first time take their real height, and may push the match away. */
-  private holdInSight(match: NovelSearchMatch, stillFrames = 0, scrolled = window.scrollY) {
-    requestAnimationFrame(() => {
-      if (match !== this.held) return;
-      const isStill = window.scrollY === scrolled;
-      if (!isStill || stillFrames < 3) this.holdInSight(match, isStill ? stillFrames + 1 : 0);
-      else if (Math.abs(fromMiddle(match)) > window.innerHeight / 4) {
-        window.scrollBy({ top: fromMiddle(match), behavior: 'instant' });
-      }
-    });
+    this.letGo();
+    if (match) this.letGo = bringToMiddle(() => match.text.rectAt(match.from));
   }
 
   /** Scenes in which nothing changes keep their highlights, and need not draw them again. */
@@ -295,11 +275,6 @@ export class NovelSearch {
     this.state = { ...this.state, ...change };
     for (const listener of this.listeners) listener();
   }
-}
-
-function fromMiddle({ text, from }: NovelSearchMatch): number {
-  const { top, bottom } = text.rectAt(from);
-  return (top + bottom - window.innerHeight) / 2;
 }
 
 const bottomOfScene = (sceneId: string) =>
