@@ -1,9 +1,9 @@
-import { and, desc, eq, inArray } from 'drizzle-orm';
+import { and, desc, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import { IgnoredGrammarOccurrence, IgnoredGrammarOccurrenceInput } from '#shared/records/ignored-grammar';
 import type { GrammarFinding } from '#shared/records/textcheck';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
-import { matchesIgnoredOccurrence } from '#shared/textcheck/anchors';
+import { findIgnored } from '#shared/textcheck/anchors';
 import type { Database } from '../storage/database';
 import {
   chaptersTable,
@@ -57,20 +57,32 @@ export class IgnoredGrammarOccurrencesModel {
       .map(read);
   }
 
-  /** Forgets what no finding of the newest check is any more. */
+  /** Forgets what no finding of the newest check is any more, and learns how the text around the others has changed. */
   pruneStaleForSceneSurface(
     sceneId: string,
     surface: Surface,
     findings: readonly GrammarFinding[],
   ): Answer<{ id: string }> {
-    const stale = this.listForScene(sceneId, surface)
-      .filter((ignored) => !findings.some((finding) => matchesIgnoredOccurrence(finding, ignored)))
-      .map(({ id }) => ({ id }));
+    const stale: { id: string }[] = [];
+    for (const { id, ...ignored } of this.listForScene(sceneId, surface)) {
+      const finding = findIgnored(findings, ignored);
+      if (finding) this.follow(id, finding);
+      else stale.push({ id });
+    }
     if (stale.length > 0) {
       const ids = stale.map(({ id }) => id);
       this.db.delete(ignoredTable).where(inArray(ignoredTable.id, ids)).run();
     }
     return answer(stale);
+  }
+
+  private follow(id: string, { prefix, suffix }: GrammarFinding) {
+    const { prefix: before, suffix: after } = ignoredTable;
+    const hasMoved = and(eq(ignoredTable.id, id), or(ne(before, prefix), ne(after, suffix)));
+    // Two that have come to stand alike are one.
+    this.db.run(
+      sql`update or replace ${ignoredTable} set prefix = ${prefix}, suffix = ${suffix} where ${hasMoved}`,
+    );
   }
 
   /** A finding that is ignored already keeps its entry. */

@@ -97,7 +97,7 @@ test('a novel has one place, the last one', () => {
   });
 });
 
-test('an ignored finding stays ignored until its passage changes', () => {
+test('an ignored finding stays ignored while the text on one side of it stays', () => {
   const ignored = new IgnoredGrammarOccurrencesModel(handles.db);
   const finding = { ruleId: 'COMMA', text: 'and', prefix: 'salt', suffix: 'pepper' };
   const { text: matchedText, ...anchor } = finding;
@@ -123,7 +123,9 @@ test('an ignored finding stays ignored until its passage changes', () => {
   const prune = (findings: object[]) =>
     ignored.pruneStaleForSceneSurface('dawn', 'default', findings as never).data;
   expect(prune([finding])).toEqual([]);
-  expect(prune([{ ...finding, suffix: 'vinegar' }])).toEqual([{ id: first.id }]);
+  expect(prune([{ ...finding, suffix: 'vinegar' }])).toEqual([]);
+  expect(prune([{ ...finding, prefix: 'oil', suffix: 'vinegar' }])).toEqual([]);
+  expect(prune([{ ...finding, prefix: 'bread', suffix: 'wine' }])).toEqual([{ id: first.id }]);
   expect(ignored.clearForNovel({ novelId: 'novel' }).total).toBe(2);
   expect(ignored.remove({ id: first.id })).toBeNull();
   expect(() => ignored.list({ novelId: '' })).toThrow();

@@ -174,6 +174,30 @@ it('hides ignored findings until they are gone from the text', async () => {
   expect(kept()).toBe(0);
 });
 
+it('checks a draft and its save once, and keeps what was ignored in words that are not saved yet', async () => {
+  const text = 'Then xx came.';
+  const draft = { novelId: 'novel', targetRef: { type: 'scene', targetId: 'one' } } as const;
+  const [finding] = (await service.checkDraftText({ text, ...draft })).grammarFindings;
+  const { ruleId, text: matchedText, prefix, suffix } = finding!;
+  ignored.create({
+    novelId: 'novel',
+    sceneId: 'one',
+    surface: 'default',
+    ruleId,
+    matchedText,
+    prefix,
+    suffix,
+  });
+  // The program checks the text as it was saved before.
+  await service.recheckScene('one');
+  run.mockClear();
+  write(text);
+  expect((await service.recheckScene('one')).grammarFindings).toEqual([]);
+  expect(run).not.toHaveBeenCalled();
+  const goneOn = await service.checkDraftText({ text: `${text} It was late.`, ...draft });
+  expect(goneOn.grammarFindings).toEqual([]);
+});
+
 it('answers a scene out of sight with nothing', async () => {
   db.update(chaptersTable).set({ state: 'deleted' }).run();
   expect(await service.recheckScene('one')).toMatchObject({

@@ -10,7 +10,7 @@ import {
   TextCheckSurface,
   type WordSuggestion,
 } from '#shared/records/textcheck';
-import { hasFindingAnchor, matchesIgnoredOccurrence } from '#shared/textcheck/anchors';
+import { hasFindingAnchor, withoutIgnored } from '#shared/textcheck/anchors';
 import { normalizeCheckLocale } from '#shared/textcheck/locales';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
@@ -76,6 +76,8 @@ export class SpellcheckService {
   private readonly loreWords: LoreWordsResolver;
   private readonly cache: TextCheckCacheManager;
   private readonly running = new Map<string, Computation>();
+  /** The scene at the writer's caret, as they last paused in it. Its save need not be checked again. */
+  private draft: (TextCheckCacheKeys & { sceneId: string; output: TextCheckRunOutput }) | undefined;
 
   constructor(
     private readonly db: Database,
@@ -174,13 +176,18 @@ export class SpellcheckService {
       surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input,
     );
     if (!output) return answer();
+    const isSceneText = surface === 'default' && (targetRef?.slot ?? 'content') === 'content';
+    if (sceneId && isSceneText) {
+      const keys = this.cache.toCacheKeys(text, locale, settings, additionalWords, rules);
+      this.draft = { sceneId, output, ...keys };
+    }
     const words = normalizeWordSuggestions(output.words);
     if (!checksGrammar(settings, surface)) return answer(words);
     const findings = normalizeGrammarFindings(output.grammarFindings);
-    const isSummary = surface === 'summary' && targetRef?.slot === 'summary' && sceneId !== null;
-    if (!isSummary) return answer(words, findings);
-    if (!output.skipped) this.ignored?.pruneStaleForSceneSurface(sceneId, 'summary', findings);
-    return answer(words, this.withoutIgnored(sceneId, 'summary', findings));
+    const isSummary = surface === 'summary' && targetRef?.slot === 'summary';
+    if (!sceneId || !(isSummary || isSceneText)) return answer(words, findings);
+    if (isSummary && !output.skipped) this.ignored?.pruneStaleForSceneSurface(sceneId, surface, findings);
+    return answer(words, this.withoutIgnored(sceneId, surface, findings));
   }
 
   async getNgramStatus(novelId?: string | null): Promise<NgramStatus> {
@@ -277,8 +284,11 @@ export class SpellcheckService {
     const checkedAt = now();
     if (!check) return emptyResult(sceneId, checkedAt);
     const { novelId, settings, locale, contentHash, configHash } = check;
-    const output =
-      locale === null ? undefined : await this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
+    const draft = this.draft?.sceneId === sceneId ? this.draft : undefined;
+    const isKnown = draft?.contentHash === contentHash && draft.configHash === configHash;
+    const run = async () =>
+      locale === null ? undefined : this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
+    const output = isKnown ? draft.output : await run();
     const words = normalizeWordSuggestions(output?.words);
     const grammarFindings = settings.grammarCheckEnabled
       ? normalizeGrammarFindings(output?.grammarFindings)
@@ -286,7 +296,9 @@ export class SpellcheckService {
     if (!this.findScene(sceneId)) return emptyResult(sceneId, checkedAt);
     if (output?.skipped) this.cache.invalidateScene(sceneId);
     else {
-      if (settings.grammarCheckEnabled && output) {
+      // What was ignored in the newest words may not be stored yet.
+      const isNewest = !draft || isKnown;
+      if (settings.grammarCheckEnabled && output && isNewest) {
         this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
       }
       this.cache.upsertRow({
@@ -364,10 +376,7 @@ export class SpellcheckService {
     findings: GrammarFinding[],
   ): GrammarFinding[] {
     if (!this.ignored || findings.length === 0) return findings;
-    const ignored = this.ignored.listForScene(sceneId, surface);
-    return findings.filter(
-      (finding) => !ignored.some((occurrence) => matchesIgnoredOccurrence(finding, occurrence)),
-    );
+    return withoutIgnored(findings, this.ignored.listForScene(sceneId, surface));
   }
 }
 

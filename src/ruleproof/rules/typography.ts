@@ -201,8 +201,8 @@ export const spacing: Rule[] = [
     id: 'CONSECUTIVE_SPACES',
     message: 'One space is enough here.',
     category: 'TYPOGRAPHY',
-    find: (passage) => matches(passage, /(?<=[\p{L},;])(?<at> {2,})(?=\p{L})/dgu, () => ' '),
-    wrong: ['He[  ]left. →  '],
+    find: (passage) => matches(passage, /(?<=[\p{L},;] )(?<at> +)(?=\p{L})/dgu, () => ''),
+    wrong: ['He [ ]left. → '],
     right: ['He left.  She stayed.'],
   },
 ];

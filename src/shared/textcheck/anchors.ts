@@ -24,14 +24,26 @@ export function hasFindingAnchor(value: unknown): value is FindingAnchor {
   return typeof prefix === 'string' && typeof suffix === 'string';
 }
 
-export function matchesIgnoredOccurrence(
-  finding: Pick<GrammarFinding, 'ruleId' | 'text' | 'prefix' | 'suffix'>,
-  occurrence: Pick<IgnoredGrammarOccurrence, 'ruleId' | 'matchedText' | 'prefix' | 'suffix'>,
-): boolean {
+type Anchored = Pick<GrammarFinding, 'ruleId' | 'text' | 'prefix' | 'suffix'>;
+type Ignored = Pick<IgnoredGrammarOccurrence, 'ruleId' | 'matchedText' | 'prefix' | 'suffix'>;
+
+/** What the writer chose to ignore, as it stands now: the text on one side of it may have changed since. */
+export function findIgnored<Finding extends Anchored>(
+  findings: readonly Finding[],
+  { ruleId, matchedText, prefix, suffix }: Ignored,
+): Finding | undefined {
+  const alike = findings.filter((finding) => finding.ruleId === ruleId && finding.text === matchedText);
   return (
-    finding.ruleId === occurrence.ruleId &&
-    finding.text === occurrence.matchedText &&
-    finding.prefix === occurrence.prefix &&
-    finding.suffix === occurrence.suffix
+    alike.find((finding) => finding.prefix === prefix && finding.suffix === suffix) ??
+    // Nothing at all before or after it tells no place from another.
+    alike.find((finding) => (prefix && finding.prefix === prefix) || (suffix && finding.suffix === suffix))
   );
+}
+
+export function withoutIgnored<Finding extends Anchored>(
+  findings: readonly Finding[],
+  occurrences: readonly Ignored[],
+): Finding[] {
+  const ignored = new Set(occurrences.map((occurrence) => findIgnored(findings, occurrence)));
+  return findings.filter((finding) => !ignored.has(finding));
 }

@@ -3,7 +3,7 @@ import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
-import { useEditorTransactionListener } from './transactions';
+import { isQuietSelection, useEditorTransactionListener } from './transactions';
 
 /** Whether the writer is in this editor or in one of the tools that float around it. */
 export function useAttention(editor: Editor): boolean {
@@ -40,7 +40,10 @@ const popperOptions: PopperProps['popperOptions'] = {
 export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   const [hasText, setHasText] = useState(() => hasSelectedText(editor));
   const [isSelecting, setSelecting] = useState(false);
-  useEditorTransactionListener(editor, () => setHasText(hasSelectedText(editor)));
+  useEditorTransactionListener(editor, ({ transaction }) => {
+    const isNews = transaction.selectionSet || transaction.docChanged;
+    if (isNews) setHasText(hasSelectedText(editor) && !isQuietSelection(transaction));
+  });
   useEffect(() => {
     const { dom } = editor.view;
     const press = () => setSelecting(true);

@@ -13,15 +13,18 @@ import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
 import { FoldedNeighbours } from './folded-neighbours';
+import { GrammarCheck } from './grammar-marks';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
 import { MarkedText } from './marked-text';
+import { NearText } from './near-text';
 import { PastedHtml } from './pasted-html';
 import { Placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
 import { SelectAllCycle } from './select-all-cycle';
 import { SlashCommand } from './slash-command';
+import { Spellcheck } from './spelling-marks';
 import { StyleAutocorrect } from './style-autocorrect';
 import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
@@ -111,6 +114,9 @@ export function buildEditorExtensions({
     MarkedText,
     AiInteraction,
     KeptSelection,
+    NearText,
+    Spellcheck,
+    GrammarCheck,
     LoreHighlight.configure({ getEntries: getLoreEntries }),
     SearchHighlight,
     StyleAutocorrect.configure({

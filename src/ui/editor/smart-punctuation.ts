@@ -119,8 +119,9 @@ export const smartenText = (
   text: string,
   settings: SpellcheckSettings | null | undefined,
   switches?: TypographySwitches,
+  around?: Surroundings,
 ): string =>
-  settings ? applySmartPunctuation(text, typographyConfigWithOverrides(settings, switches)) : text;
+  settings ? applySmartPunctuation(text, typographyConfigWithOverrides(settings, switches), around) : text;
 
 export interface TypedCharacter {
   typedText: string;

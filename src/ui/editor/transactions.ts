@@ -19,6 +19,16 @@ export function markPassiveUiSync(transaction: Transaction): Transaction {
 export const isPassiveUiSync = (transaction: Transaction): boolean =>
   transaction.getMeta(passiveUiSync) === true;
 
+const quietSelection = 'quietSelection';
+
+/** Marks a selection that somebody made for the writer, so that no toolbar comes up over it. */
+export function markQuietSelection(transaction: Transaction): Transaction {
+  return transaction.setMeta(quietSelection, true);
+}
+
+export const isQuietSelection = (transaction: Transaction): boolean =>
+  transaction.getMeta(quietSelection) === true;
+
 /** Sorts the ranges and joins those that overlap or touch. */
 export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
   const merged: DocumentRange[] = [];

@@ -3,6 +3,8 @@ import type { ComponentType, ReactNode } from 'react';
 import type { AddedEditorProps } from '../editor/FancyEditor';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
+import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
+import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
@@ -10,10 +12,10 @@ import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 export const manuscriptProviders: ComponentType<{ children: ReactNode }>[] = [];
 
 /** Beside the text: notices, listeners, controllers. */
-export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [];
+export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [SceneCheckNews];
 
 /** In the toolbar, before the button of the novel's revisions. */
-export const toolbarButtons: ComponentType[] = [];
+export const toolbarButtons: ComponentType[] = [WritingChecksButton];
 
 /** Over the text, below the toolbar and one below the other: what is at work, or waits for an answer. */
 export const toolbarCards: ComponentType<{ novelId: string }>[] = [];
@@ -24,7 +26,7 @@ export interface ScenePartProps {
 }
 
 /** Below a scene's text, in its card. */
-export const sceneParts: ComponentType<ScenePartProps>[] = [];
+export const sceneParts: ComponentType<ScenePartProps>[] = [SceneChecks];
 
 /** Hooks for more properties of a scene's editor, such as the view of beats or the findings of checks. */
 export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] = [];

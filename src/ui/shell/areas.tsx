@@ -131,6 +131,7 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
+  part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
   part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),
 ];

@@ -1,0 +1,70 @@
+import { useEffect } from 'react';
+import type { SceneTextCheckResult } from '#shared/records/textcheck';
+import type { ScenePartProps } from '../manuscript/places';
+import { distanceFromScreen } from '../novel/nearest-first';
+import { useSceneSurroundings } from '../novel/SceneSurroundings';
+import { bridge } from '../shell/bridge';
+import { TextChecker, textCheckers } from './text-checker';
+
+/** Marks in a scene what the program knows of it, and what is found in it while the writer goes on. */
+export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
+  const { novelId } = useSceneSurroundings();
+  useEffect(() => {
+    if (!editor) return;
+    const targetRef = { type: 'scene', targetId: id, slot: 'content' } as const;
+    const checker = new TextChecker(editor, { novelId, surface: 'default', targetRef });
+    wait(checker);
+    return () => {
+      waiting.delete(checker);
+      checker.dispose();
+    };
+  }, [editor, novelId, id]);
+  return null;
+}
+
+const sceneIdOf = ({ thing: { surface, targetRef } }: TextChecker) =>
+  surface === 'default' ? targetRef?.targetId : undefined;
+
+/** Hears when the program has checked scenes again, after a save, a learnt word or a change of the settings. */
+export function SceneCheckNews() {
+  useEffect(
+    () =>
+      bridge.textCheck.onUpdated((result: SceneTextCheckResult) => {
+        for (const checker of textCheckers) {
+          if (sceneIdOf(checker) === result.sceneId) void checker.take(result);
+        }
+      }),
+    [],
+  );
+  return null;
+}
+
+/** Scenes whose stored findings have not been read. */
+const waiting = new Set<TextChecker>();
+let isReading = false;
+
+function wait(checker: TextChecker) {
+  waiting.add(checker);
+  if (!isReading) requestIdleCallback(readStored);
+}
+
+/** One by one, the nearest first: a novel that was never checked keeps the program busy for a while. */
+async function readStored() {
+  if (isReading) return;
+  isReading = true;
+  for (let next = nearest(); next; next = nearest()) {
+    waiting.delete(next);
+    try {
+      const { data } = await bridge.textCheck.getScene(sceneIdOf(next)!);
+      if (textCheckers.has(next)) await next.take(data);
+    } catch (error) {
+      console.warn('Failed to fetch scene spellcheck payload', error);
+    }
+  }
+  isReading = false;
+}
+
+function nearest(): TextChecker | undefined {
+  const distances = [...waiting].map((checker) => distanceFromScreen(checker.editor.view.dom));
+  return [...waiting][distances.indexOf(Math.min(...distances))];
+}

@@ -1,0 +1,144 @@
+import Spellcheck from '@mui/icons-material/Spellcheck';
+import {
+  Box,
+  Button,
+  Divider,
+  FormControl,
+  FormControlLabel,
+  FormHelperText,
+  InputLabel,
+  MenuItem,
+  Popover,
+  Select,
+  Stack,
+  Switch,
+  Tooltip,
+  Typography,
+} from '@mui/material';
+import { useId, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { defaultSpellcheckLocales, offeredSpellcheckLocales } from '#shared/textcheck/locales';
+import { RoundButton } from '../shell/bars/RoundButton';
+import { messageOf } from '../shell/errors';
+import { useOpenNovelId } from '../shell/refreshers';
+import { type CheckSettingsChange, useCheckSettings } from './check-settings';
+import { walkFromHere } from './walk';
+
+/** In the manuscript's toolbar: whether the novel is checked, in which language, and the way to what was found. */
+export function WritingChecksButton() {
+  const translate = useTranslate();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const label = translate('editor.novelEditor.appBar.writingChecksQuickAccess');
+  return (
+    <>
+      <Tooltip title={label}>
+        <RoundButton
+          aria-label={label}
+          aria-haspopup="dialog"
+          aria-expanded={Boolean(anchor)}
+          data-testid="spellcheck-quick-access"
+          onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+        >
+          <Spellcheck fontSize="small" />
+        </RoundButton>
+      </Tooltip>
+      {anchor && <Choices anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  );
+}
+
+function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void }) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const titleId = useId();
+  const { settings, isLoading, error, change } = useCheckSettings(useOpenNovelId());
+  const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
+  const isUnread = isLoading || error !== null;
+  const isOn = settings.locales.length > 0;
+  const save = (changes: CheckSettingsChange) =>
+    change(changes).catch((failure) =>
+      notify(messageOf(failure) || 'novels.settings.spellcheck.saveError', { type: 'warning' }),
+    );
+  const walk = (step: 1 | -1) => {
+    onClose();
+    // The text takes the focus when the popover has given it back.
+    requestAnimationFrame(() => walkFromHere(step));
+  };
+  return (
+    <Popover
+      open
+      anchorEl={anchor}
+      onClose={onClose}
+      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
+      transformOrigin={{ vertical: 'top', horizontal: 'right' }}
+      slotProps={{
+        paper: {
+          role: 'dialog',
+          'aria-labelledby': titleId,
+          sx: { width: 320, maxWidth: '90vw', p: 2, mt: 1, borderRadius: 3 },
+        },
+      }}
+    >
+      <Typography id={titleId} variant="subtitle1" component="h2" sx={{ mb: 1 }}>
+        {text('writingChecksQuickAccess')}
+      </Typography>
+      <Stack spacing={1.5}>
+        <FormControlLabel
+          control={
+            <Switch
+              checked={isOn}
+              disabled={isUnread}
+              onChange={(_, isWanted) => {
+                if (!isWanted) onClose();
+                save({ locales: isWanted ? [...defaultSpellcheckLocales] : [] });
+              }}
+            />
+          }
+          label={text('spellcheckEnable', 'action_command')}
+        />
+        <FormControlLabel
+          control={
+            <Switch
+              checked={settings.grammarCheckEnabled}
+              disabled={isUnread}
+              onChange={(_, grammarCheckEnabled) => save({ grammarCheckEnabled })}
+            />
+          }
+          label={text('grammarCheckEnable', 'action_command')}
+        />
+        <FormControl fullWidth size="small" disabled={isUnread || !isOn}>
+          <InputLabel id="context-bar-spellcheck-locales-label">{text('spellcheckLocalesLabel')}</InputLabel>
+          <Select
+            labelId="context-bar-spellcheck-locales-label"
+            id="context-bar-spellcheck-locales"
+            label={text('spellcheckLocalesLabel')}
+            value={settings.locales[0] ?? ''}
+            onChange={({ target }) => save({ locales: [target.value] })}
+          >
+            {offeredSpellcheckLocales.map(({ id, name, labelKey }) => (
+              <MenuItem key={id} value={id}>
+                {translate(labelKey, { _: name })}
+              </MenuItem>
+            ))}
+          </Select>
+          <FormHelperText>{text('spellcheckLocalesHelp', 'action_instruction')}</FormHelperText>
+        </FormControl>
+        <Divider />
+        <Box sx={{ display: 'flex', gap: 1 }}>
+          {([-1, 1] as const).map((step) => (
+            <Button
+              key={step}
+              size="small"
+              variant="outlined"
+              disabled={!isOn}
+              onClick={() => walk(step)}
+              sx={{ flex: 1 }}
+            >
+              {translate(`editor.writingChecks.popover.actions.${step > 0 ? 'next' : 'previous'}`)}
+            </Button>
+          ))}
+        </Box>
+      </Stack>
+    </Popover>
+  );
+}

@@ -1,0 +1,22 @@
+import { useMemo } from 'react';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { useNovelPreferences } from '../shell/novel-preferences';
+
+export type CheckSettingsChange =
+  Partial<SpellcheckSettings> | ((current: SpellcheckSettings) => Partial<SpellcheckSettings>);
+
+/** How a novel is checked. A change is made to what is stored by then, whoever has stored it. */
+export function useCheckSettings(novelId: string | null | undefined) {
+  const { preferences, isLoading, error, save } = useNovelPreferences(novelId);
+  const stored = preferences?.spellcheckSettings;
+  const settings = useMemo(() => resolveNovelSpellcheckSettings(stored), [stored]);
+  const change = (changes: CheckSettingsChange) =>
+    save((current) => {
+      const newest = resolveNovelSpellcheckSettings(current?.spellcheckSettings);
+      return {
+        spellcheckSettings: { ...newest, ...(changes instanceof Function ? changes(newest) : changes) },
+      };
+    });
+  return { settings, isLoading, error, change };
+}

@@ -1,0 +1,114 @@
+import type { Node } from '@tiptap/pm/model';
+import type { EditorState } from '@tiptap/pm/state';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { type DecoratedGrammarFinding, grammarFindingsIn } from '../editor/grammar-marks';
+import { smartenText } from '../editor/smart-punctuation';
+import { misspeltIn, type SpellcheckFinding } from '../editor/spelling-marks';
+import type { DocumentRange } from '../editor/transactions';
+
+interface Item extends DocumentRange {
+  /** What is marked. */
+  text: string;
+  /** As the check gave them. An empty one removes the text. */
+  suggestions: string[];
+}
+export type SpellingItem = Item & { type: 'spelling' };
+export type GrammarItem = Item & { type: 'grammar_orthography'; finding: DecoratedGrammarFinding };
+
+/** One finding of the writing checks, as its card shows it. */
+export type WritingCheckItem = SpellingItem | GrammarItem;
+
+const spellingCheckItem = ({ from, to, word, entry }: SpellcheckFinding): SpellingItem => ({
+  type: 'spelling',
+  from,
+  to,
+  text: word,
+  suggestions: unique(entry.suggestions.map((suggestion) => inCaseOf(word, suggestion, entry.word))),
+});
+
+const grammarCheckItem = (finding: DecoratedGrammarFinding): GrammarItem => ({
+  type: 'grammar_orthography',
+  from: finding.from,
+  to: finding.to,
+  text: finding.text,
+  suggestions: uniqueSuggestions(finding),
+  finding,
+});
+
+/** Everything that is marked in an editor, in the order of the text. */
+export const writingCheckItems = (state: EditorState): WritingCheckItem[] =>
+  [...misspeltIn(state).map(spellingCheckItem), ...grammarFindingsIn(state).map(grammarCheckItem)].sort(
+    compareWritingCheckItems,
+  );
+
+/** The shortest finding around a place: a word before the long sentence that it stands in. */
+export const itemAt = (state: EditorState, from: number, to: number): WritingCheckItem | undefined =>
+  writingCheckItems(state)
+    .filter((item) => item.from <= from && item.to >= to)
+    .toSorted((one, other) => one.to - one.from - (other.to - other.from))[0];
+
+type Place = Pick<WritingCheckItem, 'from' | 'to' | 'type'>;
+
+export const compareWritingCheckItems = (one: Place, other: Place) =>
+  one.from - other.from ||
+  one.to - other.to ||
+  Number(other.type === 'spelling') - Number(one.type === 'spelling');
+
+const ruleOf = (item: WritingCheckItem) => (item.type === 'spelling' ? null : item.finding.ruleId);
+
+export const isSameItem = (one: WritingCheckItem, other: WritingCheckItem): boolean =>
+  compareWritingCheckItems(one, other) === 0 && one.text === other.text && ruleOf(one) === ruleOf(other);
+
+const unique = (texts: string[]) => [...new Set(texts)];
+
+/** What can take the place of a finding: never its own text again. */
+function uniqueSuggestions({ text, replacement, replacements }: DecoratedGrammarFinding): string[] {
+  const isOther = (suggestion: string) =>
+    suggestion === '' || (suggestion.trim() !== '' && suggestion.trim() !== text.trim());
+  const others = unique(replacements.filter(isOther));
+  return others.length || !replacement ? others : [replacement].filter(isOther);
+}
+
+const isCapital = (text: string) => text !== text.toLowerCase() && text === text.toUpperCase();
+const startsLarge = (text: string) => isCapital(text.charAt(0));
+
+/** A word keeps its capital. The check may have read the same word at the start of a sentence. */
+function inCaseOf(word: string, suggestion: string, checkedWord: string): string {
+  const [first, rest] = [suggestion.charAt(0), suggestion.slice(1)];
+  if (word.length > 1 && isCapital(word)) return suggestion.toUpperCase();
+  if (startsLarge(word)) return first.toUpperCase() + rest;
+  return startsLarge(checkedWord) ? first.toLowerCase() + rest : suggestion;
+}
+
+/** The suggestions in the novel's punctuation, as their place in the sentence wants it. */
+export function suggestionsInPlace(
+  { from, to, suggestions }: WritingCheckItem,
+  doc: Node,
+  settings: SpellcheckSettings | null | undefined,
+): string[] {
+  const [before, after] = [textBefore(doc, from), textAfter(doc, to)];
+  const around = { before: before.at(-1), after: after[0] };
+  return unique(suggestions.map((suggestion) => smartenText(suggestion, settings, {}, around)));
+}
+
+/** Of the same block; a hard break is a line feed. */
+export function textBefore(doc: Node, position: number): string {
+  const { parent, parentOffset } = doc.resolve(position);
+  return parent.textBetween(0, parentOffset, undefined, '\n');
+}
+
+export function textAfter(doc: Node, position: number): string {
+  const { parent, parentOffset } = doc.resolve(position);
+  return parent.textBetween(parentOffset, parent.content.size, undefined, '\n');
+}
+
+const quotationRules = [
+  'EN_QUOTES',
+  'EN_UNPAIRED_QUOTES',
+  'TAMBER_ANGULAR_QUOTES',
+  'TAMBER_STRAIGHT_QUOTES',
+  'TAMBER_TYPOGRAPHIC_QUOTES',
+];
+
+export const isTypographyFinding = (item: WritingCheckItem): boolean =>
+  item.type !== 'spelling' && quotationRules.includes(item.finding.ruleId);

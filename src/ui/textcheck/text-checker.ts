@@ -1,0 +1,164 @@
+import type { Editor, EditorEvents } from '@tiptap/core';
+import { Mapping } from '@tiptap/pm/transform';
+import type {
+  GrammarFinding,
+  SceneTextCheckResult,
+  TextCheckSurface,
+  TextCheckTarget,
+} from '#shared/records/textcheck';
+import { withoutIgnored } from '#shared/textcheck/anchors';
+import { readFormattedText, readLines } from '../editor/checked-text';
+import {
+  bringAlong,
+  type DecoratedGrammarFinding,
+  grammarCheckKey,
+  placeFindings,
+} from '../editor/grammar-marks';
+import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
+import { markPassiveUiSync } from '../editor/transactions';
+import { bridge } from '../shell/bridge';
+
+/** What a text is, for the checks and for what is ignored in it. */
+export interface CheckedThing {
+  novelId: string | null;
+  surface: TextCheckSurface;
+  targetRef?: TextCheckTarget | null;
+  /** A plain text, whose paragraphs are its lines. */
+  isPlain?: boolean;
+}
+
+/** Milliseconds without a key after which a text is checked. */
+const pause = 220;
+
+const none = { words: {}, grammarFindings: [] };
+type Found = Pick<SceneTextCheckResult, 'words' | 'grammarFindings'>;
+
+/** All texts on the page that are checked. */
+export const textCheckers = new Set<TextChecker>();
+
+/** Has a text checked whenever its writer pauses, and marks what was found where it stands by then. */
+export class TextChecker {
+  private changedAt = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private isChecking = false;
+  /** Wanted while a check was running. */
+  private isDue = false;
+  /** Only the newest answer counts. */
+  private answers = 0;
+  /** How the text has changed since each reading that is out for a check. */
+  private readonly readings = new Set<Mapping>();
+  private readonly ignored: GrammarFinding[] = [];
+
+  constructor(
+    readonly editor: Editor,
+    readonly thing: CheckedThing,
+  ) {
+    editor.on('transaction', this.onTransaction);
+    textCheckers.add(this);
+  }
+
+  dispose() {
+    this.editor.off('transaction', this.onTransaction);
+    clearTimeout(this.timer);
+    this.answers += 1;
+    textCheckers.delete(this);
+  }
+
+  /** Checks the text after the next pause, whatever is known of it. */
+  readonly checkSoon = () => {
+    this.changedAt = performance.now();
+    if (this.isChecking) this.isDue = true;
+    else this.timer ??= setTimeout(this.lookForPause, pause);
+  };
+
+  /** Marks what the program knows of the stored text, if that is what the editor shows. */
+  async take(result: SceneTextCheckResult) {
+    const reading = this.read();
+    const isPresent = (await hashOf(reading.text)) === result.contentHash;
+    if (isPresent) this.answers += 1;
+    else this.checkSoon();
+    reading.end(isPresent ? result : undefined);
+  }
+
+  /** What the program was asked before it knew of a word or an ignored finding is no news any more. */
+  forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
+    this.answers += 1;
+    if (this.isChecking) this.isDue = true;
+    if (finding) this.ignored.push(finding);
+    const { state } = this.editor;
+    const misspelt = Object.entries(spellcheckKey.getState(state)?.source ?? {});
+    const findings = grammarCheckKey.getState(state)?.source ?? [];
+    this.mark(Object.fromEntries(misspelt.filter(([word]) => !words.includes(word))), findings);
+  }
+
+  private readonly onTransaction = ({ transaction, appendedTransactions }: EditorEvents['transaction']) => {
+    for (const { docChanged, mapping } of [transaction, ...appendedTransactions]) {
+      if (!docChanged) continue;
+      for (const reading of this.readings) reading.appendMapping(mapping);
+      this.checkSoon();
+    }
+  };
+
+  /** One timer for a stretch of typing, not one for every key. */
+  private readonly lookForPause = () => {
+    const left = this.changedAt + pause - performance.now();
+    this.timer = left > 0 ? setTimeout(this.lookForPause, left) : undefined;
+    if (!this.timer) void this.check();
+  };
+
+  private async check() {
+    this.isChecking = true;
+    this.isDue = false;
+    this.answers += 1;
+    const { answers } = this;
+    const reading = this.read();
+    const found = await this.ask(reading.text);
+    reading.end(answers === this.answers ? found : undefined);
+    this.isChecking = false;
+    if (this.isDue) this.checkSoon();
+  }
+
+  private async ask(text: string): Promise<Found> {
+    const { novelId, surface, targetRef } = this.thing;
+    if (!text.trim() || !this.editor.isEditable) return none;
+    try {
+      return (await bridge.textCheck.checkDraft({ text, novelId, surface, targetRef })).data;
+    } catch (error) {
+      console.warn('Text check request failed; findings are unavailable.', error);
+      return none;
+    }
+  }
+
+  /** The text as it is now. `end` marks what was found in it where it stands by then. */
+  private read() {
+    const { doc } = this.editor.state;
+    const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
+    const changes = new Mapping();
+    this.readings.add(changes);
+    const end = (found: Found | undefined) => {
+      this.readings.delete(changes);
+      if (!found || this.editor.isDestroyed || !textCheckers.has(this)) return;
+      const placed = placeFindings(doc, checked, found.grammarFindings);
+      this.mark(found.words, bringAlong(placed, changes, this.editor.state.doc));
+    };
+    return { text: checked.text, end };
+  }
+
+  private mark(words: MisspeltWords, findings: readonly DecoratedGrammarFinding[]) {
+    const { state, view } = this.editor;
+    // An input method is at work in the text: it would lose its place.
+    if (view.composing) return this.checkSoon();
+    const shown = withoutIgnored(
+      findings,
+      this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
+    );
+    const { tr } = state;
+    tr.setMeta(spellcheckKey, { source: words }).setMeta(grammarCheckKey, { source: shown });
+    view.dispatch(markPassiveUiSync(tr));
+  }
+}
+
+async function hashOf(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}

@@ -1,0 +1,41 @@
+import { getSchema } from '@tiptap/core';
+import { expect, test } from 'vitest';
+import { buildEditorExtensions } from '../editor/extensions';
+import { rectAt, rectsIntersect } from '../editor/popover-placement';
+import { placeCard } from './card-placement';
+import { widenGrammarReplacementRange } from './mending';
+
+const schema = getSchema(buildEditorExtensions({}));
+
+test.each([
+  ['a [very] big', 'a big'],
+  ['a [very].', 'a.'],
+  ['([very] big', '(big'],
+  ['[very] big', 'big'],
+  ['so [very]', 'so'],
+  ['sit [ ]down', 'sit down'],
+  ['well[-]known', 'wellknown'],
+])('without its marked text, "%s" reads "%s"', (marked, left) => {
+  const from = marked.indexOf('[') + 1;
+  const to = marked.indexOf(']');
+  const words = schema.text(marked.replace(/[[\]]/g, ''));
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, [words])]);
+  const range = widenGrammarReplacementRange(doc, from, to, '');
+  const [before, after] = [doc.textBetween(0, range.from), doc.textBetween(range.to, doc.content.size)];
+  expect(before + range.replacement + after).toBe(left);
+});
+
+const card = { width: 380, height: 300 };
+test.each([
+  ['below its words', rectAt(500, 200, 40, 20), { width: 1300, height: 800 }, { x: 500, y: 230 }],
+  ['above them at the lower edge', rectAt(500, 700, 40, 20), { width: 1300, height: 800 }, { y: 390 }],
+  ['before them at the right edge', rectAt(1250, 200, 40, 20), { width: 1300, height: 800 }, { x: 860 }],
+  ['beside them in a low window', rectAt(20, 150, 40, 20), { width: 1300, height: 320 }, { x: 70 }],
+  ['smaller where there is no room', rectAt(20, 100, 350, 60), { width: 400, height: 400 }, { height: 222 }],
+])('a card stands %s', (_, anchor, viewport, expected) => {
+  const place = placeCard(anchor, card, viewport);
+  expect(place).toMatchObject(expected);
+  expect(rectsIntersect(place, anchor)).toBe(false);
+  expect(place.bottom).toBeLessThanOrEqual(viewport.height - 8);
+  expect(place.top).toBeGreaterThanOrEqual(8);
+});

@@ -1,0 +1,26 @@
+import type { QueryClient } from '@tanstack/react-query';
+import { tokenizeWords } from '#shared/textcheck/words';
+import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { saveNovelPreferences } from '../shell/novel-preferences';
+import { textCheckers } from './text-checker';
+
+/** Learns a word for a novel. It is unmarked in every text on the page at once. */
+export async function learnWord(client: QueryClient, novelId: string, text: string) {
+  const word = text.trim();
+  const isWord = (known: string) => known.toLowerCase() === word.toLowerCase();
+  const forms = [word.toLowerCase(), ...tokenizeWords(word).map(({ normalized }) => normalized)];
+  const ofNovel = [...textCheckers].filter(({ thing }) => thing.novelId === novelId);
+  for (const checker of ofNovel) checker.forget({ words: forms });
+  try {
+    await saveNovelPreferences(client, novelId, (current) => {
+      const settings = resolveNovelSpellcheckSettings(current?.spellcheckSettings);
+      if (settings.customWords.some(isWord)) return {};
+      return { spellcheckSettings: { ...settings, customWords: [...settings.customWords, word] } };
+    });
+  } catch (error) {
+    for (const checker of ofNovel) checker.checkSoon();
+    throw error;
+  }
+  // The program checks the scenes again by itself.
+  for (const checker of ofNovel) if (checker.thing.surface !== 'default') checker.checkSoon();
+}

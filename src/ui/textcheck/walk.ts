@@ -1,0 +1,108 @@
+import { TextSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import { markQuietSelection } from '../editor/transactions';
+import { bringToMiddle } from '../novel/bring-to-middle';
+import {
+  compareWritingCheckItems,
+  isSameItem,
+  itemAt,
+  type WritingCheckItem,
+  writingCheckItems,
+} from './items';
+import { openCard } from './open-card';
+import { type TextChecker, textCheckers } from './text-checker';
+
+type Step = 1 | -1;
+
+interface Place {
+  checker: TextChecker;
+  item: WritingCheckItem;
+}
+
+const isSceneText = ({ thing }: TextChecker) => thing.surface === 'default';
+
+/** The walk leads through all scenes on the page, and through any other text by itself. */
+function textsAround(start: TextChecker): TextChecker[] {
+  if (!isSceneText(start)) return [start];
+  return [...textCheckers].filter(isSceneText).sort(byPlace);
+}
+
+const byPlace = ({ editor: { view: one } }: TextChecker, { editor: { view: other } }: TextChecker) =>
+  one.dom.compareDocumentPosition(other.dom) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
+
+/** The finding before or after a place, round the end of the last text to the first. */
+export function findNext(
+  start: TextChecker,
+  place: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
+  step: Step,
+): Place | undefined {
+  const texts = textsAround(start);
+  const first = texts.indexOf(start);
+  for (let way = 0; way <= texts.length; way += 1) {
+    const checker = texts.at((first + way * step) % texts.length)!;
+    const items = writingCheckItems(checker.editor.state);
+    const isAhead = (item: WritingCheckItem) => way > 0 || compareWritingCheckItems(item, place) * step > 0;
+    const item = step > 0 ? items.find(isAhead) : items.findLast(isAhead);
+    if (item) return { checker, item };
+  }
+}
+
+export const isOnlyFinding = ({ checker, item }: Place): boolean => {
+  const next = findNext(checker, item, 1);
+  return !next || (next.checker === checker && isSameItem(next.item, item));
+};
+
+/** Selects a finding, so that the writer can type over it, and opens its card. */
+export function visit({ checker, item }: Place) {
+  const { view } = checker.editor;
+  const { tr, doc } = view.state;
+  openCard.close();
+  view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
+  view.focus();
+  const rect = () => rectOf(view, item);
+  if (!isInSight(rect())) bringToMiddle(rect);
+  openCard.show({ checker, item, isChosen: true });
+}
+
+/** The key for the next finding also opens the card of the one at the caret. */
+function walkFromCaret(checker: TextChecker, step: Step) {
+  const { state } = checker.editor;
+  const { from, to } = state.selection;
+  const here = itemAt(state, from, to);
+  const next = here ? { checker, item: here } : findNext(checker, { from, to: from, type: 'spelling' }, step);
+  if (next) visit(next);
+}
+
+export function stepOn({ checker, item }: Place, step: Step) {
+  const next = findNext(checker, item, step);
+  if (next) visit(next);
+}
+
+export const checkerAround = (element: Element | null): TextChecker | undefined =>
+  [...textCheckers].find(({ editor }) => editor.view.dom.contains(element));
+
+/** Goes on from the open card, else from the caret, else from what is in sight. Answers whether there is a text. */
+export function walkFromHere(step: Step): boolean {
+  const { finding } = openCard;
+  const checker = checkerAround(document.activeElement) ?? firstInSight();
+  if (finding) stepOn(finding, step);
+  else if (checker) walkFromCaret(checker, step);
+  return Boolean(finding ?? checker);
+}
+
+const firstInSight = () =>
+  [...textCheckers]
+    .filter(isSceneText)
+    .sort(byPlace)
+    .find(({ editor }) => editor.view.dom.getBoundingClientRect().bottom > 0);
+
+/** All lines of a finding together. */
+export function rectOf(view: EditorView, { from, to }: Pick<WritingCheckItem, 'from' | 'to'>): DOMRect {
+  const range = document.createRange();
+  const [start, end] = [view.domAtPos(from, 1), view.domAtPos(to, -1)];
+  range.setStart(start.node, start.offset);
+  range.setEnd(end.node, end.offset);
+  return range.getBoundingClientRect();
+}
+
+const isInSight = ({ top, bottom }: DOMRect) => top > 140 && bottom < window.innerHeight - 60;

@@ -1,0 +1,158 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { KeyInput } from 'puppeteer-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { EditorDocument } from '#shared/documents/index';
+import type { NovelPreferences } from '#shared/records/preferences';
+import type { Act, Scene } from '#shared/records/structure';
+import { startProgram } from '../support/program';
+import { paragraph } from '../support/small-novel';
+import { eventually } from '../support/waiting';
+
+/** The writing checks as a writer meets them: in the running program, with its engine. */
+let program: Awaited<ReturnType<typeof startProgram>>;
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-checks-'));
+const start = async () => {
+  program = await startProgram({ scripted: false, dataDir: folder });
+  await program.page.setViewport({ width: 1300, height: 800 });
+  await program.page.waitForFunction(() => location.hash.startsWith('#/novels'));
+};
+beforeAll(start);
+afterAll(async () => {
+  await program.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+
+async function openNovel(novelId: string, sceneId: string) {
+  await program.page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novelId}/manuscript/all`);
+  await program.page.waitForSelector(textIn(sceneId));
+}
+
+async function writeNovel(...texts: EditorDocument[]) {
+  const { call } = program;
+  const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
+  await call('novelPreferences.save', {
+    novelId: novel.id,
+    spellcheckSettings: { grammarCheckEnabled: true },
+  });
+  const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
+  const chapter = acts[0]!.chapters![0]!;
+  const ids = [chapter.scenes![0]!.id];
+  while (ids.length < texts.length)
+    ids.push(((await call('scenes.create', { chapterId: chapter.id })) as { data: Scene }).data.id);
+  for (const [index, content] of texts.entries()) await call('scenes.update', ids[index], { content });
+  await openNovel(novel.id, ids[0]!);
+  return { novelId: novel.id, ids };
+}
+
+const marked = () =>
+  program.page.$$eval('.spellcheck-misspelled, .grammar-check-finding', (marks) =>
+    marks.map(({ textContent }) => textContent),
+  );
+const untilMarked = (...words: string[]) => eventually(async () => expect(await marked()).toEqual(words));
+const written = (sceneId: string) => program.page.$eval(textIn(sceneId), ({ textContent }) => textContent);
+const press = async (...keys: KeyInput[]) => {
+  for (const key of keys) await program.page.keyboard.down(key);
+  for (const key of keys.toReversed()) await program.page.keyboard.up(key);
+};
+const inCard = (part: string) => `[data-testid="writing-check-${part}"]`;
+const shownText = () => program.page.$eval(inCard('text'), ({ textContent }) => textContent);
+
+/** Into the text node that begins with these words. */
+async function putCaret(sceneId: string, words: string, offset = words.length) {
+  await program.page.focus(textIn(sceneId));
+  await program.page.evaluate(
+    (selector, sought, place) => {
+      const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode())
+        if (texts.currentNode.textContent!.startsWith(sought))
+          return getSelection()!.collapse(texts.currentNode, place);
+      throw new Error(`"${sought}" is not there`);
+    },
+    textIn(sceneId),
+    words,
+    offset,
+  );
+  // The editor hears of a new selection a moment later.
+  await program.page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
+}
+
+describe('while the writer goes on', () => {
+  test('a fresh mistake is marked at its place and mended by keyboard, across scenes', async () => {
+    const { ids } = await writeNovel(paragraph('Teh river rose.'), paragraph('🌧️ It rained.'));
+    await untilMarked('Teh');
+    await putCaret(ids[1]!, '🌧️ It rained.');
+    await program.page.keyboard.type(' Nobody beleived it.');
+    await untilMarked('Teh', 'beleived');
+    await press('F7');
+    await program.page.waitForSelector(inCard('text'));
+    expect(await shownText()).toBe('Teh');
+    await press('Enter');
+    expect(await written(ids[0]!)).toBe('The river rose.');
+    await press('F7');
+    await eventually(async () => expect(await shownText()).toBe('beleived'));
+    await press('Tab');
+    await press('Enter');
+    await eventually(async () => expect(await written(ids[1]!)).toBe('🌧️ It rained. Nobody believed it.'));
+    await program.page.keyboard.type('!');
+    expect(await written(ids[1]!)).toBe('🌧️ It rained. Nobody believed! it.');
+    await untilMarked();
+  });
+
+  test('a mark goes when its words change and is back with them', async () => {
+    const { ids } = await writeNovel(paragraph('He could of gone. Then it rained.'));
+    await untilMarked('of');
+    await putCaret(ids[0]!, 'of', 1);
+    await program.page.keyboard.type('x');
+    expect(await marked()).toEqual([]);
+    await press('Control', 'z');
+    await eventually(async () => expect(await written(ids[0]!)).toContain('could of gone'));
+    await untilMarked('of');
+    await putCaret(ids[0]!, 'He could ', 0);
+    await program.page.keyboard.type('Yes. ');
+    expect(await marked()).toEqual(['of']);
+  });
+
+  test('all quotation marks are changed at once, and back by one undo', async () => {
+    const text = '"No," she said. "Never." He left.';
+    const { ids } = await writeNovel(paragraph(text));
+    await untilMarked('"', '"', '"', '"');
+    await program.page.click('.grammar-check-finding');
+    const all = await program.page.waitForSelector(inCard('contextual-action'));
+    expect(await all!.evaluate(({ textContent }) => textContent)).toContain('4');
+    await all!.click();
+    expect(await written(ids[0]!)).toBe('“No,” she said. “Never.” He left.');
+    await press('Control', 'z');
+    await eventually(async () => expect(await written(ids[0]!)).toBe(text));
+  });
+});
+
+test('what is ignored stays so after a restart and the next sentence; a learnt word is right everywhere', async () => {
+  const { novelId, ids } = await writeNovel(
+    paragraph('He could of gone to Zorvath.'),
+    paragraph('Zorvath was far.'),
+  );
+  await untilMarked('of', 'Zorvath', 'Zorvath');
+  await program.page.click('.spellcheck-misspelled');
+  await program.page.locator(inCard('type-action')).click();
+  expect(await marked()).toEqual(['of']);
+  await program.page.click('.grammar-check-finding');
+  await program.page.locator(inCard('type-action')).click();
+  await untilMarked();
+  await eventually(async () => {
+    const { data } = (await program.call('novelPreferences.get', novelId)) as { data: NovelPreferences };
+    expect(data.spellcheckSettings).toMatchObject({ customWords: ['Zorvath'], grammarCheckEnabled: true });
+  });
+
+  await program.stop();
+  await start();
+  await openNovel(novelId, ids[0]!);
+  await putCaret(ids[0]!, 'He could of gone to Zorvath.');
+  await program.page.keyboard.type(' He staid, and teh rain fell.');
+  await untilMarked('teh');
+});
