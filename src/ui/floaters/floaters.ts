@@ -77,6 +77,12 @@ export const normalizeInitials = (text: string) =>
     .replace(/[^A-Z\d]/g, '')
     .slice(0, 3);
 
+/** "magic_system" reads "Magic System". */
+export function loreEntryTypeLabel(type: string | null | undefined): string {
+  const parts = type?.trim().split('_') ?? [];
+  return parts.map((part) => part.charAt(0).toUpperCase() + part.slice(1)).join(' ') || 'Lore Entry';
+}
+
 export const hasFloaterLabel = ({ label }: OverlayFloater) => Boolean(label?.trim());
 
 export const hasFloaterPreview = ({ sourceId, entry }: OverlayFloater) => Boolean(sourceId && entry);

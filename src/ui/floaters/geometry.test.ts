@@ -102,6 +102,7 @@ test('a card hangs centred below its bar, with handles around it', () => {
   expect(cardRect).toEqual({ left: barRect!.left + 100 - 160, top: 148, width: 320, height: 360 });
   expect(resizeHandleRects.map(({ id }) => id)).toEqual(['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw']);
   expect(hitTargetRect.height).toBe(50);
+  expect(layout(950, 'extended').cardRect).toMatchObject({ left: 580, width: 420 });
   const card = { left: 100, top: 100, width: 400, height: 300 };
   expect(computeResizeHandleRect(card, 'e')).toEqual({ id: 'e', x: 494, y: 116, width: 12, height: 268 });
   expect(computeResizeHandleRect(card, 'nw')).toEqual({ id: 'nw', x: 92, y: 92, width: 16, height: 16 });

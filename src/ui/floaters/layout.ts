@@ -187,10 +187,12 @@ export function computeLabelRect(
   return { left, top: bar.top, width: Math.max(0, end - left), height: bar.height };
 }
 
+/** Centred below the bar, as far as the window has room: floaters begin at its edge. */
 function cardBelow(bar: FloaterRect, wish: FloaterLayoutInput): FloaterRect {
   const width = Math.max(CARD.minWidth, wish.desiredExtendedWidth ?? CARD.width);
   const height = Math.max(CARD.minHeight, wish.desiredExtendedHeight ?? CARD.height);
-  return { left: bar.left + (bar.width - width) / 2, top: bar.top + bar.height + CARD.gap, width, height };
+  const left = clamp(bar.left + (bar.width - width) / 2, 0, wish.bounds.maxX + BUBBLE_SIZE - width);
+  return { left, top: bar.top + bar.height + CARD.gap, width, height };
 }
 
 const handles: FloaterResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'];

@@ -3,6 +3,7 @@ import type { ComponentType, ReactNode } from 'react';
 import type { AddedEditorProps } from '../editor/FancyEditor';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
+import { part } from '../shell/parts';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 
@@ -12,7 +13,10 @@ import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 export const manuscriptProviders: ComponentType<{ children: ReactNode }>[] = [];
 
 /** Beside the text: notices, listeners, controllers. */
-export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [SceneCheckNews];
+export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
+  SceneCheckNews,
+  part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
+];
 
 /** In the toolbar, before the button of the novel's revisions. */
 export const toolbarButtons: ComponentType[] = [WritingChecksButton];

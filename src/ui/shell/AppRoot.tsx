@@ -1,25 +1,15 @@
-import { CssBaseline } from '@mui/material';
-import { QueryClient } from '@tanstack/react-query';
 import { type ComponentType, useEffect, useState } from 'react';
-import { AdminContext, NotFound, Notification, Resource } from 'react-admin';
+import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
-import { texts } from '../i18n';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { floatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
 import { bridge } from './bridge';
-import { dataProvider } from './data-provider';
 import { LayoutChooser } from './LayoutChooser';
 import { Nested } from './Nested';
-import { pageStore } from './page-store';
+import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
-import { darkTheme, lightTheme } from './themes';
 import { UIStateProvider } from './UIStateProvider';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
-
-/** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
-const queryClient = new QueryClient({
-  defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
-});
 
 /** Asked before there is a screen, in the frame's own words: the shelf is then drawn once, with its novels. */
 const shelf = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
@@ -45,15 +35,7 @@ function Pages() {
   return (
     <UIStateProvider>
       <UpdateStatusProvider>
-        <AdminContext
-          dataProvider={dataProvider}
-          i18nProvider={texts}
-          store={pageStore}
-          queryClient={queryClient}
-          lightTheme={lightTheme}
-          darkTheme={darkTheme}
-        >
-          <CssBaseline enableColorScheme />
+        <PageGround>
           <Nested wrappers={pageProviders}>
             <Screens />
             <Notification />
@@ -62,7 +44,7 @@ function Pages() {
               <Fixture key={index} />
             ))}
           </Nested>
-        </AdminContext>
+        </PageGround>
       </UpdateStatusProvider>
     </UIStateProvider>
   );

@@ -122,7 +122,10 @@ export const isPageOfNovel = (pathname: string) =>
   );
 
 /** The whole page of the window that floats over the manuscript. */
-export const floatersOverlay: ComponentType | null = null;
+export const floatersOverlay: ComponentType | null = part(
+  () => import('../floaters/FloatersOverlayPage'),
+  'FloatersOverlayPage',
+);
 
 /** Around everything of a page, outermost first. */
 export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];

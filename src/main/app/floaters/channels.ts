@@ -18,7 +18,7 @@ export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, win
       return { success: isAllowed };
     };
 
-  router.answer(area.getState, () => overlay.state);
+  router.answer(area.getState, (_, caller) => overlay.answerState(caller));
   router.answer(area.getDialogueState, () => overlay.dialogueState);
   router.answer(area.getPinnedSources, () => ({ sourceIds: overlay.pinnedSources }));
   router.answer(area.updateState, async (wish) => {

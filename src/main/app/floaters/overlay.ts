@@ -42,6 +42,8 @@ export class FloaterOverlay {
   #hover: FloaterHover = NO_HOVER;
   #ignoresMouse = true;
   #isLocked = false;
+  /** Pinned while the overlay's page was still on its way; null once it listens. */
+  #waitingSpawns: FloaterSpawn[] | null = [];
   state = OFF;
   dialogueState = SILENT;
   pinnedSources: string[] = [];
@@ -95,14 +97,25 @@ export class FloaterOverlay {
     if (pinned === false) this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
     else {
       if (!this.pinnedSources.includes(id)) this.replacePinnedSources([...this.pinnedSources, id]);
-      sendToWindow(this.#layer, events.onSpawn, {
-        initials: toText(initials) ?? '',
-        sourceId: id,
-        label: toText(toText(label)?.trim()),
-      });
+      this.#spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
     }
     this.syncOverlayVisibility();
     return true;
+  }
+
+  /** The page hears everything before it asks for the first time. */
+  answerState(page: Page): FloaterOverlayState {
+    if (this.isOverlay(page)) {
+      const waiting = this.#waitingSpawns ?? [];
+      this.#waitingSpawns = null;
+      for (const spawn of waiting) this.#spawn(spawn);
+    }
+    return this.state;
+  }
+
+  #spawn(spawn: FloaterSpawn) {
+    if (this.#waitingSpawns) this.#waitingSpawns.push(spawn);
+    else sendToWindow(this.#layer, events.onSpawn, spawn);
   }
 
   replacePinnedSources(sourceIds: unknown) {
@@ -150,6 +163,7 @@ export class FloaterOverlay {
     layer.onGone(() => {
       for (const end of endings) end();
       this.#layer = undefined;
+      this.#waitingSpawns = [];
     });
   }
 

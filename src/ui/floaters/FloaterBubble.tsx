@@ -1,0 +1,207 @@
+import ChatBubble from '@mui/icons-material/ChatBubbleOutline';
+import Close from '@mui/icons-material/Close';
+import FormatQuote from '@mui/icons-material/FormatQuote';
+import Remove from '@mui/icons-material/Remove';
+import Visibility from '@mui/icons-material/VisibilityOutlined';
+import { Box, ButtonBase } from '@mui/material';
+import type { ReactNode } from 'react';
+import type { FloaterHover } from '#shared/records/windows';
+import { BUBBLE_SIZE } from './bubbles';
+import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
+import type { FloaterLayout, FloaterRect } from './layout';
+import type { FloaterOverlay, OverlayView } from './overlay';
+import { rectSx } from './rect-sx';
+import { useFloaterDrag } from './use-pointer';
+
+interface FloaterBubbleProps {
+  floater: OverlayFloater;
+  layout: FloaterLayout;
+  overlay: FloaterOverlay;
+  hover: FloaterHover;
+  dialogue: OverlayView['dialogue'];
+}
+
+/** The bubble with its initials, and the bar that comes out of it. */
+export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: FloaterBubbleProps) {
+  const { id, sourceId, label, initials } = floater;
+  const { mode, side, hitTargetRect: hit, barRect, labelRect } = layout;
+  const name = label?.trim() || initials;
+  const drag = useFloaterDrag(floater, overlay);
+  const canChat = canChatWithCharacter(floater);
+  const isShown = (view: OverlayFloater['view']) => mode === 'extended' && floater.view === view;
+  const hasFailed = Boolean(sourceId) && dialogue.errorSourceId === sourceId;
+  const isSilent =
+    !dialogue.manuscriptTargetAvailable ||
+    !dialogue.hasDialogueLinePrompt ||
+    Boolean(dialogue.activeSourceId);
+  const place = (rect: FloaterRect) => rectSx(rect, hit);
+  return (
+    <Box {...drag} sx={{ ...rectSx(hit), ...groupSx }}>
+      {barRect && <Box sx={{ ...place(barRect), ...barSx(side) }} />}
+      {barRect && mode === 'extended' && (
+        <Box sx={{ ...connectorSx, left: barRect.left - hit.left + barRect.width / 2 }} />
+      )}
+      <Box
+        aria-label={`Floater ${mode === 'minimal' ? initials : name}`}
+        role="img"
+        sx={{ ...place(layout.avatarRect), ...bubbleSx }}
+      >
+        {initials}
+      </Box>
+      {labelRect && label?.trim() && <Box sx={{ ...place(labelRect), ...labelSx }}>{label}</Box>}
+      {layout.collapseButtonRect && (
+        <BarButton
+          label={`Collapse floater ${name}`}
+          sx={place(layout.collapseButtonRect)}
+          isHovered={hover.collapseFloaterId === id}
+          onClick={() => overlay.setMode(id, 'minimal')}
+        >
+          <Remove />
+        </BarButton>
+      )}
+      {layout.toggleButtonRect && hasFloaterPreview(floater) && (
+        <BarButton
+          label={`Show ${isShown('preview') ? 'compact' : 'preview'} floater ${name}`}
+          sx={place(layout.toggleButtonRect)}
+          isHovered={hover.toggleFloaterId === id}
+          isPressed={isShown('preview')}
+          onClick={() => overlay.toggleCard(id, 'preview')}
+        >
+          <Visibility />
+        </BarButton>
+      )}
+      {layout.dialogueButtonRect && canChat && (
+        <BarButton
+          label={`Add dialogue line for ${name}`}
+          title={
+            hasFailed ? 'Dialogue line generation failed.' : 'Add dialogue line at the manuscript cursor'
+          }
+          sx={place(layout.dialogueButtonRect)}
+          isHovered={hover.dialogueFloaterId === id}
+          isDisabled={isSilent}
+          hasFailed={hasFailed}
+          // On the press: the click would come when the text has lost its caret.
+          onPress={() => overlay.requestDialogueLine(floater)}
+        >
+          <FormatQuote />
+        </BarButton>
+      )}
+      {layout.chatButtonRect && canChat && (
+        <BarButton
+          label={isShown('chat') ? `Show compact floater ${name}` : `Show character chat for ${name}`}
+          sx={place(layout.chatButtonRect)}
+          isHovered={hover.chatFloaterId === id}
+          isPressed={isShown('chat')}
+          onClick={() => overlay.toggleCard(id, 'chat')}
+        >
+          <ChatBubble />
+        </BarButton>
+      )}
+      <BarButton
+        label={`Remove floater ${initials}`}
+        sx={{ ...place(layout.closeButtonRect), ...closeSx }}
+        hasFailed={hover.closeFloaterId === id}
+        onClick={() => overlay.remove(id)}
+      >
+        <Close />
+      </BarButton>
+    </Box>
+  );
+}
+
+interface BarButtonProps {
+  label: string;
+  title?: string;
+  sx: object;
+  isHovered?: boolean;
+  isPressed?: boolean;
+  isDisabled?: boolean;
+  hasFailed?: boolean;
+  onClick?: () => void;
+  onPress?: () => void;
+  children: ReactNode;
+}
+
+/** Pressing it never moves the floater. */
+function BarButton({ label, title, sx, onClick, onPress, children, ...state }: BarButtonProps) {
+  const { isHovered, isPressed, isDisabled, hasFailed } = state;
+  return (
+    <ButtonBase
+      aria-label={label}
+      aria-pressed={isPressed}
+      aria-disabled={isDisabled}
+      title={title ?? label}
+      onClick={() => !isDisabled && onClick?.()}
+      onKeyDown={(event) => event.key === 'Enter' && !isDisabled && onPress?.()}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        if (!onPress) return;
+        event.preventDefault();
+        if (event.button === 0 && !isDisabled) onPress();
+      }}
+      sx={{
+        ...sx,
+        borderRadius: '50%',
+        color: hasFailed ? 'error.main' : 'text.secondary',
+        backgroundColor: isPressed || isHovered ? 'action.selected' : undefined,
+        opacity: isDisabled ? 0.5 : 1,
+        cursor: isDisabled ? 'not-allowed' : 'pointer',
+        '&:hover': { backgroundColor: 'action.selected' },
+        '& svg': { fontSize: 14 },
+      }}
+    >
+      {children}
+    </ButtonBase>
+  );
+}
+
+const groupSx = { pointerEvents: 'auto', touchAction: 'none', userSelect: 'none', cursor: 'grab' } as const;
+
+const barSx = (side: FloaterLayout['side']) => ({
+  backgroundColor: 'background.paper',
+  border: 1,
+  borderColor: 'divider',
+  boxShadow: 3,
+  borderRadius: side === 'left' ? '19px 0 0 19px' : '0 19px 19px 0',
+});
+
+const connectorSx = {
+  position: 'absolute',
+  top: '100%',
+  width: 2,
+  height: 4,
+  mt: '-6px',
+  backgroundColor: 'divider',
+} as const;
+
+const bubbleSx = {
+  display: 'flex',
+  alignItems: 'center',
+  justifyContent: 'center',
+  width: BUBBLE_SIZE,
+  borderRadius: '50%',
+  backgroundColor: 'primary.main',
+  color: 'primary.contrastText',
+  border: 2,
+  borderColor: 'background.paper',
+  boxShadow: 4,
+  fontSize: 15,
+  fontWeight: 700,
+} as const;
+
+const labelSx = {
+  color: 'text.primary',
+  fontSize: 13,
+  fontWeight: 600,
+  lineHeight: '38px',
+  overflow: 'hidden',
+  whiteSpace: 'nowrap',
+  textOverflow: 'ellipsis',
+} as const;
+
+const closeSx = {
+  backgroundColor: 'background.paper',
+  border: 1,
+  borderColor: 'divider',
+  boxShadow: 2,
+} as const;

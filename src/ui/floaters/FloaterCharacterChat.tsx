@@ -1,0 +1,180 @@
+import Person from '@mui/icons-material/Person';
+import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
+import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
+import { cardSx } from './card-sx';
+import { useCharacterChat } from './character-chat';
+import { type OverlayFloater, UNNAMED_ENTRY } from './floaters';
+import type { FloaterRect } from './layout';
+import type { FloaterOverlay } from './overlay';
+import { rectSx } from './rect-sx';
+
+interface FloaterCharacterChatProps {
+  floater: OverlayFloater & { sourceId: string };
+  novelId: string | null;
+  card: FloaterRect;
+  overlay: FloaterOverlay;
+}
+
+const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
+
+/** A small talk with a character, beside the text in which they live. */
+export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
+  const translate = useTranslate();
+  const name = floater.label?.trim() || UNNAMED_ENTRY;
+  const { talk, isLoading, loadError, sendError, reply, send, abort } = useCharacterChat({
+    novelId,
+    characterId: floater.sourceId,
+    conversationId: floater.characterChatConversationId,
+    mayCreate: floater.allowChatCreate,
+    onConversation: (id) => overlay.setConversation(floater.id, id),
+    onGone: () => overlay.fallBackToPreview(floater.id),
+  });
+  const [draft, setDraft] = useState('');
+  const canSend = Boolean(talk && draft.trim() && !isLoading && !reply);
+  const submit = () => {
+    if (!canSend) return;
+    send(draft.trim());
+    setDraft('');
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    submit();
+  };
+  return (
+    <Box role="region" aria-label={translate(key('chatWith'), { name })} sx={{ ...rectSx(card), ...cardSx }}>
+      <Chip
+        size="small"
+        icon={<Person />}
+        label={translate(key('characterChat'))}
+        sx={{ alignSelf: 'start' }}
+      />
+      <Typography variant="subtitle1" noWrap>
+        {talk?.conversation.title || translate(key('chatWith'), { name })}
+      </Typography>
+      <Typography variant="caption" color="text.secondary">
+        {translate(key('description'))}
+      </Typography>
+      {[loadError, sendError].map(
+        (error, index) =>
+          error && (
+            <Alert key={index} severity="error" sx={{ py: 0 }}>
+              {error}
+            </Alert>
+          ),
+      )}
+      <Messages name={name} talk={talk} reply={reply} isLoading={isLoading} />
+      <TextField
+        label={translate(key('replyLabel'), { context: 'action_command' })}
+        placeholder={translate(key('writeToPlaceholder'), { name, context: 'action_command' })}
+        multiline
+        minRows={2}
+        maxRows={6}
+        size="small"
+        value={draft}
+        disabled={isLoading || !talk}
+        onChange={({ target }) => setDraft(target.value)}
+        onKeyDown={onKeyDown}
+        sx={{ mt: 1 }}
+      />
+      <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>
+        <Typography variant="caption" color="text.secondary" sx={{ flex: 1 }}>
+          {translate(key('sendWithShortcut'), { context: 'action_instruction' })}
+        </Typography>
+        {reply && (
+          <Button size="small" onClick={abort}>
+            {translate(key('abort'))}
+          </Button>
+        )}
+        <Button size="small" variant="contained" disabled={!canSend} onClick={submit}>
+          {translate(key('send'), { context: 'action_command' })}
+        </Button>
+      </Stack>
+    </Box>
+  );
+}
+
+type Chat = ReturnType<typeof useCharacterChat>;
+
+function Messages({
+  name,
+  talk,
+  reply,
+  isLoading,
+}: { name: string } & Pick<Chat, 'talk' | 'reply' | 'isLoading'>) {
+  const translate = useTranslate();
+  const list = useRef<HTMLDivElement>(null);
+  const said =
+    talk?.messages.filter(
+      ({ role, isStale, id }) => role !== 'system' && role !== 'tool' && !isStale && id !== reply?.messageId,
+    ) ?? [];
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest words stay in view
+  useLayoutEffect(() => {
+    list.current?.scrollTo({ top: list.current.scrollHeight });
+  }, [talk, reply]);
+  const isEmpty = !said.length && !reply;
+  return (
+    <Stack
+      ref={list}
+      spacing={1}
+      sx={{ flex: 1, minHeight: 0, overflowY: 'auto', overscrollBehavior: 'contain', py: 1 }}
+    >
+      {isLoading && <CircularProgress size={20} sx={{ alignSelf: 'center' }} />}
+      {!isLoading && isEmpty && (
+        <Typography variant="body2" color="text.secondary">
+          {translate(key('emptyState'), { name })}
+        </Typography>
+      )}
+      {said.map(({ id, role, content }) => (
+        <Message key={id} from={role} name={name}>
+          <ChatMessageMarkdown content={content} tone={role} />
+        </Message>
+      ))}
+      {reply && (
+        <>
+          <Message from="user" name={name}>
+            <ChatMessageMarkdown content={reply.question} tone="user" />
+          </Message>
+          <Message from="assistant" name={name}>
+            {reply.text && <ChatMessageMarkdown content={reply.text} tone="assistant" />}
+            <ChatTypingIndicator
+              label={translate(key(reply.isThinking ? 'thinkingAria' : 'generatingAria'), { name })}
+            />
+          </Message>
+        </>
+      )}
+    </Stack>
+  );
+}
+
+function Message({ from, name, children }: { from: string; name: string; children: ReactNode }) {
+  const translate = useTranslate();
+  const isOwn = from === 'user';
+  return (
+    <Box sx={{ alignSelf: isOwn ? 'end' : 'start', maxWidth: '85%' }}>
+      <Typography
+        variant="caption"
+        color="text.secondary"
+        component="div"
+        sx={{ textAlign: isOwn ? 'right' : 'left' }}
+      >
+        {isOwn ? translate('chat.message.you') : name}
+      </Typography>
+      <Box
+        sx={{
+          px: 1.5,
+          py: 0.75,
+          borderRadius: 2,
+          userSelect: 'text',
+          backgroundColor: isOwn ? 'primary.main' : 'action.hover',
+          color: isOwn ? 'primary.contrastText' : 'text.primary',
+        }}
+      >
+        {children}
+      </Box>
+    </Box>
+  );
+}

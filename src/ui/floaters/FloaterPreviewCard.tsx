@@ -1,0 +1,108 @@
+import { Box, Chip, Stack, Typography } from '@mui/material';
+import type { ReactNode } from 'react';
+import { richTextToPlainText } from '#shared/documents/index';
+import { isLabelColor } from '#shared/records/labels';
+import type { LoreEntry, LoreField } from '#shared/records/lore';
+import { choiceIn, type DetailContent, detailsOf, entriesIn, textIn } from '../lore/custom-details';
+import { loreEntryTypeIcon } from '../lore/entry-type-icon';
+import { colorPalette } from '../shell/label-colors';
+import { cardSx } from './card-sx';
+import { loreEntryTypeLabel, type OverlayFloater, UNNAMED_ENTRY } from './floaters';
+import type { FloaterRect } from './layout';
+import type { OverlayView } from './overlay';
+import { rectSx } from './rect-sx';
+
+interface FloaterPreviewCardProps {
+  floater: OverlayFloater;
+  card: FloaterRect;
+  fields: OverlayView['fields'];
+  referenced: OverlayView['referenced'];
+}
+
+/** What the codex says of the entry. */
+export function FloaterPreviewCard({ floater, card, fields, referenced }: FloaterPreviewCardProps) {
+  const { entry, label } = floater;
+  if (!entry) return null;
+  const Icon = loreEntryTypeIcon(entry.type);
+  const { aliases, tags } = entry;
+  return (
+    <Box role="region" aria-label={label ?? UNNAMED_ENTRY} sx={{ ...rectSx(card), ...cardSx }}>
+      <Chip size="small" icon={<Icon />} label={loreEntryTypeLabel(entry.type)} sx={{ alignSelf: 'start' }} />
+      <Typography variant="h6">{label ?? UNNAMED_ENTRY}</Typography>
+      {aliases.length > 0 && (
+        <Typography variant="body2" color="text.secondary">
+          Also recognized as {aliases.join(', ')}.
+        </Typography>
+      )}
+      <Stack spacing={1.5} sx={{ overflowY: 'auto', overscrollBehavior: 'contain', flex: 1, pt: 1 }}>
+        {aliases.length > 0 && <Section title="Aliases">{aliases.join(', ')}</Section>}
+        {tags.length > 0 && <Section title="Tags">{chips(tags.map((tag) => ({ label: tag })))}</Section>}
+        <TextSection title="Description" text={entry.description} />
+        {[...detailsOf(entry)].map(([id, content]) => {
+          const field = fields.get(id);
+          return field && <Detail key={id} field={field} content={content} referenced={referenced} />;
+        })}
+      </Stack>
+    </Box>
+  );
+}
+
+interface DetailProps {
+  field: LoreField;
+  content: DetailContent;
+  referenced: ReadonlyMap<string, LoreEntry | null>;
+}
+
+function Detail({ field, content, referenced }: DetailProps) {
+  if (field.type === 'dropdown') {
+    const option = field.selectOptions?.find(({ id }) => id === choiceIn(content));
+    return option && <Section title={field.name}>{chips([option])}</Section>;
+  }
+  if (field.type === 'lore_reference') {
+    const ids = entriesIn(content);
+    const entries = ids.flatMap((id) => referenced.get(id) ?? []);
+    if (!ids.length) return null;
+    return (
+      <Section title={field.name}>
+        {chips(entries.map(({ name }) => ({ label: name?.trim() || UNNAMED_ENTRY })))}
+      </Section>
+    );
+  }
+  return <TextSection title={field.name} text={textIn(content)} />;
+}
+
+function TextSection({ title, text }: { title: string; text: string | null | undefined }) {
+  const words = richTextToPlainText(text).trim();
+  return words && <Section title={title}>{words}</Section>;
+}
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <div>
+    <Typography variant="overline" component="h3" color="text.secondary" sx={{ lineHeight: 1.6 }}>
+      {title}
+    </Typography>
+    <Typography component="div" variant="body2" sx={{ whiteSpace: 'pre-wrap' }}>
+      {children}
+    </Typography>
+  </div>
+);
+
+const chips = (items: { label: string; color?: string | null }[]) => (
+  <Stack direction="row" useFlexGap spacing={0.5} sx={{ flexWrap: 'wrap' }}>
+    {items.map(({ label, color }, index) => (
+      <Chip
+        key={index}
+        size="small"
+        label={label}
+        sx={
+          isLabelColor(color)
+            ? {
+                backgroundColor: colorPalette[color].tint,
+                borderLeft: `3px solid ${colorPalette[color].backgroundColor}`,
+              }
+            : undefined
+        }
+      />
+    ))}
+  </Stack>
+);

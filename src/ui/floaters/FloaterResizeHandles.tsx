@@ -1,0 +1,63 @@
+import { ButtonBase } from '@mui/material';
+import type { FloaterResizeHandle } from '#shared/records/windows';
+import type { OverlayFloater } from './floaters';
+import type { FloaterLayout } from './layout';
+import type { FloaterOverlay } from './overlay';
+import { rectSx } from './rect-sx';
+import { resizeFloater } from './use-pointer';
+
+interface FloaterResizeHandlesProps {
+  floater: OverlayFloater;
+  layout: FloaterLayout;
+  overlay: FloaterOverlay;
+}
+
+/** Around a card, over its edges. */
+export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResizeHandlesProps) {
+  return layout.resizeHandleRects.map(({ id, x, y, width, height }) => (
+    <ButtonBase
+      key={id}
+      aria-label={`Resize the card of ${floater.label ?? floater.initials}: ${id}`}
+      tabIndex={-1}
+      onPointerDown={(event) => resizeFloater(event, floater, id, overlay)}
+      sx={{
+        ...rectSx({ left: x, top: y, width, height }),
+        pointerEvents: 'auto',
+        touchAction: 'none',
+        cursor: cursors[id],
+        '&::after': { content: '""', position: 'absolute', opacity: 0, ...glyphOf(id) },
+        '&:hover::after, &:active::after': { opacity: 1 },
+      }}
+    />
+  ));
+}
+
+const cursors: Record<FloaterResizeHandle, string> = {
+  n: 'ns-resize',
+  s: 'ns-resize',
+  e: 'ew-resize',
+  w: 'ew-resize',
+  ne: 'nesw-resize',
+  sw: 'nesw-resize',
+  nw: 'nwse-resize',
+  se: 'nwse-resize',
+};
+
+const sides = { n: 'top', s: 'bottom', e: 'right', w: 'left' } as const;
+
+/** A bar along an edge, a bracket at a corner. */
+function glyphOf(id: FloaterResizeHandle) {
+  const [first, second] = [...id].map((letter) => sides[letter as keyof typeof sides]);
+  if (second) {
+    const corner = `border${first === 'top' ? 'Top' : 'Bottom'}${second === 'left' ? 'Left' : 'Right'}Radius`;
+    const lines = { [`${first}`]: 0, [second]: 0, [corner]: 10, width: 14, height: 14 };
+    const line = '2px solid currentColor';
+    return { ...lines, [`border-${first}`]: line, [`border-${second}`]: line };
+  }
+  const isLying = first === 'top' || first === 'bottom';
+  return {
+    [`${first}`]: 0,
+    backgroundColor: 'currentColor',
+    ...(isLying ? { left: 12, right: 12, height: 2 } : { top: 12, bottom: 12, width: 2 }),
+  };
+}

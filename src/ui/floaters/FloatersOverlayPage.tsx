@@ -1,0 +1,70 @@
+import { Box, GlobalStyles } from '@mui/material';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { PageGround } from '../shell/PageGround';
+import { FloaterBubble } from './FloaterBubble';
+import { FloaterCharacterChat } from './FloaterCharacterChat';
+import { FloaterPreviewCard } from './FloaterPreviewCard';
+import { FloaterResizeHandles } from './FloaterResizeHandles';
+import { FloaterOverlay } from './overlay';
+import { layoutFloater } from './settling';
+
+/** The page that lies over the manuscript, clear as glass but for the floaters. */
+export const FloatersOverlayPage = () => (
+  <PageGround>
+    <GlobalStyles styles={glass} />
+    <Floaters />
+  </PageGround>
+);
+
+const glass = {
+  'html, body': {
+    background: 'transparent !important',
+    overflow: 'hidden',
+    scrollbarGutter: 'auto !important',
+  },
+};
+
+function Floaters() {
+  const [overlay] = useState(() => new FloaterOverlay());
+  const { enabled, safeTop, novelId, floaters, fields, referenced, hover, dialogue } = useSyncExternalStore(
+    overlay.subscribe,
+    () => overlay.view,
+  );
+  useEffect(() => overlay.start(), [overlay]);
+  if (!enabled) return null;
+  const shown = floaters.map((floater) => ({ floater, layout: layoutFloater(floater, overlay.area) }));
+  return (
+    <Box sx={{ position: 'fixed', inset: 0, top: safeTop, pointerEvents: 'none' }}>
+      {shown.map(({ floater, layout }) => {
+        const { cardRect: card } = layout;
+        const { sourceId } = floater;
+        if (!card) return null;
+        return (
+          <Box key={floater.id}>
+            {floater.view === 'chat' && sourceId ? (
+              <FloaterCharacterChat
+                floater={{ ...floater, sourceId }}
+                novelId={novelId}
+                card={card}
+                overlay={overlay}
+              />
+            ) : (
+              <FloaterPreviewCard floater={floater} card={card} fields={fields} referenced={referenced} />
+            )}
+            <FloaterResizeHandles floater={floater} layout={layout} overlay={overlay} />
+          </Box>
+        );
+      })}
+      {shown.map(({ floater, layout }) => (
+        <FloaterBubble
+          key={floater.id}
+          floater={floater}
+          layout={layout}
+          overlay={overlay}
+          hover={hover}
+          dialogue={dialogue}
+        />
+      ))}
+    </Box>
+  );
+}

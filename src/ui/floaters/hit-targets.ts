@@ -1,0 +1,34 @@
+import type { FloaterHitTarget } from '#shared/records/windows';
+import { BUBBLE_SIZE } from './bubbles';
+import { canChatWithCharacter, type OverlayFloater } from './floaters';
+import type { FloaterLayout, FloaterRect } from './layout';
+
+/** Where a floater takes the mouse, in the words of the program, which passes it on everywhere else. */
+export function toHitTarget(
+  { id, x, y, ...floater }: OverlayFloater,
+  layout: FloaterLayout,
+): FloaterHitTarget {
+  const canChat = canChatWithCharacter({ id, x, y, ...floater });
+  return {
+    id,
+    x,
+    y,
+    size: BUBBLE_SIZE,
+    ...named('hit', layout.hitTargetRect),
+    closeX: layout.closeButtonRect.left,
+    closeY: layout.closeButtonRect.top,
+    closeSize: layout.closeButtonRect.width,
+    ...named('collapse', layout.collapseButtonRect),
+    ...named('toggle', layout.toggleButtonRect),
+    ...(canChat && named('dialogue', layout.dialogueButtonRect)),
+    ...(canChat && named('chat', layout.chatButtonRect)),
+    ...named('card', layout.cardRect),
+    resizeHandles: layout.resizeHandleRects,
+  };
+}
+
+function named(part: string, rect: FloaterRect | null): Partial<FloaterHitTarget> {
+  if (!rect) return {};
+  const { left, top, width, height } = rect;
+  return { [`${part}X`]: left, [`${part}Y`]: top, [`${part}Width`]: width, [`${part}Height`]: height };
+}

@@ -1,0 +1,28 @@
+import { CssBaseline } from '@mui/material';
+import { QueryClient } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { AdminContext } from 'react-admin';
+import { texts } from '../i18n';
+import { dataProvider } from './data-provider';
+import { pageStore } from './page-store';
+import { darkTheme, lightTheme } from './themes';
+
+/** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
+export const queryClient = new QueryClient({
+  defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
+});
+
+/** What every page stands on: the program's records, the writer's language and theme. */
+export const PageGround = ({ children }: { children: ReactNode }) => (
+  <AdminContext
+    dataProvider={dataProvider}
+    i18nProvider={texts}
+    store={pageStore}
+    queryClient={queryClient}
+    lightTheme={lightTheme}
+    darkTheme={darkTheme}
+  >
+    <CssBaseline enableColorScheme />
+    {children}
+  </AdminContext>
+);

@@ -1,0 +1,107 @@
+import type { Frame } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
+
+let running: Awaited<ReturnType<typeof startProgram>>;
+let models: Awaited<ReturnType<typeof startModels>>;
+let novelId: string;
+const ids: Record<string, string> = {};
+
+const go = (route: string) =>
+  running.page.evaluate((to) => {
+    location.hash = to;
+  }, route);
+
+beforeAll(async () => {
+  models = await startModels();
+  running = await startProgram({ scripted: false });
+  await running.call('llmProviders.create', models.connection('ollama'));
+  const { page, call } = running;
+  const made = async (member: string, input: object) =>
+    ((await call(member, input)) as { data: { id: string } }).data.id;
+  novelId = await made('novels.create', { title: 'The Weir', tense: 'past', language: 'en' });
+  for (const [name, type] of [
+    ['Mara Quill', 'character'],
+    ['The Mill', 'location'],
+  ] as const)
+    ids[name] = await made('loreEntries.create', { novelId, name, type, description: `All about ${name}.` });
+  await page.setViewport({ width: 1400, height: 900 });
+  await page.waitForSelector('#main-content');
+  await go(`/novels/${novelId}/manuscript/all`);
+  await page.waitForSelector('.scene-text');
+});
+afterAll(async () => {
+  await running.stop();
+  await models.stop();
+});
+
+const overlay = (): Promise<Frame> =>
+  running.page.waitForFrame((frame) => frame.url().endsWith('#/floaters-overlay'));
+
+const pin = (name: string) =>
+  running.call('floaterOverlay.setPinnedSource', {
+    sourceId: ids[name],
+    initials: 'XX',
+    label: name,
+    pinned: true,
+  });
+
+/** The middle of a bubble, once it stands there. */
+async function bubble(name: string): Promise<[x: number, y: number]> {
+  const element = await (await overlay()).waitForSelector(`[role=img][aria-label$="${name}"]`);
+  const { x, y, width, height } = (await element!.boundingBox())!;
+  return [x + width / 2, y + height / 2];
+}
+
+test('a pinned entry opens under the mouse, moves with it, and is there again', async () => {
+  const { page } = running;
+  // The second comes while the overlay itself is still on its way.
+  await eventually(async () => expect(await pin('The Mill')).toMatchObject({ success: true }));
+  await pin('Mara Quill');
+  await bubble('TM');
+  const frame = await overlay();
+
+  await eventually(async () => {
+    const at = await bubble('TM');
+    await page.mouse.move(...at);
+    await page.mouse.click(...at);
+    await frame.waitForSelector('[aria-label="Show preview floater The Mill"]', { timeout: 500 });
+  });
+  await frame.click('[aria-label="Show preview floater The Mill"]');
+  await frame.waitForFunction(() => document.body.textContent.includes('All about The Mill.'));
+
+  const [x, y] = await bubble('The Mill');
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(700, 400, { steps: 5 });
+  await page.mouse.up();
+  await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+
+  await go(`/novels/${novelId}/storyboard`);
+  await eventually(async () => expect(await frame.$('[role=img]')).toBeNull());
+  await go(`/novels/${novelId}/manuscript/all`);
+  await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+});
+
+test('a character answers in a small chat, which is one of the novel’s chats', async () => {
+  const { page, call } = running;
+  const frame = await overlay();
+  await eventually(async () => {
+    const at = await bubble('MQ');
+    await page.mouse.move(...at);
+    await page.mouse.click(...at);
+    await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]', { timeout: 500 });
+  });
+  await frame.click('[aria-label="Show character chat for Mara Quill"]');
+  const field = await frame.waitForSelector('textarea:not([disabled]):not([aria-hidden])');
+  await field!.type('Who are you?');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await frame.waitForFunction(() => document.body.textContent!.includes('WHO ARE YOU?'));
+  await eventually(async () => expect(await frame.$('[role=status]')).toBeNull());
+  const { data } = (await call('chat.listConversations', { novelId })) as { data: { kind: string }[] };
+  expect(data.map(({ kind }) => kind)).toEqual(['character']);
+});
