@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { LoreEntry } from '#shared/records/lore';
+import { entryInitials } from '../lore/entry-initials';
 import {
   canChatWithCharacter,
-  entryInitials,
   hydrateFloater,
   normalizeInitials,
   type OverlayFloater,

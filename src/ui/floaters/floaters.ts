@@ -5,6 +5,7 @@ import type {
   FloaterView,
   LoreFloaterSetting,
 } from '#shared/records/preferences';
+import { entryInitials } from '../lore/entry-initials';
 import type { FloaterSide } from './layout';
 
 /** A lore entry pinned over the manuscript. */
@@ -61,14 +62,6 @@ export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): Overl
     entry,
     characterChatConversationId: floater.characterChatConversationId?.trim() || undefined,
   };
-}
-
-/** Of the first two words, or the first two letters of the only one. */
-export function entryInitials(name: string | null | undefined, fallback: string): string {
-  const [first = '', second] = (name?.trim() || fallback).match(/[a-z\d]+/gi) ?? [
-    fallback.replace(/[^a-z\d]/gi, ''),
-  ];
-  return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();
 }
 
 export const normalizeInitials = (text: string) =>
