@@ -86,13 +86,22 @@ export class RevisionStatistics {
   }
 
   private async answer(questions: Question[]) {
-    const revisions = await Promise.all(questions.map(({ read }) => read()));
+    const revisions = await Promise.all(
+      questions.map(({ read, fail }) =>
+        read().catch((reason) => {
+          fail(reason);
+          return null;
+        }),
+      ),
+    );
     await this.texts.readRevisions(
-      revisions.flatMap(({ sceneRevisionMap }) => Object.values(sceneRevisionMap)),
+      revisions.flatMap((revision) => Object.values(revision?.sceneRevisionMap ?? {})),
     );
     for (const [index, { draft, answer }] of questions.entries()) {
+      const revision = revisions[index];
+      if (!revision) continue;
       await this.texts.readDrafts(draft.scenes);
-      answer(await this.compare(revisions[index]!, draft));
+      answer(await this.compare(revision, draft));
     }
   }
 

@@ -1,0 +1,135 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Label } from '#shared/records/labels';
+import type { ProviderConnection } from '#shared/records/models';
+import type { Novel } from '#shared/records/novels';
+import type { NovelPreferences } from '#shared/records/preferences';
+import type { Act, Scene } from '#shared/records/structure';
+import { readEntry } from './support/archive';
+import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
+import { eventually } from './support/waiting';
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let novelId: string;
+const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-exports-'));
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
+const choose = async (field: string, option: string) => {
+  await page.locator(`::-p-xpath(//label[.="${field}"]/..//*[@role="combobox"])`).click();
+  await page.locator(`[role=option]::-p-text(${option})`).click();
+  await page.waitForSelector('[role=listbox]', { hidden: true });
+};
+
+beforeAll(async () => {
+  program = await startProgram({ scripted: false });
+  page = program.page;
+  // So high that no notice lies over a button.
+  await page.setViewport({ width: 1400, height: 1600 });
+  novelId = (await call<Novel>('novels.create', { title: 'The Weir' })).id;
+});
+afterAll(async () => {
+  await program?.stop();
+  rmSync(folder, { recursive: true });
+});
+
+test('labels are added, named, coloured, put in order and removed', async () => {
+  const stored = async () => {
+    const labels = await call<Label[]>('labels.getList', { sort: { field: 'position', order: 'ASC' } });
+    return labels.map(({ label, color }) => [label, color ?? ''].join(' ').trim());
+  };
+  const isStored = (labels: string[]) => eventually(async () => expect(await stored()).toEqual(labels));
+  for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
+  await program.go(`/novels/${novelId}/settings/labels`);
+  for (const name of ['storm', 'calm', 'Dawn']) {
+    await press('Add Label');
+    await page.waitForSelector('input:focus[aria-label="Untitled Label"]');
+    await page.keyboard.type(name);
+    // Leaving the field at once loses nothing.
+    await page.keyboard.press('Tab');
+    await page.waitForSelector(`input[aria-label="${name}"]`);
+  }
+  await page.locator('[aria-label=calm] [aria-label="Select color: Green"]').click();
+  await isStored(['storm', 'calm green', 'Dawn']);
+  await press('Sort Labels');
+  await isStored(['calm green', 'Dawn', 'storm']);
+
+  await page.focus('[aria-label=storm] .label-drag-handle');
+  for (const key of ['Space', 'ArrowUp', 'Space'] as const) await page.keyboard.press(key);
+  await isStored(['calm green', 'storm', 'Dawn']);
+  await page.locator('[aria-label="Remove Label storm"]').click();
+  await page.locator('[role=dialog] button::-p-text(Remove Label)').click();
+  await isStored(['calm green', 'Dawn']);
+});
+
+test('what models are told of the voice is saved, however soon the writer leaves', async () => {
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await press('Present Tense');
+  await press('1st Person');
+  await program.go(`/novels/${novelId}/settings/labels`);
+  expect(await call('novels.getOne', novelId)).toMatchObject({
+    tense: 'present',
+    pov: { type: 'first_person' },
+  });
+});
+
+test('summaries follow by the chosen rules, and without a model that has gone', async () => {
+  const settings = async () =>
+    (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;
+  const connection = await call<ProviderConnection>('llmProviders.create', {
+    providerKey: 'ollama',
+    name: 'Study',
+    settings: { model: 'model-a' },
+  });
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await choose('Mode', 'Smart');
+  await choose('Regenerate prompt', 'Scene Summary');
+  await choose('Model override', 'Study');
+  await eventually(async () =>
+    expect(await settings()).toMatchObject({
+      mode: 'smart',
+      regeneratePromptId: expect.any(String),
+      updatePromptId: null,
+      model: { connectionId: connection.id, modelId: 'model-a' },
+    }),
+  );
+  await call('llmProviders.update', connection.id, { enabled: false });
+  await see('Selected auto-summary model is no longer available.');
+  await eventually(async () => expect(await settings()).toMatchObject({ mode: 'smart', model: null }));
+});
+
+test('the chosen scenes go into a file, and the writer hears how it went', async () => {
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const chapter = act!.chapters![0]!;
+  await call('scenes.update', chapter.scenes![0]!.id, { content: paragraph('The river rose.') });
+  const other = await call<Scene>('scenes.create', { chapterId: chapter.id, subtitle: 'Left out' });
+  await call('scenes.update', other.id, { content: paragraph('Nobody reads this.') });
+  await program.go('/novels');
+  await program.go(`/novels/${novelId}/settings/export`);
+  const dialog = vi.spyOn(program.program.desktop, 'askWhereToSave');
+
+  dialog.mockResolvedValueOnce(null);
+  await press('Export “The Weir”');
+  await see('Export cancelled.');
+  dialog.mockResolvedValueOnce(join(folder, 'nowhere', 'weir.docx'));
+  await press('Export “The Weir”');
+  await see('no such file or directory');
+
+  const path = join(folder, 'weir.docx');
+  dialog.mockResolvedValueOnce(path);
+  await page.locator('label::-p-text(Left out)').click();
+  await page.locator('label::-p-text(Headings)').click();
+  await press('Export “The Weir”');
+  await see(`Novel exported to ${path}`);
+  const text = readEntry(readFileSync(path), 'word/document.xml');
+  expect(text).toContain('Scene 1');
+  expect(text).toContain('The river rose.');
+  expect(text).not.toContain('Nobody reads this.');
+});
