@@ -8,7 +8,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEditor';
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import { replaceDocument } from '../../src/ui/editor/hosted-document';
-import { findMarkRange } from '../../src/ui/editor/mark-ranges';
+import * as models from '../../src/ui/editor/model-at-work';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/shell/themes';
 import '../../src/ui/shell/fonts.css';
@@ -86,7 +86,7 @@ const workbench = {
   longScene,
   manyEntries,
   replaceDocument,
-  findMarkRange,
+  models,
   openBareEditor,
   /** Shows these editors in place of the earlier ones. */
   open(...settings: Settings[]) {

@@ -24,6 +24,7 @@ export const AiInteraction = Mark.create({
   name: 'aiInteraction',
   // Clearing a block's formatting must not accept the text.
   clearable: false,
+  inclusive: false,
 
   addAttributes() {
     return {

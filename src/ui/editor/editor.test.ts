@@ -163,40 +163,6 @@ describe('the text and its host', () => {
     expect(await withEditor((editor) => editor.can().undo())).toBe(false);
   });
 
-  test('text that streams in stays out of the undo history, and discarding it restores the text', async () => {
-    await open({ value: doc(paragraph('Mine.', 'a')) });
-    await type(' More.');
-    const before = await html();
-    await withEditor((editor) => {
-      const mark = editor.schema.marks.aiInteraction!.create({ callId: 'call', isPending: true });
-      for (let chunk = 0; chunk < 50; chunk++) {
-        const { tr, schema, doc: current } = editor.state;
-        tr.insert(current.content.size - 1, schema.text(`word${chunk} `, [mark]));
-        editor.view.dispatch(tr.setMeta('addToHistory', false));
-      }
-    });
-    await page.evaluate(
-      (value) => {
-        document.querySelector<HTMLElement>('.ProseMirror')!.blur();
-        workbench.update({ value: structuredClone(workbench.cards[0]!.changes.at(-1)!) });
-        workbench.update({ value });
-      },
-      doc(paragraph('outdated')),
-    );
-    expect(await plainText()).toContain('word49');
-
-    await page.evaluate(() => {
-      const { editor } = workbench.cards[0]!;
-      const { state, schema, view } = editor!;
-      const range = workbench.findMarkRange(state, schema.marks.aiInteraction!, 'call')!;
-      view.dispatch(state.tr.delete(range.from, range.to).setMeta('addToHistory', false));
-    });
-    expect(await html()).toBe(before);
-    await withEditor((editor) => editor.view.focus());
-    await press('Control+z');
-    expect(await plainText()).toBe('Mine.');
-  });
-
   test('typed characters take the place and the format that the caret has', async () => {
     await open({ value: doc(block('paragraph', {}, text('One '), text('bold', 'bold'), text(' word'))) });
     const typeAt = async (from: number, to: number, words: string, ...before: string[]) => {
@@ -235,6 +201,101 @@ describe('the text and its host', () => {
     await open({ value: doc(paragraph('Before'), unknown, paragraph('after')) });
     expect(await plainText()).toBe('Before|and what it says|after');
     problems.length = 0;
+  });
+});
+
+describe('a text that a model writes', () => {
+  const place = (from: number, to = from, isInline = from < to) => ({ from, to, isInline });
+  /** All that the model has written until now. */
+  const write = (...paragraphs: string[]) =>
+    page.evaluate(
+      (blocks) => workbench.models.showText(workbench.cards[0]!.editor!, 'call', blocks),
+      paragraphs.map((words) => paragraph(words)),
+    );
+  type Waiting = Omit<Parameters<Workbench['models']['awaitText']>[1], 'callId'>;
+  const begin = (waiting: Waiting) =>
+    page.evaluate(
+      (given: Waiting) =>
+        workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...given }),
+      waiting,
+    );
+  const end = (how: 'takeText' | 'dropText') =>
+    page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), how);
+  const stored = () =>
+    page.evaluate(() => {
+      const { content = [] } = workbench.cards[0]!.changes.at(-1)!;
+      return content.map((node) => node.content?.map(({ text }) => text).join(''));
+    });
+
+  test('stays apart from what the writer types beside and within it', async () => {
+    await open({ value: doc(paragraph('Mine.', 'a'), paragraph('Last.', 'b')) });
+    await withEditor((editor) => editor.commands.setTextSelection(6));
+    await begin({ place: place(7), label: 'Processing...' });
+    expect(
+      await page.$eval('[data-is-processing]', (span) => span.getAttribute('data-processing-label')),
+    ).toBe('Processing...');
+    await type(' More');
+    await write('It');
+    await write('It rose.', 'And fell.');
+    await type(' here.');
+    expect(await plainText()).toBe('Mine. More here.|It rose.|And fell.|Last.');
+    expect(await stored()).toEqual(['Mine. More here.', 'Last.']);
+
+    // Into the middle of the model's words, and at their end.
+    await withEditor((editor) =>
+      editor.commands.setTextSelection(editor.getText({ blockSeparator: '  ' }).indexOf('rose') + 1),
+    );
+    await type('always ');
+    await press('End');
+    await type(' Always.');
+    await write('It rose.', 'And fell. Twice.');
+    expect(await stored()).toEqual(['Mine. More here.', 'always  Always.', 'Last.']);
+    await press('Control+z');
+    await end('dropText');
+    expect(await plainText()).toBe('Mine. More here.|always |Last.');
+  });
+
+  test('takes the place of a passage, which is back when the text is dropped', async () => {
+    await open({ value: doc(paragraph('The river rose slowly.', 'a')) });
+    const before = await html();
+    await begin({ place: place(11, 22) });
+    expect(await page.$eval('[data-is-queued]', (span) => span.textContent)).toBe('rose slowly');
+    await withEditor((editor) => editor.commands.setTextSelection(15));
+    await type(' and fell');
+    await write('stood.', 'Nobody came');
+    expect(await plainText()).toBe('The river stood.|Nobody came.');
+    expect(await stored()).toEqual(['The river rose and fell slowly.']);
+    await end('dropText');
+    expect(await plainText()).toBe('The river rose and fell slowly.');
+    expect(await html()).toBe(before.replace('rose', 'rose and fell'));
+  });
+
+  test('is text like any other once it is taken, and is no longer a model’s when it is copied', async () => {
+    await open({ value: doc(paragraph('Mine.', 'a')) });
+    await begin({ place: place(7), label: '' });
+    await write('It rose.');
+    await press('Control+a', 'Control+a', 'Control+c', 'ArrowRight');
+    await press('Control+v');
+    expect(await html()).toContain('data-ai-call');
+    expect((await stored()).join('|')).toMatch(/Mine\.\|It rose\.$/);
+    const count = await changes();
+    await end('takeText');
+    expect(await html()).not.toContain('data-ai-call');
+    expect(await changes()).toBe(count + 1);
+  });
+
+  test('stays in its place when an undo of the story brings another text around it', async () => {
+    await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
+    await begin({ place: place(6), label: '' });
+    await write('It rose.');
+    await page.evaluate(
+      (value) => workbench.replaceDocument(workbench.cards[0]!.editor!, value),
+      doc(paragraph('One.', 'a'), paragraph('Two again.', 'b')),
+    );
+    expect(await plainText()).toBe('One.|It rose.|Two again.');
+    await write('It rose. Ever.');
+    await end('dropText');
+    expect(await plainText()).toBe('One.|Two again.');
   });
 });
 

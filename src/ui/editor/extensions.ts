@@ -18,6 +18,7 @@ import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
 import { MarkedText } from './marked-text';
+import { ModelAtWork } from './model-at-work';
 import { NearText } from './near-text';
 import { PastedHtml } from './pasted-html';
 import { Placeholder } from './placeholder';
@@ -113,6 +114,7 @@ export function buildEditorExtensions({
     SelectAllCycle.configure({ sceneId }),
     MarkedText,
     AiInteraction,
+    ModelAtWork,
     KeptSelection,
     NearText,
     Spellcheck,

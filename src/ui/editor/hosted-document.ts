@@ -1,7 +1,5 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import type { Transaction } from '@tiptap/pm/state';
-import { ReplaceStep } from '@tiptap/pm/transform';
 import {
   type DocumentNode,
   docToPlainText,
@@ -10,13 +8,15 @@ import {
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-insides';
+import { replaceWritersDocument, withoutStrayMarks, writersDocument } from './model-at-work';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
 /**
  * Keeps an editor's text and its host's value in step. The writer's text goes out with every change. A value that
- * comes in takes its place only while nothing is at stake: no change that the host has not handed back yet, no AI text
- * streaming in, no writer at work. Undo, redo and restoring a revision use `replace`, which asks none of this.
+ * comes in takes its place only while nothing is at stake: no change that the host has not handed back yet, no writer at
+ * work. Undo, redo and restoring a revision use `replace`, which asks none of this. What models are writing is no part of
+ * either, and stays where it is.
  */
 export class HostedDocument {
   /** What the host and the editor last agreed on: its value that was taken, or the text that was last reported. */
@@ -37,8 +37,10 @@ export class HostedDocument {
 
   private reportChange = ({ editor, transaction }: EditorEvents['update']) => {
     if (transaction.getMeta(idTransaction)) return;
+    const written = writersDocument(editor.state);
+    if (written.eq(this.known)) return;
     this.leftBehind = [...this.leftBehind.slice(-99), this.known];
-    this.known = editor.state.doc;
+    this.known = written;
     this.isUnsaved = true;
     this.report(documentJson(this.known));
   };
@@ -52,10 +54,10 @@ export class HostedDocument {
     }
     const { editor } = this;
     const incoming = readDocument(editor.schema, value);
-    if (incoming.eq(this.known) || incoming.eq(editor.state.doc)) {
+    if (incoming.eq(this.known) || incoming.eq(writersDocument(editor.state))) {
       this.known = incoming;
       this.isUnsaved = false;
-    } else if (!this.isUnsaved && !editor.isFocused && !isStreaming(editor.state.doc)) {
+    } else if (!this.isUnsaved && !editor.isFocused) {
       if (!this.leftBehind.some((earlier) => earlier.eq(incoming))) this.replaceBy(incoming);
     }
   }
@@ -66,10 +68,8 @@ export class HostedDocument {
 
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
-    const { tr } = view.state;
     try {
-      replaceWhatDiffers(tr, incoming);
-      view.dispatch(tr.setMeta('preventUpdate', true).setMeta('addToHistory', false));
+      view.dispatch(replaceWritersDocument(view.state, incoming));
       forgetHistory(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
@@ -80,18 +80,6 @@ export class HostedDocument {
   }
 }
 
-/** The caret, the line at the top and what is folded stay where they are in all the rest of the text. */
-function replaceWhatDiffers(transaction: Transaction, incoming: Node) {
-  const { doc } = transaction;
-  const from = doc.content.findDiffStart(incoming.content);
-  const end = doc.content.findDiffEnd(incoming.content);
-  if (from === null || !end) return;
-  // What was repeated or taken out once of several can be found equal from both sides.
-  const overlap = Math.max(0, from - Math.min(end.a, end.b));
-  const slice = incoming.slice(from, end.b + overlap);
-  transaction.step(new ReplaceStep(from, end.a + overlap, slice));
-}
-
 const hosted = new WeakMap<Editor, HostedDocument>();
 
 /**
@@ -100,11 +88,6 @@ const hosted = new WeakMap<Editor, HostedDocument>();
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
   hosted.get(editor)?.replace(value);
-
-function isStreaming(doc: Node): boolean {
-  const mark = doc.type.schema.marks.aiInteraction;
-  return !!mark && doc.rangeHasMark(0, doc.content.size, mark);
-}
 
 /** A plugin that leaves and comes back starts anew; all others keep their state. */
 export function forgetHistory({ state, view }: Editor) {
@@ -142,7 +125,9 @@ export function readDocument(schema: Schema, value: HostedValue): Node {
     return DOMParser.fromSchema(schema).parse(body);
   }
   const blocks = (value?.content ?? []).flatMap((block) => readBlock(schema, block));
-  return blocks.length ? schema.node('doc', null, blocks) : schema.topNodeType.createAndFill()!;
+  return blocks.length
+    ? withoutStrayMarks(schema.node('doc', null, blocks))
+    : schema.topNodeType.createAndFill()!;
 }
 
 function readBlock(schema: Schema, block: DocumentNode): Node[] {

@@ -1,0 +1,259 @@
+import { type Editor, Extension } from '@tiptap/core';
+import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
+import { Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { Decoration, DecorationSet } from '@tiptap/pm/view';
+import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import {
+  beginText,
+  changeAround,
+  continueText,
+  type PendingPlace,
+  type PendingText,
+  piecesOf,
+  takeBack,
+  withoutPending,
+} from './pending-text';
+import { replaceWhatDiffers } from './replace-what-differs';
+import { type DocumentRange, markPassiveUiSync } from './transactions';
+
+/** A place that waits for its text. */
+interface Waiting {
+  callId: string;
+  place: PendingPlace;
+  /** Stands there until the text comes. Without one the passage shows that it will be rewritten. */
+  label?: string;
+}
+
+/**
+ * What models do in one editor. Nothing of it is the writer's until they take it: saves, versions and their own undo know
+ * only the text around it.
+ */
+interface Work {
+  waiting: readonly Waiting[];
+  texts: readonly PendingText[];
+}
+
+const idle: Work = { waiting: [], texts: [] };
+const modelAtWork = new PluginKey<Work>('modelAtWork');
+const workIn = (state: EditorState): Work => modelAtWork.getState(state) ?? idle;
+
+const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
+const withoutOwn = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
+
+export const ModelAtWork = Extension.create({
+  name: 'modelAtWork',
+
+  addProseMirrorPlugins: () => [
+    new Plugin<Work>({
+      key: modelAtWork,
+      state: {
+        init: () => idle,
+        apply(tr, work) {
+          const next: Work = { ...work, ...tr.getMeta(modelAtWork) };
+          if (!tr.docChanged || !next.waiting.length) return tr.getMeta(modelAtWork) ? next : work;
+          return { ...next, waiting: next.waiting.flatMap((each) => follow(each, tr)) };
+        },
+      },
+      appendTransaction: (transactions, _, state) => keepWritersWords(transactions, state),
+      props: {
+        decorations(state) {
+          const { waiting } = workIn(state);
+          return waiting.length ? DecorationSet.create(state.doc, waiting.map(draw)) : null;
+        },
+        transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
+      },
+    }),
+  ],
+});
+
+/** Nothing once the passage is gone. A text that is new keeps to what stands before it. */
+function follow(waiting: Waiting, { mapping }: Transaction): Waiting | [] {
+  const { from, to, isInline } = waiting.place;
+  const isPassage = from < to;
+  const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1), isInline };
+  return isPassage && place.from >= place.to ? [] : { ...waiting, place };
+}
+
+const flags = (callId: string, look: object) => ({
+  'data-ai-call': callId,
+  'data-is-pending': 'true',
+  ...look,
+});
+
+function draw({ callId, place: { from, to }, label }: Waiting): Decoration {
+  if (label === undefined) return Decoration.inline(from, to, flags(callId, { 'data-is-queued': 'true' }));
+  const look = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
+  const toDom = () => {
+    const span = document.createElement('span');
+    for (const [name, value] of Object.entries(look)) span.setAttribute(name, value);
+    const line = document.createElement('p');
+    line.append(span);
+    return line;
+  };
+  return Decoration.widget(from, toDom, { key: callId, side: -1, ignoreSelection: true });
+}
+
+/** What the writer types within a model's text is their own, and so is what they bring back after it was settled. */
+function keepWritersWords(transactions: readonly Transaction[], state: EditorState): Transaction | null {
+  const { texts } = workIn(state);
+  const mark = state.schema.marks.aiInteraction;
+  if (!mark) return null;
+  const { tr, selection, doc } = state;
+  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, texts);
+  if (texts.length) {
+    for (const { from, to } of typedBy(transactions))
+      if (doc.rangeHasMark(from, to, mark)) tr.removeMark(from, to, mark);
+    const next = state.storedMarks ?? selection.$from.marks();
+    if (selection.empty && next.some(isOfModel)) tr.setStoredMarks(withoutOwn(next));
+  }
+  return tr.docChanged || tr.storedMarksSet ? tr : null;
+}
+
+/** Words without blocks: whatever moves or changes blocks leaves their words whose they are. */
+function typedBy(transactions: readonly Transaction[]): DocumentRange[] {
+  const own = ['paste', 'drop'];
+  const steps = transactions.flatMap((tr) =>
+    tr.steps.map((step) => ({
+      step,
+      isTyped: !tr.getMeta(modelAtWork) && !isHistoryTransaction(tr) && !own.includes(tr.getMeta('uiEvent')),
+    })),
+  );
+  const mapping = new Mapping(steps.map(({ step }) => step.getMap()));
+  return steps.flatMap(({ step, isTyped }, index) => {
+    if (!isTyped || !(step instanceof ReplaceStep) || !step.slice.content.firstChild?.isText) return [];
+    const later = mapping.slice(index + 1);
+    return { from: later.map(step.from), to: later.map(step.from + step.slice.size) };
+  });
+}
+
+/** Marks of texts for which nobody answers any more. */
+function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
+  tr.doc.descendants((node, position) => {
+    const stray = node.marks.find(
+      (mark) => isOfModel(mark) && !texts.some(({ callId }) => callId === mark.attrs.callId),
+    );
+    if (stray) tr.removeMark(position, position + node.nodeSize, stray);
+  });
+}
+
+/** A document from elsewhere may still hold what a model was writing: by now it is text like any other. */
+export function withoutStrayMarks(doc: Node): Node {
+  const mark = doc.type.schema.marks.aiInteraction;
+  if (!mark || !doc.rangeHasMark(0, doc.content.size, mark)) return doc;
+  const tr = new Transform(doc);
+  removeStrayMarks(tr, []);
+  return tr.doc;
+}
+
+export function asOwnWords({ content, openStart, openEnd }: Slice): Slice {
+  const read = (fragment: Fragment): Fragment =>
+    Fragment.from(
+      fragment.content.map((node) =>
+        node.isText ? node.mark(withoutOwn(node.marks)) : node.copy(read(node.content)),
+      ),
+    );
+  return new Slice(read(content), openStart, openEnd);
+}
+
+/** A model's doing: no step of the writer's undo, nothing to save, no reason to draw the tools anew. */
+const quietly = (tr: Transaction, work: Partial<Work>) =>
+  markPassiveUiSync(tr.setMeta(modelAtWork, work))
+    .setMeta('addToHistory', false)
+    .setMeta('preventUpdate', true);
+
+const others = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
+  all.filter((each) => each.callId !== callId);
+
+/** Shows where a text will stand. */
+export function awaitText({ state, view }: Editor, waiting: Waiting) {
+  view.dispatch(quietly(state.tr, { waiting: [...workIn(state).waiting, waiting] }));
+}
+
+/** Shows all that a model has written until now; false when the writer has taken its place away. */
+export function showText({ state, view }: Editor, callId: string, blocks: DocumentNode[]): boolean {
+  const { waiting, texts } = workIn(state);
+  const { tr } = state;
+  const known = texts.find((text) => text.callId === callId);
+  const place = waiting.find((each) => each.callId === callId)?.place;
+  if (known ? !piecesOf(state.doc, callId).length : !place) return false;
+  const written = readWritten(state.schema, callId, blocks);
+  const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
+  view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: [...others(texts, callId), text] }));
+  return true;
+}
+
+function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node {
+  const mark = { type: 'aiInteraction', attrs: { callId, isPending: true } };
+  return schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
+}
+
+/** The words of a model's text as they stand, with what the writer has done to them. */
+export function pendingWords({ doc }: EditorState, callId: string): string {
+  const pieces = piecesOf(doc, callId);
+  return pieces
+    .map(({ from, to }, index) => {
+      const isSameBlock = index > 0 && doc.resolve(pieces[index - 1]!.to).sameParent(doc.resolve(from));
+      return (index === 0 ? '' : isSameBlock ? ' ' : '\n\n') + doc.textBetween(from, to, '\n\n', '\n');
+    })
+    .join('');
+}
+
+/** The text and its place go, and what stood there before is back. */
+export function dropText({ state, view }: Editor, callId: string) {
+  const { waiting, texts } = workIn(state);
+  const { tr } = state;
+  const text = texts.find((each) => each.callId === callId);
+  if (text) takeBack(tr, text);
+  view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: others(texts, callId) }));
+}
+
+/** The text becomes the writer's. Answers the document as it was without it. */
+export function takeText(editor: Editor, callId: string, { isOwnStep = false } = {}): Node {
+  const { state, view } = editor;
+  const { waiting, texts } = workIn(state);
+  const before = writersDocument(state);
+  const { tr } = state;
+  for (const { from, to } of piecesOf(state.doc, callId))
+    tr.removeMark(from, to, state.schema.marks.aiInteraction);
+  const work = { waiting: others(waiting, callId), texts: others(texts, callId) };
+  if (!isOwnStep) {
+    view.dispatch(tr.setMeta(modelAtWork, work).setMeta('addToHistory', false));
+    return before;
+  }
+  const taken = tr.doc;
+  dropText(editor, callId);
+  const step = closeHistory(editor.state.tr).setMeta(modelAtWork, {});
+  replaceWhatDiffers(step, taken);
+  view.dispatch(step);
+  return before;
+}
+
+const documents = new WeakMap<Node, Node>();
+
+/** What of an editor's text is the writer's: this is stored, and this becomes a version. */
+export function writersDocument(state: EditorState): Node {
+  const { texts } = workIn(state);
+  if (!texts.length) return state.doc;
+  const known = documents.get(state.doc) ?? withoutPending(state.doc, texts);
+  documents.set(state.doc, known);
+  return known;
+}
+
+/** Puts another version of the writer's text there, and leaves to models what they are writing in it. */
+export function replaceWritersDocument(state: EditorState, incoming: Node): Transaction {
+  const { tr } = state;
+  changeAround(tr, workIn(state).texts, () => replaceWhatDiffers(tr, incoming));
+  return tr.setMeta('preventUpdate', true).setMeta('addToHistory', false);
+}
+
+/** Whether a model writes there, or is about to. */
+export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
+  const { waiting } = workIn(state);
+  const mark = state.schema.marks.aiInteraction;
+  return (
+    (mark && state.doc.rangeHasMark(from, to, mark)) ||
+    waiting.some(({ place }) => place.from < to && from < place.to)
+  );
+}
