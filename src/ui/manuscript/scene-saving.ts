@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
 import { replaceDocument } from '../editor/hosted-document';
+import { writersDocument } from '../editor/model-at-work';
 import { useHistorySteps } from '../editor/transactions';
 import { endOfDeletion } from '../novel/deleted-scenes';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -57,10 +58,10 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     // The writer may have left the page meanwhile.
     if (editor && !editor.isDestroyed) replaceDocument(editor, text ?? emptyText);
   };
-  /** What the writer has just typed stands, and so does what the AI is writing: their save keeps the other text. */
+  /** What the writer has just typed stands: their save keeps the other text. */
   const showStored = () => {
     const text = texts.stored(sceneId) ?? null;
-    if (!editor || editor.isDestroyed || isBusy(editor)) return;
+    if (!editor || editor.isDestroyed || editor.view.composing) return;
     if (text === shown.current || autosaver.isUnsaved) return;
     show(text, texts.dateOf(sceneId));
   };
@@ -86,7 +87,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   return {
     initial,
     change(content: EditorDocument) {
-      const size = editor?.state.doc.content.size;
+      const size = sizeOf(editor);
       const direction = takeStep();
       if (direction) revisions.stepped(size);
       else revisions.changed(size);
@@ -96,7 +97,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
       const step = { sceneId, content, direction };
       inTurn(() => bridge.undoHistory.syncSceneRevision(step)).then(refreshHistory, console.error);
     },
-    enter: () => revisions.entered(editor?.state.doc.content.size),
+    enter: () => revisions.entered(sizeOf(editor)),
     leave() {
       revisions.left();
       showStored();
@@ -105,7 +106,8 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
 }
 
 const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
-const isBusy = ({ view }: Editor) => view.composing || view.dom.querySelector('[data-ai-call]') !== null;
+/** Of the writer's own text. */
+const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : undefined);
 
 function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): SceneRevisionKeeper {
   const { registerSaveHandler } = useSavingRegister();
