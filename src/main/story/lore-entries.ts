@@ -133,7 +133,8 @@ export class LoreEntriesModel {
 
   /** Answers once the novel's texts are searched for the entry's present names. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
-    const { fields, changedFields, removedFields, __undoGroupId, ...values } = LoreEntryPatch.parse(patch);
+    const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } =
+      LoreEntryPatch.parse(patch);
     const { name, aliases, aiVisibility } = values;
     const isNamed = [name, aliases, aiVisibility].some((value) => value !== undefined);
     const after = this.db.transaction((tx) => {
@@ -157,7 +158,8 @@ export class LoreEntriesModel {
         before,
         after,
       } as const;
-      recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
+      if (__stepped) this.undo?.follow({ ...change, after: withoutDate(after) }, __stepped);
+      else recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
       if (values.description !== undefined) this.mentions?.syncForLoreEntry(tx, id);
       this.searchIndex?.syncLoreEntries(tx, [id]);
       return after;
@@ -195,7 +197,12 @@ export class LoreEntriesModel {
   buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {
     const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
     if (!entry) return null;
-    const values = connection.select().from(valuesTable).where(eq(valuesTable.loreEntryId, id)).all();
+    const values = connection
+      .select()
+      .from(valuesTable)
+      .where(eq(valuesTable.loreEntryId, id))
+      .orderBy(valuesTable.loreFieldId)
+      .all();
     return {
       id,
       state: entry.state,
@@ -256,6 +263,9 @@ export class LoreEntriesModel {
 }
 
 const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
+
+/** An entry that says the same again is in the state that it was in. */
+const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;
 
 const namesOf = (entry: LoreEntrySnapshot | null) => entry && [entry.name, entry.aliases, entry.aiVisibility];
 

@@ -128,6 +128,8 @@ export const LoreEntryPatch = z.object({
   removedFields: texts.optional(),
   state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
   ...undoGroup,
+  /** The writer has come to a text of the entry through the history of their editor. */
+  __stepped: z.enum(['undo', 'redo']).nullish(),
 });
 export type LoreEntryPatch = z.infer<typeof LoreEntryPatch>;
 

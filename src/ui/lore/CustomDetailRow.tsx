@@ -9,7 +9,7 @@ import { LabeledField } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
-import { useDetailField, useOpenEntry } from './entry-writing';
+import { historyOfEntry, useDetailField, useOpenEntry } from './entry-writing';
 import { useReadByAi } from './LoreDetailsTab';
 import { LoreRichTextField } from './LoreRichTextField';
 
@@ -43,7 +43,9 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
         <LoreRichTextField
           {...label}
           stored={textIn(content)}
-          changeTo={(contents) => ({ changedFields: { [detail.id]: { textarea: { contents } } } })}
+          changeTo={(contents) => ({
+            changedFields: { [detail.id]: contents === null ? null : { textarea: { contents } } },
+          })}
           read={async (entryId) => {
             const { data: entry } = await bridge.loreEntries.getOne(entryId);
             return textIn(entry ? detailsOf(entry).get(detail.id) : null);
@@ -95,7 +97,10 @@ function Line({ detail, content }: ValueProps) {
       value={line.value}
       onChange={(event) => line.change(event.target.value)}
       slotProps={{
-        htmlInput: { 'aria-label': translate('lore.customDetailRow.lineAria', { name: detail.name }) },
+        htmlInput: {
+          ...historyOfEntry,
+          'aria-label': translate('lore.customDetailRow.lineAria', { name: detail.name }),
+        },
       }}
     />
   );

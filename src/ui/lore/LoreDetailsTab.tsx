@@ -7,7 +7,7 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
 import { bridge } from '../shell/bridge';
 import { LabeledField } from '../shell/LabeledField';
-import { useEntryField, useOpenEntry } from './entry-writing';
+import { historyOfEntry, useEntryField, useOpenEntry } from './entry-writing';
 import { LoreCustomDetails } from './LoreCustomDetails';
 import { LoreRichTextField } from './LoreRichTextField';
 import { SharedToolbarContext, useSharedToolbar } from './rich-fields';
@@ -126,7 +126,7 @@ function Aliases() {
         }}
         onBlur={() => setTyped('')}
         placeholder={text('Placeholder')}
-        slotProps={{ htmlInput: { 'aria-label': text('AriaLabel') } }}
+        slotProps={{ htmlInput: { ...historyOfEntry, 'aria-label': text('AriaLabel') } }}
       />
     </LabeledField>
   );

@@ -9,7 +9,7 @@ import { useOpenNovelId } from '../shell/refreshers';
 import { TagsInput } from '../shell/TagsInput';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
 import { draftTypeOf } from './entry-types';
-import { EntryWriter, OpenEntryContext, useEntryField } from './entry-writing';
+import { EntryWriter, historyOfEntry, OpenEntryContext, useEntryField } from './entry-writing';
 import { LoreDetailsTab } from './LoreDetailsTab';
 import { LoreMentionsTab } from './LoreMentionsTab';
 import { LoreResearchTab } from './LoreResearchTab';
@@ -77,12 +77,14 @@ function EntryEditor(props: LoreEntryDetailProps & { editingKey: string }) {
   if (!open) return <Waiting />;
   return (
     <OpenEntryContext value={open}>
-      <Box sx={{ p: 2, pb: 0 }}>
-        <TypeField />
-        <NameField />
-        <TagsField />
-      </Box>
-      <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
+      <div data-lore-entry={open.entry.id}>
+        <Box sx={{ p: 2, pb: 0 }}>
+          <TypeField />
+          <NameField />
+          <TagsField />
+        </Box>
+        <EntryTabs menu={<EntryOptionsMenu onClose={onClose} />} />
+      </div>
     </OpenEntryContext>
   );
 }
@@ -141,7 +143,7 @@ function NameField() {
       value={name.value ?? ''}
       onChange={(event) => name.change(event.target.value)}
       placeholder={translate('lore.unnamedEntry')}
-      inputProps={{ 'aria-label': translate('lore.entryDetail.nameAriaLabel') }}
+      inputProps={{ ...historyOfEntry, 'aria-label': translate('lore.entryDetail.nameAriaLabel') }}
       sx={{ my: 0.5, fontSize: '1.4rem', fontWeight: 500 }}
     />
   );

@@ -1,7 +1,7 @@
 import { TextField, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { LabeledField } from '../shell/LabeledField';
-import { useEntryField } from './entry-writing';
+import { historyOfEntry, useEntryField } from './entry-writing';
 
 /** The writer's own notes about an entry. No model ever reads them. */
 export function LoreResearchTab() {
@@ -19,7 +19,7 @@ export function LoreResearchTab() {
         value={notes.value ?? ''}
         onChange={(event) => notes.change(event.target.value)}
         placeholder={text('notesPlaceholder')}
-        slotProps={{ htmlInput: { 'aria-label': text('notesAria') } }}
+        slotProps={{ htmlInput: { ...historyOfEntry, 'aria-label': text('notesAria') } }}
       />
       <Typography variant="body2" color="text.secondary" sx={{ mt: 1 }}>
         {text('notesDescription')}

@@ -5,6 +5,7 @@ import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
+import type { HostedValue } from '../editor/hosted-document';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
@@ -15,7 +16,7 @@ import { type RichField, useToolbarOfDetails } from './rich-fields';
 interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'children' | 'headerActions'> {
   /** The text as it is stored: a document's JSON, or older HTML or plain text. */
   stored: string;
-  changeTo: (stored: string) => EntryChange;
+  changeTo: (stored: string | null) => EntryChange;
   /** Reads the same text from the entry again. */
   read: (entryId: string) => Promise<string>;
   fieldKind: 'description' | 'custom_text';
@@ -25,6 +26,14 @@ interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'chi
   /** In pixels. */
   minHeight: number;
 }
+
+/** As it was before anybody wrote in it. */
+const isEmpty = (text: HostedValue) => {
+  const { content = [] } = toEditorDocument(text);
+  return (
+    content.length <= 1 && content.every(({ type, content: words }) => type === 'paragraph' && !words?.length)
+  );
+};
 
 /** A formatted text of the open entry. Its toolbar is that of the whole tab. */
 export function LoreRichTextField({
@@ -47,7 +56,8 @@ export function LoreRichTextField({
     statusKey: `lore-entry-${editingKey}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
-    save: (changed) => save(changeTo(JSON.stringify(changed))),
+    save: (changed, undoGroupId, __stepped) =>
+      save({ ...changeTo(isEmpty(changed) ? null : JSON.stringify(changed)), __stepped }, undoGroupId),
     read: async () => toEditorDocument(await read(entry.id)),
     onFailure: useEntryFailure(),
   });

@@ -25,7 +25,13 @@ export class EntryWriter {
     this.listeners.saved(data);
   };
 
-  private async create({ changedFields, removedFields: _, state: __, ...change }: EntryChange) {
+  private async create({
+    changedFields,
+    removedFields: _,
+    state: __,
+    __stepped: ___,
+    ...change
+  }: EntryChange) {
     const creating = bridge.loreEntries.create({ ...this.draft, ...change, fields: changedFields });
     this.creation = creating.then(({ data }) => data.id);
     try {
@@ -65,6 +71,9 @@ export function useEntryFailure() {
     notify(`${failure}: ${message}`, { type: 'warning' });
   };
 }
+
+/** For a plain field: the keys of undo take back what was saved in one go, wherever in the entry it was. */
+export const historyOfEntry = { 'data-undo-scope': 'lore' };
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 

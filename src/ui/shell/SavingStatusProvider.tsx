@@ -7,6 +7,12 @@ const SavingContext = createContext<SavingRegister | null>(null);
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
   const [register] = useState(() => new SavingRegister());
   useEffect(() => offerToTests(register), [register]);
+  useEffect(() => {
+    // What a page sends on its way out still arrives.
+    const saveRest = () => void register.ensureSaved().catch(() => undefined);
+    window.addEventListener('beforeunload', saveRest);
+    return () => window.removeEventListener('beforeunload', saveRest);
+  }, [register]);
   return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
 }
 

@@ -35,7 +35,7 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
     bridge.loreFieldSelectOptions.delete(id).catch(onFailure);
   };
   return (
-    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, backgroundColor: 'background.paper' }}>
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5 }}>
       <DragHandle className={optionHandle} label={`${text('reorderOption')}: ${named}`} />
       <InputBase
         fullWidth

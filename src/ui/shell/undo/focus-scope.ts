@@ -1,6 +1,6 @@
 import type { UndoHistoryEntry } from '#shared/records/undo';
 
-const fieldsOfTheHistory = ['notes', 'scene', 'chapter', 'act', 'labels']
+const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
   .join();
 const textField = 'input, textarea, select, [contenteditable=""], [contenteditable="true"]';
@@ -29,6 +29,8 @@ export function isInFocus(
   switch (entityType) {
     case 'note':
       return entityId === activeNoteId;
+    case 'lore_entry':
+      return entityId === focused?.closest('[data-lore-entry]')?.getAttribute('data-lore-entry');
     case 'scene':
       return entityId === focusedSceneId(focused);
     case 'chapter':

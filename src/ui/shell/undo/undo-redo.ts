@@ -253,8 +253,9 @@ export class UndoRedo {
   }
 }
 
-/** With a scene goes what was written in it since: a key alone does not do that. */
+/** With a scene goes what was written in it since, and with an entry its name: a key alone does not do that. */
 async function takesTextAway(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
+  if (actionType === (direction === 'undo' ? 'lore.entry.create' : 'lore.entry.delete')) return true;
   if (actionType !== (direction === 'undo' ? 'scene.create' : 'scene.delete')) return false;
   const [scene] = (await bridge.scenes.getTexts([entityId])).data;
   return Boolean(scene?.content && docToPlainText(scene.content).trim());

@@ -1,0 +1,200 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { LoreEntry, LoreField } from '#shared/records/lore';
+import type { Note } from '#shared/records/notes';
+import type { Act } from '#shared/records/structure';
+import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
+
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let novelId: string;
+let sceneId: string;
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = program.page;
+  page.setDefaultTimeout(20_000);
+  await page.setViewport({ width: 1400, height: 900 });
+  await page.waitForSelector('#main-content');
+});
+afterAll(() => program?.stop());
+
+/** Each test writes in a novel of its own, with one scene. */
+beforeEach(async () => {
+  ({ id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Weir' }));
+  const acts = await call<Act[]>('acts.getOutline', novelId);
+  sceneId = acts[0]!.chapters![0]!.scenes![0]!.id;
+  const text = paragraph('Mara waits at the weir. Old Tom rows.');
+  await call('scenes.update', sceneId, { content: text });
+});
+
+async function openNovel(tab: 'Lore Book' | 'Note Book' = 'Lore Book') {
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novelId}/manuscript/all`);
+  await page.waitForSelector(`[data-scene-id="${sceneId}"] .ProseMirror`);
+  await page.locator(`aside [role=tab][aria-label="${tab}"]`).click();
+}
+
+const field = (label: string) => `[role=dialog] [aria-label="${label}"]`;
+const typedIn = (label: string) => page.$eval(field(label), (input) => (input as HTMLInputElement).value);
+const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+const choose = (item: string) => page.locator(`[role=menuitem]::-p-text(${item})`).click();
+const marks = () =>
+  page.$$eval(`[data-scene-id="${sceneId}"] .lore-match`, (all) => all.map((mark) => mark.textContent));
+const entries = () => call<LoreEntry[]>('loreEntries.getList', { filter: { novelId } });
+async function press(letter: 'y' | 'z') {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(letter);
+  await page.keyboard.up('Control');
+}
+
+/** Past the pause after which a burst of typing is saved, and is a step of its own. */
+const pause = async (isSaved: () => Promise<boolean>) => {
+  await vi.waitFor(async () => expect(await isSaved()).toBe(true), 10_000);
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+};
+
+test('a new entry is made once, while the writer types on, and is marked in the text', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await page.waitForSelector(field('Lore entry name'));
+  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type('Mar', { delay: 150 });
+  await page.keyboard.type('a Quill', { delay: 150 });
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Old ');
+  await pause(async () => (await entries())[0]?.name === 'Old Mara Quill');
+  await page.keyboard.type('and wise ');
+  await pause(async () => (await entries())[0]?.name === 'Old and wise Mara Quill');
+  expect(await focused()).toBe('Lore entry name');
+  expect(await entries()).toHaveLength(1);
+
+  await page.click(field('Aliases and nicknames'));
+  await page.keyboard.type('Mara, Old Tom');
+  await vi.waitFor(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']), 10_000);
+  expect(await typedIn('Aliases and nicknames')).toBe('Mara, Old Tom');
+  await page.locator('[role=dialog] [role=tab]::-p-text(Mentions)').click();
+  await page.locator('[role=dialog] [role=tab]::-p-text(Manuscript \\(2\\))').wait();
+  await page.locator('[role=dialog] [role=link]').click();
+  await page.waitForFunction((id) => location.hash.endsWith(`/manuscript/all/${id}`), {}, sceneId);
+});
+
+test('one key takes back one burst of typing, in fields and in formatted texts', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const stored = () => call<LoreEntry>('loreEntries.getOne', id);
+  const described = async () => docToPlainText((await stored()).description);
+  const text = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type(' Quill');
+  await pause(async () => (await stored()).name === 'Mara Quill');
+  await page.keyboard.type(' the Elder');
+  await pause(async () => (await stored()).name === 'Mara Quill the Elder');
+  await page.click('[role=dialog] .ProseMirror');
+  await page.keyboard.type('She rows.');
+  await pause(async () => (await described()) === 'She rows.');
+  await page.keyboard.type(' She sings.');
+  await pause(async () => (await described()) === 'She rows. She sings.');
+
+  for (const left of ['She rows.', '']) {
+    await press('z');
+    await vi.waitFor(async () => expect(await text()).toBe(left));
+  }
+  await pause(async () => (await described()) === '');
+  await page.click(field('Lore entry name'));
+  for (const left of ['Mara Quill', 'Mara']) {
+    await press('z');
+    await vi.waitFor(async () => expect(await typedIn('Lore entry name')).toBe(left), 5000);
+  }
+  for (const back of ['Mara Quill', 'Mara Quill the Elder']) {
+    await press('y');
+    await vi.waitFor(async () => expect(await typedIn('Lore entry name')).toBe(back), 5000);
+  }
+  expect(await entries()).toHaveLength(1);
+});
+
+/** As the page does it by itself. */
+const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+
+test('who reloads right after the last key finds all of it', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const note = await call<Note>('notes.create', { novelId, name: 'Ideas' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('She rows');
+  await reload();
+  const { description } = await call<LoreEntry>('loreEntries.getOne', id);
+  expect(docToPlainText(description)).toBe('She rows');
+
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${note.id}"]`).click();
+  await vi.waitFor(async () => expect(await focused()).toBe('Note name'));
+  await page.keyboard.type(' for the flood');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('The boats are gone');
+  await reload();
+  const { name, content } = await call<Note>('notes.getOne', note.id);
+  expect([name, docToPlainText(content as EditorDocument)]).toEqual([
+    'Ideas for the flood',
+    'The boats are gone',
+  ]);
+});
+
+test('a detail is made up, given to an entry and changed without the mouse', async () => {
+  const mara = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });
+  await call('loreEntries.update', mara.id, {
+    changedFields: { [trade.id]: { textarea: { contents: 'Rower' } } },
+  });
+  await openNovel();
+  await page.waitForSelector(`[data-stop="${mara.id}"]`);
+  await page.focus(`[data-stop="${mara.id}"]`);
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.focus('[aria-label="Add custom details to this entry"]');
+  await page.keyboard.press('Enter');
+  await choose('Manage custom details');
+  await page.focus('[aria-label="Create new custom detail"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await vi.waitFor(async () =>
+    expect(await page.$eval('#lore-detail-name', (input) => input.matches(':focus'))).toBe(true),
+  );
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('Eyes');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#lore-settings-title', { hidden: true });
+
+  await page.focus('[aria-label="Add custom details to this entry"]');
+  await page.keyboard.press('Enter');
+  await choose('Eyes');
+  await page.locator(field('Eyes line input')).fill('grey');
+  const details = async () => {
+    const { loreEntriesToLoreFields = [] } = await call<LoreEntry>('loreEntries.getOne', mara.id);
+    return loreEntriesToLoreFields.map(
+      ({ loreField, content }) => `${loreField.name}: ${JSON.stringify(content)}`,
+    );
+  };
+  await vi.waitFor(async () =>
+    expect((await details()).sort()).toEqual([
+      'Eyes: {"textarea":{"contents":"grey"}}',
+      'Trade: {"textarea":{"contents":"Rower"}}',
+    ]),
+  );
+  await page.focus(field('Lore entry name'));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await focused()).toBe('View details for Mara');
+});
