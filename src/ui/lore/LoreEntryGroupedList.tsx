@@ -99,7 +99,7 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     '&[aria-current] .lore-card-text': { color: 'text.primary' },
     '&:focus-visible': { outlineOffset: -2 },
   },
-  '.lore-card > .with-pin': { pr: 5.5 },
+  '.lore-card > button.with-pin[data-stop]': { pr: 5.5 },
   '.lore-card > .MuiIconButton-root': { position: 'absolute', top: 4, right: 4 },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
   '.lore-card-name svg': { flexShrink: 0, fontSize: 18, color: 'text.secondary' },
