@@ -1,6 +1,7 @@
 import { measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
 import { measurePrompts } from './prompts.bench';
+import { measureRevisions } from './revisions.bench';
 import { printRoads, type Road } from './roads';
 import { measureStart } from './start.bench';
 import { measureStory } from './story.bench';
@@ -38,6 +39,7 @@ const measures = [
   measureStart,
   measureEditor,
   measureOpenNovel,
+  measureRevisions,
 ];
 const roads: Road[] = [];
 const { log } = console;

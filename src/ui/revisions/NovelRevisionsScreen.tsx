@@ -1,12 +1,13 @@
 import Save from '@mui/icons-material/BookmarkAddOutlined';
 import { Alert, Box, Paper, Typography } from '@mui/material';
-import { useDeferredValue, useState } from 'react';
+import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { useNovelStructure } from '../novel/NovelEditorProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
+import { useGradually } from '../shell/lists/gradually';
 import { Waiting } from '../shell/lists/Waiting';
 import { ComparedTexts } from './compared-texts';
 import { useRevisionHistory } from './history';
@@ -58,13 +59,12 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
   return <Rows novel={novel} history={history} />;
 }
 
-/** What fills the window is there at once, the rest when the page has time. */
-const shownAtOnce = 12;
+const rowsAtOnce = 12;
 
 function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.revisions.${name}`);
-  const shown = useDeferredValue(history, history.slice(0, shownAtOnce));
+  const shown = useGradually(history, rowsAtOnce);
   const [statistics] = useState(() => new RevisionStatistics(new ComparedTexts()));
   return (
     <Paper variant="outlined" sx={{ containerType: 'inline-size', overflow: 'hidden' }}>

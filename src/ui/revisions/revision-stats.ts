@@ -97,12 +97,16 @@ export class RevisionStatistics {
     await this.texts.readRevisions(
       revisions.flatMap((revision) => Object.values(revision?.sceneRevisionMap ?? {})),
     );
+    const answers: (() => void)[] = [];
     for (const [index, { draft, answer }] of questions.entries()) {
       const revision = revisions[index];
       if (!revision) continue;
       await this.texts.readDrafts(draft.scenes);
-      answer(await this.compare(revision, draft));
+      const stats = await this.compare(revision, draft);
+      answers.push(() => answer(stats));
     }
+    // Together, so that they are drawn together.
+    for (const tell of answers) tell();
   }
 
   private async compare({ sceneRevisionMap }: NovelRevision, { scenes, language }: Draft) {

@@ -1,8 +1,9 @@
 import { Box, Chip, Paper, Typography } from '@mui/material';
 import { alpha, type Theme } from '@mui/material/styles';
-import { memo, useDeferredValue } from 'react';
+import { memo } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useGradually } from '../../shell/lists/gradually';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
 import { useRevisionOption } from '../revision-names';
@@ -25,8 +26,8 @@ export function ComparedSides({ compared, history, rightId, showsAll }: Compared
   const optionOf = useRevisionOption();
   const right = history.find(({ id }) => id === rightId);
   const draftDate = formatDateTime(compared.comparisonDate, locale) ?? '—';
-  // A whole novel twice is much to draw: its beginning is there at once, the rest when the page has time.
-  const groups = useDeferredValue(compared.comparison.groups, compared.comparison.groups.slice(0, 1));
+  // A whole novel twice is much to draw: it comes chapter by chapter.
+  const groups = useGradually(compared.comparison.groups, 1);
   return (
     <Box sx={{ containerType: 'inline-size' }}>
       <Box sx={sidesSx}>

@@ -1,0 +1,97 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildStory } from '../src/main/app/story';
+import { openDatabase } from '../src/main/storage/database';
+import { docToPlainText } from '../src/shared/documents/index';
+import { diffParagraphs } from '../src/ui/revisions/diff';
+import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
+import { startProgram } from '../test/support/program';
+import type { Road } from './roads';
+import { longestHold, median, timeOf } from './times';
+
+const revisions = 200;
+
+/** The past of the novel of 300,000 words: listed, counted, and one scene of it compared. */
+export async function measureRevisions(): Promise<Road[]> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongNovel(dataDir);
+  const answering = await writePast(dataDir);
+  const program = await startProgram({ scripted: false, dataDir });
+  try {
+    const { page } = program;
+    await page.setViewport({ width: 1300, height: 900 });
+    const holds: number[] = [];
+    for (let round = 0; round < 3; round += 1) {
+      // Nothing is known of the revisions yet.
+      await page.evaluate(() => void setTimeout(() => location.replace('#/novels')));
+      await page.waitForFunction(() => location.hash === '#/novels');
+      await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+      await page.waitForFunction((title) => document.body.textContent.includes(title), {}, longNovel.title);
+      holds.push(await page.evaluate(openHistory, longNovel.id, revisions));
+    }
+    return [
+      { name: 'compare two versions of a scene of 5,000 words', takes: measureComparison(), limit: 50 },
+      { name: 'list 200 revisions: longest hold of the main loop', takes: answering, limit: 50 },
+      {
+        name: 'count what has changed since each: longest hold of the page',
+        takes: median(holds),
+        limit: 100,
+      },
+    ];
+  } finally {
+    await program.stop();
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}
+
+/** One paragraph of a scene after the other gets some words more. */
+async function writePast(dataDir: string): Promise<number> {
+  const handles = openDatabase(join(dataDir, 'app.db'));
+  const { scenes, sceneRevisions, novelRevisions } = buildStory(handles);
+  for (let number = 0; number < revisions; number += 1) {
+    const scene = (number * 7) % 150;
+    const content = writeLongScene(scene + 1);
+    const text = content.content![number % 8]!.content![0]!;
+    text.text = `${'and then '.repeat(1 + (number % 9))}${text.text}`;
+    scenes.update(`scene-${scene + 1}`, { content });
+    sceneRevisions.create({ sceneId: `scene-${scene + 1}`, content });
+  }
+  const hold = await longestHold(5, async () => {
+    novelRevisions.history(longNovel.id);
+  });
+  handles.sqlite.close();
+  return hold;
+}
+
+/** Of every paragraph each third word was replaced: none is left as it was. */
+function measureComparison(): number {
+  const paragraphs = [1, 2, 3].flatMap((scene) => docToPlainText(writeLongScene(scene)).split('\n\n'));
+  const before: string[] = [];
+  for (let words = 0; words < 5000; words += before.at(-1)!.split(' ').length)
+    before.push(paragraphs[before.length]!);
+  const rewrite = (text: string) => text.replace(/(\S+ \S+ )\S+/g, '$1otherwise');
+  const [then, now] = [before, before.map(rewrite)].map((text) => text.join('\n\n'));
+  return median(Array.from({ length: 15 }, () => timeOf(() => diffParagraphs(then!, now!))));
+}
+
+/** Runs in the page. From the moment when the list is there, the longest that a key of the writer would wait. */
+async function openHistory(novelId: string, count: number): Promise<number> {
+  const until = async (isDone: () => boolean) => {
+    while (!isDone()) await new Promise((resolve) => setTimeout(resolve, 20));
+  };
+  const rows = document.getElementsByTagName('dl');
+  const isCounted = ({ textContent }: Element) => !textContent.includes('Calculating...');
+  location.hash = `#/novels/${novelId}/revisions`;
+  await until(() => rows.length > 0);
+  let longest = 0;
+  let last = performance.now();
+  const clock = setInterval(() => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  });
+  await until(() => rows.length >= count && [...rows].every(isCounted));
+  clearInterval(clock);
+  return longest;
+}

@@ -1,0 +1,17 @@
+import { useEffect, useState } from 'react';
+
+/** In milliseconds; a page that never pauses goes on all the same. */
+const patience = 200;
+
+/** Of a long list first what fills the window, then a piece more in every pause of the page. */
+export function useGradually<Item>(items: readonly Item[], atOnce: number): readonly Item[] {
+  const [shown, setShown] = useState({ items, count: atOnce });
+  if (shown.items !== items) setShown({ items, count: atOnce });
+  const { count } = shown;
+  useEffect(() => {
+    if (count >= items.length) return;
+    const more = requestIdleCallback(() => setShown({ items, count: count + atOnce }), { timeout: patience });
+    return () => cancelIdleCallback(more);
+  }, [items, count, atOnce]);
+  return items.slice(0, count);
+}
