@@ -28,6 +28,10 @@ beforeAll(async () => {
   ids.novelId = await create('novels', { title: 'The Lantern Keepers' });
   ids.actId = await create('acts', { novelId: ids.novelId, title: 'Fog' });
   ids.chapterId = await create('chapters', { actId: ids.actId, title: 'The harbour' });
+  const chat = (await program.call('chat.createConversation', { novelId: ids.novelId })) as {
+    data: { conversation: { id: string } };
+  };
+  ids.conversationId = chat.data.conversation.id;
   ids.sceneId = await create('scenes', { chapterId: ids.chapterId, subtitle: 'Arrival' });
 });
 afterAll(() => program?.stop());

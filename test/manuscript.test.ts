@@ -737,10 +737,10 @@ test('every format setting changes the text, keeps the line at the top, and is t
   };
   expect(before).not.toMatchObject(chosen);
   await eventually(async () => expect(await look(first.page)).toEqual(chosen));
-  await eventually(async () => expect(await topLine(first.page, scene)).toEqual(top));
+  expect(await topLine(first.page, scene)).toEqual(top);
   await first.page.keyboard.press('Escape');
   await first.page.waitForSelector('[role="dialog"]', { hidden: true });
-  await eventually(async () => expect(await topLine(first.page, scene)).toEqual(top));
+  expect(await topLine(first.page, scene)).toEqual(top);
   await first.page.close({ runBeforeUnload: true });
   await first.program.ended;
 
@@ -768,7 +768,7 @@ test('find goes through the novel as it stands, and back to where the writer was
   await eventually(async () => expect(await results()).toBe('1 of 3 matches'));
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');
-  await eventually(async () => expect(await results()).toBe('3 of 3 matches'));
+  expect(await results()).toBe('3 of 3 matches');
   const active = () =>
     page.$eval('.search-match-active', (match) => {
       const { top } = match.getBoundingClientRect();

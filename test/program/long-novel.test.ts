@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { loreEntries } from '#shared/channels/index';
@@ -21,26 +22,6 @@ afterAll(async () => {
   await running?.stop();
   rmSync(dataDir, { recursive: true });
 });
-
-/**
- * For how long the program did nothing else at the most, in milliseconds of the processor: what other programs take of
- * it does not count.
- */
-async function longestTurn(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let isOver = false;
-  const watching = (async () => {
-    for (let before = process.cpuUsage(); !isOver; before = process.cpuUsage()) {
-      await new Promise(setImmediate);
-      const { user, system } = process.cpuUsage(before);
-      longest = Math.max(longest, (user + system) / 1000);
-    }
-  })();
-  await work();
-  isOver = true;
-  await watching;
-  return longest;
-}
 
 /** A start that cannot make the search index, with the page that says so. */
 async function startInVain() {
@@ -94,10 +75,17 @@ test.each(['markdown', 'html', 'docx'])(
   async (format) => {
     const filePath = join(dataDir, `novel.${format}`);
     vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);
-    const exporting = () => running!.call('novelExport.exportNovel', { novelId: longNovel.id, format });
-    // The first times, code is compiled and memory tidied up beside it.
-    await eventually(async () => expect(await longestTurn(exporting)).toBeLessThan(50));
-    expect(await exporting()).toEqual({ success: true, filePath });
+    /** Answers the longest time for which the program did nothing else, in milliseconds. */
+    const exportNovel = async () => {
+      const delay = monitorEventLoopDelay({ resolution: 1 });
+      delay.enable();
+      const reply = await running!.call('novelExport.exportNovel', { novelId: longNovel.id, format });
+      delay.disable();
+      expect(reply).toEqual({ success: true, filePath });
+      return delay.max / 1e6;
+    };
+    // The machine has other work too, and may need a few tries to be quiet enough.
+    await eventually(async () => expect(await exportNovel()).toBeLessThan(50));
     const file = readFileSync(filePath);
     const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
     expect(text.split(/\s+/).length).toBeGreaterThan(299_000);

@@ -16,8 +16,9 @@ import { useEffect, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
+import { shownTitle } from '../novel/names-of-new';
 import { ColorSwatch } from '../shell/ColorSwatch';
-import { colorOptions, colorPalette } from '../shell/label-colors';
+import { colorPalette, readableColor, useNamedColors } from '../shell/label-colors';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { type BlockOption, BlockOptionsMenu } from './BlockOptionsMenu';
 import { deleteBlock, dissolveBlock, enterBlock } from './block-actions';
@@ -29,9 +30,10 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
   const { border, background, foreground } = useSectionColors(color);
   const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   const text = (key: string) => translate(`fancyEditor.collapsibleBlock.${key}`);
+  const colors = useNamedColors();
   const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');
   const options: BlockOption[] = [
-    ...colorOptions.map(({ name, value }) => ({
+    ...colors.map(({ name, value }) => ({
       id: `color-${value}`,
       label: name,
       icon: (
@@ -45,10 +47,10 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
       action: () => updateAttributes({ color: value }),
     })),
     { id: 'divider-1', type: 'divider' },
-    { id: 'dissolve', label: 'Dissolve section', action: () => dissolveBlock(editor, getPos()) },
+    { id: 'dissolve', label: text('dissolveSection'), action: () => dissolveBlock(editor, getPos()) },
     {
       id: 'delete',
-      label: 'Delete this section',
+      label: text('deleteSection'),
       color: 'error.main',
       action: () => deleteBlock(editor, getPos()),
     },
@@ -107,13 +109,14 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
 }
 
 function useSectionColors(color: unknown) {
-  const { divider } = useTheme().palette;
+  const theme = useTheme();
+  const { divider } = theme.palette;
   const palette =
     isLabelColor(color) && color !== 'gray' && color !== 'black' ? colorPalette[color] : undefined;
   return {
     border: palette?.backgroundColor ?? divider,
     background: palette?.tint ?? 'transparent',
-    foreground: palette?.backgroundColor ?? 'inherit',
+    foreground: palette ? readableColor(palette.backgroundColor, theme) : 'inherit',
   };
 }
 
@@ -127,8 +130,8 @@ interface SectionTitleProps {
 /** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
 function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
   const translate = useTranslate();
-  const [typed, setTyped] = useState(title);
-  useEffect(() => setTyped(title), [title]);
+  const [typed, setTyped] = useState(() => shownTitle(title));
+  useEffect(() => setTyped(shownTitle(title)), [title]);
   return (
     <InputBase
       fullWidth

@@ -1,6 +1,13 @@
 import { Editor, type Extensions } from '@tiptap/core';
 import { createContentComponent, type ReactNodeViewProps } from '@tiptap/react';
-import { type ComponentType, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  type ComponentType,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from './configuration';
@@ -68,6 +75,9 @@ export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps
   return Object.assign({}, ...additions, { extensions, editorUi });
 }
 
+const nameOf = ({ editorUi }: FancyEditorProps) =>
+  editorUi?.label || editorUi?.placeholder || defaultPlaceholder;
+
 const none: readonly never[] = [];
 /** What a highlight depends on. */
 const loreFields = ['id', 'name', 'aliases', 'aiVisibility', 'updatedAt'] as const;
@@ -96,6 +106,10 @@ export function FancyEditor(props: FancyEditorProps) {
   useConfiguration(editor, loreHighlightKey, 'source', loreEntries, loreFields, loreEntries);
   useConfiguration(editor, searchHighlightKey, 'matches', searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
+  const name = nameOf(props);
+  useEffect(() => {
+    if (editor.view.dom.ariaLabel !== name) editor.view.setProps({});
+  }, [editor, name]);
 
   const isAttended = useAttention(editor);
   const [isVisited, setVisited] = useState(false);
@@ -146,11 +160,11 @@ function createEditor(latest: { current: FancyEditorProps }) {
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     enablePasteRules: false,
     editorProps: {
-      attributes: {
+      attributes: () => ({
         spellcheck: 'false',
         'aria-multiline': 'true',
-        'aria-label': editorUi?.label || editorUi?.placeholder || defaultPlaceholder,
-      },
+        'aria-label': nameOf(latest.current),
+      }),
     },
     onBeforeCreate: ({ editor: created }) => {
       created.options.content = readDocument(created.schema, value) as never;

@@ -45,13 +45,13 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
             items={[
               {
                 id: 'delete',
-                label: 'Delete',
+                label: translate('fancyEditor.loreAddition.delete'),
                 color: 'error.main',
                 action: () => deleteBlock(editor, getPos()),
               },
             ]}
             trigger={
-              <IconButton size="small" aria-label="Delete">
+              <IconButton size="small" aria-label={translate('fancyEditor.loreAddition.delete')}>
                 <MoreVert fontSize="small" />
               </IconButton>
             }

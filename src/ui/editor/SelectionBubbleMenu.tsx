@@ -50,12 +50,20 @@ export function SelectionBubbleMenu({
   return (
     <Box
       role="toolbar"
+      aria-keyshortcuts="Alt+F10"
       sx={{ display: 'flex', flexDirection: 'column', gap: 0.5, alignItems: 'flex-start' }}
       onMouseDown={(event) => event.preventDefault()}
     >
       <Card>
         <Typography variant="caption" sx={{ minWidth: 60, px: 1 }}>
           {words > 0 && translate('editor.bubbleMenu.wordCount', { count: words, smart_count: words })}
+        </Typography>
+        <Typography
+          variant="caption"
+          title={translate('editor.bubbleMenu.byKeyboard')}
+          sx={{ px: 0.5, color: 'text.secondary' }}
+        >
+          Alt+F10
         </Typography>
         <HistoryButtons editor={editor} onStep={stepThroughHistory} />
       </Card>

@@ -66,6 +66,7 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   });
 
   const menu = useRef<HTMLDivElement>(null);
+  useActiveOption(editor, items[selected]?.name);
   const anchor = useMemo(
     () => ({
       contextElement: editor.view.dom,
@@ -86,6 +87,8 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
         ref={menu}
         elevation={8}
         className="slash-command"
+        role="listbox"
+        aria-label={translate('editor.slashMenu.label')}
         onMouseDown={(event) => event.preventDefault()}
       >
         <MenuList items={groups} selected={items[selected]} command={run} />
@@ -93,6 +96,16 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
     </Popper>
   );
 }
+
+/** The focus stays in the text: there a screen reader learns which command the keys have reached. */
+function useActiveOption({ view: { dom } }: Editor, name: string | undefined) {
+  useEffect(() => {
+    if (name) dom.setAttribute('aria-activedescendant', optionId(name));
+    return () => dom.removeAttribute('aria-activedescendant');
+  }, [dom, name]);
+}
+
+const optionId = (name: string) => `slash-command-${name}`;
 
 /** The text of the trigger, moved up so far that the whole menu fits below it. */
 function menuAnchor(editor: Editor, position: number, menuHeight: number): DOMRect {
@@ -112,13 +125,23 @@ export function MenuList({ items, selected, command }: MenuListProps) {
   return items.map((group) => (
     <List
       key={group.name}
+      role="group"
+      aria-label={translate(group.title)}
       dense
       sx={{ pt: 0.5, maxWidth: 360, minWidth: '13rem' }}
-      subheader={<ListSubheader sx={{ lineHeight: 2.2 }}>{translate(group.title)}</ListSubheader>}
+      subheader={
+        <ListSubheader role="presentation" sx={{ lineHeight: 2.2 }}>
+          {translate(group.title)}
+        </ListSubheader>
+      }
     >
       {group.commands.map((item) => (
         <ListItemButton
           key={item.name}
+          id={optionId(item.name)}
+          role="option"
+          aria-selected={item === selected}
+          tabIndex={-1}
           selected={item === selected}
           onClick={() => command(item)}
           sx={{ '&.Mui-selected': { backgroundColor: 'action.selected' } }}

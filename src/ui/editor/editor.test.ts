@@ -190,7 +190,8 @@ describe('the text and its host', () => {
     const hasFocus = () => withEditor((editor) => editor.isFocused);
     await press('Tab');
     expect(await html()).toMatch(/One<\/p><ul/);
-    await press('Tab');
+    await press('Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab');
+    expect(await html()).toContain('One</p></li></ul><p>Two</p>');
     expect(await hasFocus()).toBe(true);
     await press('Escape', 'Tab');
     expect(await hasFocus()).toBe(false);

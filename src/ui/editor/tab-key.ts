@@ -15,8 +15,8 @@ export const TabKey = Extension.create({
       new Plugin({
         key: new PluginKey('tabKey'),
         props: {
-          handleKeyDown(_, { key, shiftKey, ctrlKey, altKey, metaKey }) {
-            const isKept = key === 'Tab' && !isLeaving && !shiftKey && !ctrlKey && !altKey && !metaKey;
+          handleKeyDown(_, { key, ctrlKey, altKey, metaKey }) {
+            const isKept = key === 'Tab' && !isLeaving && !ctrlKey && !altKey && !metaKey;
             isLeaving = key === 'Escape';
             return isKept;
           },

@@ -61,8 +61,11 @@ test('every text that a page asks for by name exists', () => {
   const families = [...new Set([...english.keys()].map((key) => key.split('.')[0]))].filter(
     (name) => name !== 'ra',
   );
-  // Names of other things look alike: a storage key says so, and an action of the history leads a table.
-  const asked = new RegExp(`(?<!storageKey = )['"]((?:${families.join('|')})\\.[\\w.-]+)['"](?!:)`, 'g');
+  // Names of other things look alike: a storage key says so, and an action of the history leads a table somewhere.
+  const actions = new Set(
+    Object.values(sources).flatMap((source) => [...source.matchAll(/'([\w.]+)':/g)].map((match) => match[1])),
+  );
+  const asked = new RegExp(`(?<!storageKey = )['"]((?:${families.join('|')})\\.[\\w.-]+)['"]`, 'g');
   const keys = [...english.keys()];
   // A key may stand without the ending that its context or count adds.
   const known = new Set(
@@ -72,7 +75,7 @@ test('every text that a page asks for by name exists', () => {
   const unknown = Object.entries(sources).flatMap(([file, source]) =>
     [...source.matchAll(asked)]
       .map((match) => match[1] as string)
-      .filter((key) => !known.has(key))
+      .filter((key) => !known.has(key) && !actions.has(key))
       .map((key) => `${file}: ${key}`),
   );
   expect(unknown).toEqual([]);

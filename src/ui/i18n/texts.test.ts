@@ -18,8 +18,7 @@ test.each([
 test.each([
   ['the program words it', 'ra.action.cancel', {}, 'Скасувати'],
   ['a context has no text of its own', 'ra.action.cancel', { context: 'action_command' }, 'Скасувати'],
-  ['there is only an English text', 'ra.action.save', {}, 'Save'],
-  ['only the frame has a text', 'ra.page.loading', {}, 'Loading'],
+  ['only the frame has a text', 'ra.sort.ASC', {}, 'ascending'],
   ['the frame counts', 'ra.notification.updated', { smart_count: 2 }, '2 elements updated'],
   [
     'a value holds signs of markup',

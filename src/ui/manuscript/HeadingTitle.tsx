@@ -1,8 +1,10 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
 import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
-import { usePartName } from '../novel/part-names';
+import { headingTag, usePartName } from '../novel/part-names';
 import { enterText } from './enter';
 
 interface HeadingTitleProps {
@@ -10,18 +12,19 @@ interface HeadingTitleProps {
   heading: StructureAct | StructureChapter;
 }
 
-const names = { act: 'Act', chapter: 'Chapter' };
-
 /** The title over an act or a chapter, written where it is read. Without one its number stands there. */
 export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
+  const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
+  const { novelStructure } = useNovelEditor();
+  const Heading = headingTag(kind, novelStructure?.structureMode);
   const label = usePartName()(kind, positionToNumber(heading.position));
   return (
-    <div className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
+    <Heading className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
       <span className="heading-number">{title.value && label}</span>
       <textarea
         rows={1}
-        aria-label={`${names[kind]} title`}
+        aria-label={translate(`novels.parts.${kind}Title`)}
         placeholder={label}
         data-undo-scope={kind}
         value={title.value}
@@ -34,7 +37,7 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
         }}
         {...title.visit}
       />
-    </div>
+    </Heading>
   );
 }
 

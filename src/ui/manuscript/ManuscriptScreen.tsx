@@ -1,4 +1,5 @@
-import { Alert, Box, CircularProgress } from '@mui/material';
+import { Alert, Box, CircularProgress, Typography } from '@mui/material';
+import { visuallyHidden } from '@mui/utils';
 import { useLayoutEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
@@ -74,6 +75,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
       <NearestFirstContext value={queue}>
         <SceneSurroundingsProvider novelId={structure.id}>
           <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setOwnPlace}>
+            <Typography component="h1" sx={visuallyHidden}>
+              {structure.title}
+            </Typography>
             <ManuscriptToolbar mode="manuscript" />
             {manuscriptFixtures.map((Fixture, index) => (
               <Fixture key={index} novelId={structure.id} />

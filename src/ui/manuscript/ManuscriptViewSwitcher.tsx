@@ -37,13 +37,14 @@ type View = ReturnType<typeof useManuscriptView>;
 /** Says which part of the novel the writer has gone to, and leads to any other. */
 export function ManuscriptViewSwitcher({ fullWidth = false }: { fullWidth?: boolean }) {
   const { novelStructure } = useNovelEditor();
+  const text = useTexts();
   const view = useManuscriptView();
   const button = useRef<HTMLButtonElement>(null);
   const isWide = useIsWide(button, Boolean(novelStructure));
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [first, second] = useLabel(novelStructure, view);
   if (!novelStructure) return null;
-  const title = `Novel view: ${first}${isWide && second ? ` — ${second}` : ''}`;
+  const title = text('label', { view: isWide && second ? `${first} — ${second}` : first });
   return (
     <>
       <Button

@@ -12,11 +12,12 @@ interface ActOutlineCardProps {
 /** Beside the heading of an act: what can be done with all of it. */
 export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
   const { handleCopyActText } = useCopyStructureText();
-  const title = act.title || 'Untitled Act';
+  const translate = useTranslate();
+  const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
   return (
-    <aside className="outline-panel" aria-label={`Act outline for ${title}`}>
+    <aside className="outline-panel" aria-label={translate('novels.parts.actOutline', { name })}>
       <StructureActionsMenu
-        ariaLabelPrefix={`Act: ${title}`}
+        ariaLabelPrefix={translate('novels.parts.actTitled', { name })}
         onCopy={() => handleCopyActText(act)}
         onDelete={() => onDelete(act.id)}
       />

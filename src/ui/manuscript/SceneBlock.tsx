@@ -2,6 +2,7 @@ import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
+import { useSceneName } from '../novel/part-names';
 import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
@@ -22,7 +23,8 @@ interface SceneBlockProps {
 
 /** A scene's place on the page. Its text and its outline come to life when their turn has come. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene, orderIndex, isOutlineOpen } = props;
+  const { scene, chapter, structureMode, orderIndex, isOutlineOpen } = props;
+  const name = useSceneName(scene, chapter, structureMode);
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
@@ -40,7 +42,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
       {isAwake && stored !== undefined && (
         <>
           <div className="main-column">
-            <SceneEditor scene={scene} stored={stored} orderIndex={orderIndex} place={place} />
+            <SceneEditor scene={scene} stored={stored} name={name} orderIndex={orderIndex} place={place} />
           </div>
           {isOutlineOpen && (
             <div className="outline-column">

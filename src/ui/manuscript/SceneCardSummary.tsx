@@ -11,6 +11,8 @@ interface SceneCardSummaryProps {
   novelId: string;
   /** Called after the scene's labels or its lore have changed. */
   onChanged: () => void;
+  /** For who hears the page. */
+  sceneName: string;
   actionsMenu?: ReactNode;
   isSummaryGenerating?: boolean;
   isSummarySyncing?: boolean;

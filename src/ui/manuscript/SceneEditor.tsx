@@ -18,6 +18,8 @@ import { useSceneSaving } from './scene-saving';
 interface SceneEditorProps {
   scene: StructureScene;
   stored: SceneContent;
+  /** With its chapter, for who hears the page. */
+  name: string;
   /** The scene's place in the novel, for find and for the walk through findings. */
   orderIndex: number;
   /** Where the scene stands on the page: the nearest take new names and matches first. */
@@ -25,7 +27,13 @@ interface SceneEditorProps {
 }
 
 /** A scene as the writer writes it. It does not render while they type. */
-export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex, place }: SceneEditorProps) {
+export const SceneEditor = memo(function SceneEditor({
+  scene,
+  stored,
+  name,
+  orderIndex,
+  place,
+}: SceneEditorProps) {
   const translate = useTranslate();
   const [editor, setEditor] = useState<Editor | null>(null);
   const surroundings = useSceneSurroundings();
@@ -67,6 +75,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, orderIndex
           enablePasteStyleAutocorrect
           {...added}
           editorUi={{
+            label: name,
             placeholder: translate('novels.manuscript.sceneEditor.textPlaceholder'),
             ...editorUi,
           }}

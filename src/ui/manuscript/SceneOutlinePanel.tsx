@@ -2,12 +2,12 @@ import { memo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { StructureMode } from '#shared/records/novels';
-import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { positionToNumber } from '#shared/scene-labels';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
-import { usePartName } from '../novel/part-names';
+import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
@@ -18,7 +18,7 @@ import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { enterWhenThere } from './enter';
 import { type AddedSceneActions, sceneActions } from './places';
 import { SceneCardSummary } from './SceneCardSummary';
-import { povTypeLabel, ScenePovDialog } from './ScenePov';
+import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
 import { useSetSubtitle } from './SceneSubtitle';
 
 interface SceneOutlinePanelProps {
@@ -36,6 +36,8 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
   const { scene, chapter, novelId, structureMode, orderIndex } = props;
   const { refetch } = useNovelEditor();
   const refreshHistory = useHistoryRefresh();
+  const translate = useTranslate();
+  const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
   const { isSummaryGenerating, isSummarySyncing, ...addedActions }: AddedSceneActions = Object.assign(
     {},
@@ -45,18 +47,12 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
     await refetch();
     refreshHistory();
   };
-  const number =
-    chapter.scenes.findIndex(({ id }) => id === scene.id) + 1 || positionToNumber(scene.position);
-  const includeChapter = structureMode !== 'scenes_only';
-  const label = formatSceneLabelWithSubtitle(
-    chapter,
-    { number, subtitle: scene.subtitle },
-    { includeChapter, nameOf: usePartName() },
-  );
+  const name = useSceneName(scene, chapter, structureMode);
+  const Heading = headingTag('scene', structureMode);
   const place = [
-    `Act ${positionToNumber(props.actPosition)}`,
-    `Chapter ${positionToNumber(chapter.position)}`,
-    `Scene ${number}`,
+    nameOf('act', positionToNumber(props.actPosition)),
+    nameOf('chapter', positionToNumber(chapter.position)),
+    nameOf('scene', sceneNumber(scene, chapter)),
   ];
   const shownPlace = {
     acts_chapters_scenes: place,
@@ -64,13 +60,17 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
     scenes_only: place.slice(2),
   };
   return (
-    <aside className="outline-panel" aria-label={`Scene outline for ${shownPlace[structureMode].join(' ')}`}>
-      <h3>
-        {label}
+    <aside
+      className="outline-panel"
+      aria-label={translate('novels.parts.sceneOutline', { place: shownPlace[structureMode].join(' ') })}
+    >
+      <Heading className="outline-title">
+        {name}
         <SceneWords sceneId={scene.id} />
-      </h3>
+      </Heading>
       <PovLine scene={scene} novelId={novelId} />
       <SceneCardSummary
+        sceneName={name}
         scene={scene}
         novelId={novelId}
         onChanged={onChanged}
@@ -110,12 +110,14 @@ function SceneWords({ sceneId }: { sceneId: string }) {
 }
 
 function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scene' | 'novelId'>) {
+  const translate = useTranslate();
+  const labelOf = usePovTypeLabel();
   const { data: entries } = useLoreOfNovel(novelId);
   if (!pov?.type) return null;
   const character = entries?.find(({ id }) => id === pov.characterId)?.name;
   return (
     <p className="outline-pov">
-      POV: {povTypeLabel(pov.type)}
+      {translate('novels.pov.line', { pov: labelOf(pov.type) })}
       {character && ` — ${character}`}
     </p>
   );

@@ -22,17 +22,19 @@ import { useHistoryRefresh } from '../novel/structure-actions';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 
-/** The labels are shown as they stand in every language. */
-export const povTypeOptions: { value: PovType; label: string }[] = [
-  { value: 'first_person', label: '1st Person' },
-  { value: 'second_person', label: '2nd Person' },
-  { value: 'third_person', label: '3rd Person' },
-  { value: 'third_person_limited', label: '3rd Person (Limited)' },
-  { value: 'third_person_omniscient', label: '3rd Person (Omniscient)' },
+const povTypes: PovType[] = [
+  'first_person',
+  'second_person',
+  'third_person',
+  'third_person_limited',
+  'third_person_omniscient',
 ];
 
-export const povTypeLabel = (type: string | null | undefined): string =>
-  povTypeOptions.find(({ value }) => value === type)?.label ?? type ?? '';
+/** How the writer calls a way to tell; an unknown one by its own text. */
+export function usePovTypeLabel() {
+  const translate = useTranslate();
+  return (type: string) => translate(`novels.pov.types.${type}`, { _: type });
+}
 
 export interface PovValue {
   type: string | null;
@@ -54,6 +56,7 @@ interface ScenePovPickerProps {
 /** Who tells the story, and through whose eyes. */
 export function ScenePovPicker({ novelId, value, onChange, disabled = false }: ScenePovPickerProps) {
   const translate = useTranslate();
+  const labelOf = usePovTypeLabel();
   return (
     <>
       <ToggleButtonGroup
@@ -70,9 +73,9 @@ export function ScenePovPicker({ novelId, value, onChange, disabled = false }: S
           '& .MuiToggleButtonGroup-grouped': { m: 0, border: 1, borderColor: 'divider', borderRadius: 1 },
         }}
       >
-        {povTypeOptions.map(({ value: type, label }) => (
+        {povTypes.map((type) => (
           <ToggleButton key={type} value={type} sx={{ textTransform: 'none' }}>
-            {label}
+            {labelOf(type)}
           </ToggleButton>
         ))}
       </ToggleButtonGroup>
@@ -115,7 +118,7 @@ function CharacterChoice({ novelId, characterId, onChange, disabled }: Character
       <MenuItem value="">{translate('novels.pov.noCharacterSelected')}</MenuItem>
       {characters.map(({ id, name }) => (
         <MenuItem key={id} value={id}>
-          {name || 'Untitled Character'}
+          {name || translate('novels.pov.untitledCharacter')}
         </MenuItem>
       ))}
     </TextField>

@@ -29,7 +29,7 @@ export function SceneSubtitle({ scene, orderIndex, onFocus }: SceneSubtitleProps
     <input
       ref={setInput}
       className="scene-subtitle"
-      aria-label="Scene subtitle"
+      aria-label={translate('novels.parts.sceneSubtitle')}
       placeholder={translate('novels.manuscript.sceneEditor.subtitlePlaceholder')}
       data-undo-scope="scene"
       data-search-scene-subtitle={scene.id}

@@ -20,6 +20,7 @@ import { PlainTextField } from './PlainTextField';
 
 interface SceneSummaryProps {
   scene: StructureScene;
+  sceneName: string;
   /** The scene's place in the novel, for find. */
   orderIndex?: number;
   isSummaryGenerating?: boolean;
@@ -30,7 +31,7 @@ const saveAfter = 2000;
 
 /** The summary in the writer's words, saved when they leave it or pause. */
 export function SceneSummary(props: SceneSummaryProps) {
-  const { scene, isSummaryGenerating = false, isSummarySyncing = false } = props;
+  const { scene, sceneName, isSummaryGenerating = false, isSummarySyncing = false } = props;
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.sceneCard.summary.${key}`);
   const summary = useSummarySaving(scene);
@@ -41,7 +42,7 @@ export function SceneSummary(props: SceneSummaryProps) {
       ? 'placeholderGenerating'
       : 'placeholderIdle';
   const field = {
-    label: translate('novels.sceneCard.summary.ariaLabel', { context: 'title' }),
+    label: `${translate('novels.sceneCard.summary.ariaLabel', { context: 'title' })}: ${sceneName}`,
     placeholder: text(idleText),
     value: summary.value ?? '',
     disabled: isBusy,

@@ -42,7 +42,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&[data-found="active"]': { boxShadow: 'inset 0 0 0 1px rgba(20, 184, 166, 0.7)' },
   },
 
-  '.heading': { display: 'flex', flexDirection: 'column', pt: 4, pb: 2 },
+  '.heading': { display: 'flex', flexDirection: 'column', m: 0, pt: 4, pb: 2, font: 'inherit' },
   '.heading textarea': {
     resize: 'none',
     fieldSizing: 'content',
@@ -84,7 +84,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     fontSize: '0.8rem',
     color: 'text.secondary',
   },
-  '.outline-panel h3': {
+  '.outline-title': {
     m: 0,
     mb: 1,
     fontSize: '0.72rem',

@@ -1,9 +1,10 @@
 import { texts } from '../i18n';
 
-/** Under these names the program stores an act and a chapter that nobody has named yet. */
+/** Under these names the program stores what nobody has named yet. */
 const namesOfNew = new Map([
   ['Untitled Act', 'novels.manuscript.novelViewSwitcher.untitledAct'],
   ['Untitled Chapter', 'novels.manuscript.novelViewSwitcher.untitledChapter'],
+  ['Untitled Section', 'fancyEditor.collapsibleBlock.untitledSection'],
 ]);
 
 /** The title as the page shows it: the names above in its own language, what the writer chose as it is. */

@@ -39,7 +39,7 @@ function Revisions({ novel }: { novel: NovelStructure }) {
         </Box>
         <SaveRevisionButton
           novelId={novel.id}
-          texts="novels.revisions.actions.save"
+          texts="revisions.actions.save"
           label={text('actions.saveRevision')}
           variant="contained"
           startIcon={<Save />}

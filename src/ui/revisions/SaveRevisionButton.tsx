@@ -16,7 +16,7 @@ import { bridge } from '../shell/bridge';
 interface SaveRevisionButtonProps extends Pick<ButtonProps, 'variant' | 'startIcon'> {
   novelId: string;
   /** Where the words stand: `save` and `saveLabel`, or `snapshot` and `snapshotLabel`. */
-  texts: 'novels.revisions.actions.save' | 'novels.diffMock.actions.snapshot';
+  texts: 'revisions.actions.save' | 'diffMock.actions.snapshot';
   label: string;
   onSaved?: (revision: NovelRevision) => void;
 }
@@ -42,7 +42,7 @@ type NameDialogProps = Pick<SaveRevisionButtonProps, 'novelId' | 'texts' | 'onSa
 
 function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
   const translate = useTranslate();
-  const text = (name: string) => translate(`${texts}${name}`);
+  const text = (name: string) => translate(`novels.${texts}${name}`);
   const notify = useNotify();
   const client = useQueryClient();
   const titleId = useId();

@@ -14,7 +14,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LabelColor } from '#shared/records/labels';
 import { ColorSwatch } from './ColorSwatch';
-import { colorOptions, colorPalette } from './label-colors';
+import { type colorOptions, colorPalette, useNamedColors } from './label-colors';
 
 interface ColorPickerMenuProps {
   value?: LabelColor | null;
@@ -26,18 +26,9 @@ interface ColorPickerMenuProps {
 }
 
 /** Gives something one of the label colours, or none. */
-export function ColorPickerMenu({
-  variant = 'default',
-  colors = colorOptions,
-  ...props
-}: ColorPickerMenuProps) {
-  const translate = useTranslate();
-  const named = colors.map(({ name, value }) => ({
-    value,
-    name: translate(`system.colorPicker.names.${value}`, { _: name }),
-  }));
+export function ColorPickerMenu({ variant = 'default', colors, ...props }: ColorPickerMenuProps) {
   const Picker = variant === 'compact' ? ColorButton : ColorRow;
-  return <Picker {...props} colors={named} />;
+  return <Picker {...props} colors={useNamedColors(colors)} />;
 }
 
 type PickerProps = Omit<ColorPickerMenuProps, 'variant'> & { colors: typeof colorOptions };

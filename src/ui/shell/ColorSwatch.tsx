@@ -3,6 +3,7 @@ import ButtonBase from '@mui/material/ButtonBase';
 import type { SxProps, Theme } from '@mui/material/styles';
 import Tooltip from '@mui/material/Tooltip';
 import type { MouseEvent } from 'react';
+import { useTranslate } from 'react-admin';
 import { isLabelColor } from '#shared/records/labels';
 import { colorPalette } from './label-colors';
 
@@ -17,9 +18,11 @@ interface ColorSwatchProps {
 }
 
 export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: ColorSwatchProps) {
+  const translate = useTranslate();
+  const state = isChecked ? 'swatchSelected' : 'swatchSelect';
   const swatch = (
     <ButtonBase
-      aria-label={swatchLabel(tooltip, isChecked)}
+      aria-label={translate(`system.colorPicker.${tooltip ? state : 'swatch'}`, { name: tooltip })}
       aria-pressed={isChecked}
       // Without a click of its own the row around it is what the writer reaches.
       {...(onClick ? { onClick } : { component: 'span', tabIndex: -1 })}
@@ -40,9 +43,4 @@ export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: 
     </ButtonBase>
   );
   return tooltip ? <Tooltip title={tooltip}>{swatch}</Tooltip> : swatch;
-}
-
-function swatchLabel(name: string | undefined, isChecked: boolean): string {
-  if (!name) return 'Color swatch';
-  return isChecked ? `Color: ${name}, selected` : `Select color: ${name}`;
 }

@@ -1,8 +1,10 @@
+import { pressAgain } from './press-again';
+
 /**
  * A place to write appears a moment after the writer has asked for it, and they are typing by then. What they type is
  * kept, and written as soon as they can be.
  */
-let early: string[] = [];
+let early: KeyboardEvent[] = [];
 
 const textFields = 'input, textarea, [contenteditable="true"]';
 const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === 'Backspace';
@@ -14,7 +16,7 @@ function keep(event: KeyboardEvent) {
   // The button that was pressed last would take Enter and the space for itself.
   event.preventDefault();
   event.stopPropagation();
-  if (!event.repeat) early.push(event.key);
+  if (!event.repeat) early.push(event);
 }
 
 /** Call it when the writer has asked for a new place: what they type from here on is for that one. */
@@ -36,17 +38,5 @@ export function forgetEarlyKeys() {
 export function typeEarlyKeys() {
   const keys = early;
   forgetEarlyKeys();
-  for (const key of keys) {
-    const press = {
-      key,
-      charCode: key.length === 1 ? key.charCodeAt(0) : 0,
-      bubbles: true,
-      cancelable: true,
-    };
-    const isOpen = ['keydown', 'keypress'].every((type) =>
-      document.activeElement!.dispatchEvent(new KeyboardEvent(type, press)),
-    );
-    if (isOpen && key !== 'Enter')
-      document.execCommand(key === 'Backspace' ? 'delete' : 'insertText', false, key);
-  }
+  for (const key of keys) pressAgain(key);
 }

@@ -1,3 +1,5 @@
+import { darken, getContrastRatio, lighten, type Theme } from '@mui/material/styles';
+import { useTranslate } from 'react-admin';
 import { LABEL_COLORS, type LabelColor } from '#shared/records/labels';
 
 const solid: Record<LabelColor, string> = {
@@ -26,9 +28,25 @@ export const colorPalette = Object.fromEntries(
   ]),
 ) as Record<LabelColor, { backgroundColor: string; tint: string }>;
 
-/** The names are shown as they stand in every language. */
 export const colorNames = Object.fromEntries(
   LABEL_COLORS.map((color) => [color, color[0]!.toUpperCase() + color.slice(1)]),
 ) as Record<LabelColor, string>;
 
 export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[value], value }));
+
+/** A colour as text on the page's paper, also where that is tinted with it: only as much darker or lighter as it must be. */
+export function readableColor(color: string, { palette }: Theme): string {
+  const change = palette.mode === 'dark' ? lighten : darken;
+  let readable = color;
+  while (getContrastRatio(readable, palette.background.paper) < 5.5) readable = change(readable, 0.1);
+  return readable;
+}
+
+/** The same, named in the page's language. */
+export function useNamedColors(colors = colorOptions): typeof colorOptions {
+  const translate = useTranslate();
+  return colors.map(({ name, value }) => ({
+    value,
+    name: translate(`system.colorPicker.names.${value}`, { _: name }),
+  }));
+}

@@ -18,7 +18,11 @@ export const DetachedChatWindowPage = () => (
     <NoteChangeRefresher />
     <NovelStructureRefresher />
     <GlobalStyles styles={{ html: { overflow: 'hidden', scrollbarGutter: 'auto' } }} />
-    <Box sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}>
+    <Box
+      component="main"
+      id="main-content"
+      sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}
+    >
       <ChatSearchProvider>
         <DetachedChatWindow />
       </ChatSearchProvider>

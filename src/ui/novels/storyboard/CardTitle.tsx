@@ -1,22 +1,27 @@
+import { useTranslate } from 'react-admin';
 import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
+import { headingTag } from '../../novel/part-names';
 
 interface CardTitleProps {
   kind: 'act' | 'chapter';
   heading: StructureAct | StructureChapter;
   /** "Act 2": stands for the title where there is none, else beside it. */
   label: string;
-  name: string;
+  /** "Act: Fog", for who hears the page. */
+  part: string;
 }
 
-export function CardTitle({ kind, heading, label, name }: CardTitleProps) {
+export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
+  const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
+  const Heading = headingTag(kind);
   return (
-    <>
+    <Heading className="card-heading">
       {title.value && <span className="card-number">{kind === 'act' ? `${label}:` : label}</span>}
       <input
         className="card-title"
-        aria-label={`Title for ${kind === 'act' ? 'Act' : 'Chapter'}: ${name}`}
+        aria-label={translate('novels.storyboard.titleFor', { part })}
         data-undo-scope={kind}
         placeholder={label}
         value={title.value}
@@ -27,6 +32,6 @@ export function CardTitle({ kind, heading, label, name }: CardTitleProps) {
         }}
         {...title.visit}
       />
-    </>
+    </Heading>
   );
 }

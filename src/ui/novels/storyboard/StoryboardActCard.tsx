@@ -18,11 +18,12 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
   const actions = useStoryboardContext();
   const label = usePartName()('act', positionToNumber(act.position));
   const name = act.title || label;
+  const part = translate('novels.parts.actTitled', { name });
   return (
-    <section className="act-card" data-act-id={act.id} aria-label={`Act card for ${name}`}>
+    <section className="act-card" data-act-id={act.id} aria-label={text('card', { name })}>
       <header>
-        <DragHandle className="act-drag-handle" label={`Drag to reorder Act: ${name}`} />
-        <CardTitle kind="act" heading={act} label={label} name={name} />
+        <DragHandle className="act-drag-handle" label={translate('novels.storyboard.drag', { part })} />
+        <CardTitle kind="act" heading={act} label={label} part={part} />
         <span className="card-count">{text('chapters', { count: act.chapters.length })}</span>
         <AddCardButton
           variant="outlined"
@@ -35,11 +36,11 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
         <EditLink
           to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
           tooltip={text('editAct', { context: 'action_command' })}
-          label={`Edit Act: ${name}`}
+          label={translate('novels.storyboard.edit', { part })}
         />
         <StructureActionsMenu
           renderAs="icon"
-          ariaLabelPrefix={`Act: ${name}`}
+          ariaLabelPrefix={part}
           onCopy={() => actions.onCopyAct(act)}
           onDelete={() => actions.onDeleteAct(act.id)}
         />
@@ -47,7 +48,7 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
       <SortableList
         className="act-chapters"
         data-act-id={act.id}
-        aria-label={`Chapter list for Act: ${name}`}
+        aria-label={text('chapterList', { part })}
         list={act.chapters}
         setList={(chapters) => actions.onChapterOrderChange(act.id, chapters)}
         onDrop={actions.onChapterMoveEnd}

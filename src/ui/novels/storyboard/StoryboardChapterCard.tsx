@@ -30,26 +30,21 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
   const { id, scenes } = chapter;
   const label = usePartName()('chapter', positionToNumber(chapter.position));
   const name = chapter.title || label;
+  const part = translate('novels.parts.chapterTitled', { name });
   return (
-    <section
-      className={`chapter-card ${layout}`}
-      data-chapter-id={id}
-      aria-label={`Chapter card for ${name}`}
-    >
+    <section className={`chapter-card ${layout}`} data-chapter-id={id} aria-label={text('card', { name })}>
       <header>
-        <DragHandle className="chapter-drag-handle" label={`Drag to reorder Chapter: ${name}`} />
-        <div className="card-heading">
-          <CardTitle kind="chapter" heading={chapter} label={label} name={name} />
-        </div>
+        <DragHandle className="chapter-drag-handle" label={translate('novels.storyboard.drag', { part })} />
+        <CardTitle kind="chapter" heading={chapter} label={label} part={part} />
         <span className="card-count">{text('scenes', { count: scenes.length })}</span>
         <EditLink
           to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
           tooltip={text('editChapter', { context: 'action_command' })}
-          label={`Edit Chapter: ${name}`}
+          label={translate('novels.storyboard.edit', { part })}
         />
         <StructureActionsMenu
           renderAs="icon"
-          ariaLabelPrefix={`Chapter: ${name}`}
+          ariaLabelPrefix={part}
           onCopy={() => actions.onCopyChapter(chapter)}
           onDelete={() => actions.onDeleteChapter(id)}
         />
@@ -57,7 +52,7 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
       <SortableList
         className="chapter-scenes"
         data-chapter-id={id}
-        aria-label={`Scene list for Chapter: ${name}`}
+        aria-label={text('sceneList', { part })}
         list={scenes}
         setList={(next) => actions.onSceneListUpdate(id, next)}
         onDrop={actions.onSceneDrop}

@@ -21,6 +21,7 @@ interface StoryboardSceneCardProps {
 /** A table holds hundreds of these: out of sight a card shows only its text until its turn has come. */
 export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: StoryboardSceneCardProps) {
   const { scene, sceneNumber, layout = 'list' } = props;
+  const translate = useTranslate();
   const card = useRef<HTMLElement>(null);
   const isAwake = useAwake(card);
   const label = usePartName()('scene', sceneNumber);
@@ -29,7 +30,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
       ref={card}
       className={`scene-card ${layout}`}
       data-scene-id={scene.id}
-      aria-label={`Scene card for ${label}`}
+      aria-label={translate('novels.storyboard.sceneCard.card', { name: label })}
     >
       {isAwake ? (
         <Content scene={scene} label={label} />
@@ -55,13 +56,16 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
   return (
     <>
       <header>
-        <DragHandle className="scene-drag-handle" label={`Drag to reorder ${label}`} />
+        <DragHandle
+          className="scene-drag-handle"
+          label={translate('novels.storyboard.drag', { part: label })}
+        />
         <h4>{headingOf(scene, label)}</h4>
         <Words sceneId={scene.id} />
         <EditLink
           to={`/novels/${novelId}/manuscript/all/${scene.id}`}
           tooltip={translate('novels.storyboard.sceneCard.editScene', { context: 'action_command' })}
-          label={`Edit ${label}`}
+          label={translate('novels.storyboard.edit', { part: label })}
         />
         <StructureActionsMenu
           renderAs="icon"
@@ -70,7 +74,7 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
           onDelete={() => onDeleteScene(scene.id)}
         />
       </header>
-      <SceneCardSummary scene={scene} novelId={novelId} onChanged={onLabelChange} />
+      <SceneCardSummary scene={scene} sceneName={label} novelId={novelId} onChanged={onLabelChange} />
     </>
   );
 }

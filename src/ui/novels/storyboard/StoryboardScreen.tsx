@@ -1,7 +1,7 @@
 import { Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
-import { Loading } from 'react-admin';
+import { Loading, useTranslate } from 'react-admin';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
@@ -20,6 +20,7 @@ export function StoryboardScreen() {
 }
 
 function Storyboard({ novel }: { novel: NovelStructure }) {
+  const translate = useTranslate();
   const [sceneLayout, onSceneLayoutChange] = useState<StoryboardLayout>('masonry');
   const [chapterLayout, onChapterLayoutChange] = useState<StoryboardLayout>('masonry');
   useSceneTexts();
@@ -27,7 +28,7 @@ function Storyboard({ novel }: { novel: NovelStructure }) {
   return (
     <>
       <Typography component="h1" sx={visuallyHidden}>
-        {`Storyboard for "${novel.title}"`}
+        {translate('novels.storyboard.title', { title: novel.title })}
       </Typography>
       <ManuscriptToolbar
         mode="storyboard"

@@ -1,4 +1,5 @@
 import type { Completion, CompletionContext, CompletionSource } from '@codemirror/autocomplete';
+import { syntaxTree } from '@codemirror/language';
 import type { EditorView } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import { builtInFunctionCompletions } from './functions';
@@ -10,7 +11,6 @@ import {
   type Variables,
   variableOf,
 } from './schema';
-import { readTemplate } from './template-language';
 
 /** Offers what can stand at the caret: a tag, a name, or a member of what stands before the dot. */
 export function tamberPromptCompletionSource(
@@ -24,7 +24,7 @@ export function tamberPromptCompletionSource(
   const names = [...variables, ...documented];
   const keywords = keywordCompletions(translate);
   return (context) => {
-    const node = readTemplate(context.state, context.pos).resolveInner(context.pos, -1);
+    const node = syntaxTree(context.state).resolveInner(context.pos, -1);
     if (isInExpression(node)) {
       if (isInString(node, context)) return null;
       if (context.matchBefore(/\.\s*\w*/)) return completeMember(schema.variables, context);

@@ -1,10 +1,13 @@
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { Diagnostic } from '@codemirror/lint';
 import type { EditorState } from '@codemirror/state';
 import { IterMode, type SyntaxNode } from '@lezer/common';
 import { ExpressionParser } from '#shared/prompts/language/expression-parser';
 import { knownTamberPromptFunctions } from './functions';
 import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
-import { readTemplate } from './template-language';
+
+/** Longer than any prompt takes; the rest of a longer one is checked once the editor has read it. In milliseconds. */
+const TIME_TO_READ = 100;
 
 /** What in the template does not fit the language, or names what nobody knows. */
 export function findProblems(
@@ -62,7 +65,7 @@ export function findProblems(
     }
   };
 
-  const tree = readTemplate(state);
+  const tree = ensureSyntaxTree(state, state.doc.length, TIME_TO_READ) ?? syntaxTree(state);
   tree.iterate({
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter: ({ type, name, node }) => {

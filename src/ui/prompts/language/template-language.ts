@@ -1,7 +1,6 @@
 /// <reference path="./grammar.d.ts" />
-import { ensureSyntaxTree, foldInside, foldNodeProp, LRLanguage, syntaxTree } from '@codemirror/language';
-import type { EditorState } from '@codemirror/state';
-import { parseMixed, type Tree } from '@lezer/common';
+import { foldInside, foldNodeProp, LRLanguage } from '@codemirror/language';
+import { parseMixed } from '@lezer/common';
 import { styleTags, tags } from '@lezer/highlight';
 import { parser as markupParser } from '@lezer/html';
 import { parser } from './template.grammar';
@@ -32,13 +31,6 @@ export const tamberPromptLanguage = LRLanguage.define({
     wrap: withMarkup,
   }),
 });
-
-/** Far longer than any prompt takes. The rest of a longer one is known once the editor has read it. In milliseconds. */
-const TIME_TO_READ = 500;
-
-/** The template as far as a place, also where the editor has not come yet. */
-export const readTemplate = (state: EditorState, end = state.doc.length): Tree =>
-  ensureSyntaxTree(state, end, TIME_TO_READ) ?? syntaxTree(state);
 
 /** Holds in the markup too. */
 export const tamberPromptLanguageData = {

@@ -70,7 +70,7 @@ function Comparison({ novel, history }: { novel: NovelStructure; history: Revisi
         </Button>
         <SaveRevisionButton
           novelId={novel.id}
-          texts="novels.diffMock.actions.snapshot"
+          texts="diffMock.actions.snapshot"
           label={text('actions.saveSnapshot')}
           variant="outlined"
           onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}

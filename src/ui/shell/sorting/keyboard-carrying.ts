@@ -1,4 +1,6 @@
 import type Sortable from 'sortablejs';
+import { texts } from '../../i18n';
+import { say } from '../say';
 import { setCarrying } from './carrying';
 import type { Drop } from './SortableList';
 
@@ -74,6 +76,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
       const lists = document.querySelectorAll<HTMLElement>(`[data-sortable-group="${group}"]`);
       const place = nearestPlace(item, event.key, [...lists]);
       if (place) move(() => takePlace(item, place, event.key === 'ArrowUp'));
+      sayPlaceOf(item);
     } else return;
     event.preventDefault();
     event.stopPropagation();
@@ -84,6 +87,7 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   item.addEventListener('keydown', onKeyDown);
   item.addEventListener('focusout', onFocusOut);
   mark(true);
+  say(texts.translate('system.sorting.lifted'));
   setCarrying(true);
 }
 
@@ -95,6 +99,12 @@ interface Animation {
 
 type Arrow = 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight';
 const isArrow = (key: string): key is Arrow => key.startsWith('Arrow');
+
+function sayPlaceOf(item: Element) {
+  const list = item.parentElement!;
+  const place = { place: indexOf(item) + 1, count: list.childElementCount, list: list.ariaLabel };
+  say(texts.translate(`system.sorting.${list.ariaLabel ? 'placeInList' : 'place'}`, place));
+}
 
 const indexOf = (item: Element) => [...item.parentElement!.children].indexOf(item);
 

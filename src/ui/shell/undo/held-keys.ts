@@ -1,3 +1,5 @@
+import { pressAgain } from '../press-again';
+
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
 
 /**
@@ -27,26 +29,6 @@ export class HeldKeys {
     await step.catch(() => undefined);
     this.steps -= 1;
     // One of them may be the next step.
-    while (!this.steps && this.keys.length) press(this.keys.shift()!);
+    while (!this.steps && this.keys.length) pressAgain(this.keys.shift()!);
   }
-}
-
-/** Presses a key that a listener has kept from the page. */
-function press(key: KeyboardEvent) {
-  const place = document.activeElement ?? document.body;
-  const { code, ctrlKey, metaKey, altKey, shiftKey } = key;
-  const modifiers = { ctrlKey, metaKey, altKey, shiftKey };
-  const again = new KeyboardEvent('keydown', {
-    key: key.key,
-    code,
-    ...modifiers,
-    bubbles: true,
-    cancelable: true,
-  });
-  if (!place.dispatchEvent(again) || ctrlKey || metaKey || altKey) return;
-  // What the browser does by itself it does only for keys that were really pressed.
-  if (key.key.length === 1) document.execCommand('insertText', false, key.key);
-  else if (key.key === 'Enter') document.execCommand('insertParagraph');
-  else if (key.key === 'Backspace') document.execCommand('delete');
-  else if (key.key === 'Delete') document.execCommand('forwardDelete');
 }
