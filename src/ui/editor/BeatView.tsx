@@ -1,22 +1,37 @@
+import DeleteOutline from '@mui/icons-material/DeleteOutline';
 import ExpandLess from '@mui/icons-material/ExpandLess';
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import Box from '@mui/material/Box';
 import Button from '@mui/material/Button';
+import IconButton from '@mui/material/IconButton';
 import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
+import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
+import { deleteBlock } from './block-actions';
 import { BeatIcon } from './icons';
 
 /** A beat as an editor shows it by itself; `Beat.configure({ view })` brings another view. */
-export function BeatView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
+export function BeatView({
+  editor,
+  node,
+  getPos,
+  updateAttributes,
+  children,
+}: ReactNodeViewProps & { children?: ReactNode }) {
   const translate = useTranslate();
   const { beatBlockBackground } = useTheme().palette.custom;
   const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, getPos, updateAttributes });
   const folding = isCollapsed ? 'editor.beatBlock.showBeat' : 'editor.beatBlock.hideBeat';
+  const deletion = translate('editor.beatBlock.deleteBeat', { context: 'action_command' });
   return (
-    <BlockFrame borderColor={beatBlockBackground.lighter} backgroundColor={beatBlockBackground.main}>
+    <BlockFrame
+      id={node.attrs.id}
+      borderColor={beatBlockBackground.lighter}
+      backgroundColor={beatBlockBackground.main}
+    >
       <BlockHeader isCollapsed={isCollapsed}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, color: 'text.secondary' }}>
           {editor.isEditable && <BlockDragHandle />}
@@ -25,16 +40,30 @@ export function BeatView({ editor, node, getPos, updateAttributes }: ReactNodeVi
             {translate('editor.beatBlock.sceneBeat', { context: 'title' })}
           </Typography>
         </Box>
-        <Button
-          size="small"
-          {...foldButton}
-          startIcon={isCollapsed ? <ExpandMore /> : <ExpandLess />}
-          sx={{ color: 'text.secondary' }}
-        >
-          {translate(folding, { context: 'action_command' })}
-        </Button>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, color: 'text.secondary' }}>
+          <Button
+            size="small"
+            color="inherit"
+            {...foldButton}
+            startIcon={isCollapsed ? <ExpandMore /> : <ExpandLess />}
+          >
+            {translate(folding, { context: 'action_command' })}
+          </Button>
+          {editor.isEditable && (
+            <IconButton
+              size="small"
+              color="inherit"
+              title={deletion}
+              aria-label={deletion}
+              onClick={() => deleteBlock(editor, getPos())}
+            >
+              <DeleteOutline fontSize="small" />
+            </IconButton>
+          )}
+        </Box>
       </BlockHeader>
       <BlockContent isCollapsed={isCollapsed} />
+      {!isCollapsed && children}
     </BlockFrame>
   );
 }

@@ -8,6 +8,8 @@ import type { MouseEvent, ReactNode } from 'react';
 type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'getPos' | 'updateAttributes'>;
 
 interface BlockFrameProps {
+  /** By this an address leads to the block. */
+  id?: string;
   borderColor: string;
   backgroundColor: string;
   borderStyle?: 'solid' | 'dashed';
@@ -17,6 +19,7 @@ interface BlockFrameProps {
 
 /** The frame that beats, sections and lore additions share. */
 export function BlockFrame({
+  id,
   borderColor,
   backgroundColor,
   borderStyle = 'solid',
@@ -26,6 +29,7 @@ export function BlockFrame({
   return (
     <Box
       component={NodeViewWrapper}
+      data-id={id}
       sx={[
         {
           margin: '1rem 0',

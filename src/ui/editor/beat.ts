@@ -2,10 +2,11 @@ import { InputRule, mergeAttributes, Node } from '@tiptap/core';
 import { Fragment, type Node as ProseMirrorNode, type Schema, Slice } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
 import { findWrapping } from '@tiptap/pm/transform';
-import { type ReactNodeViewProps, ReactNodeViewRenderer } from '@tiptap/react';
+import type { ReactNodeViewProps } from '@tiptap/react';
 import type { ComponentType } from 'react';
 import { BeatView } from './BeatView';
 import { flagAttribute, jsonAttribute, textAttribute } from './block-attributes';
+import { blockView } from './block-view';
 import { generateId } from './generate-id';
 
 export interface BeatOptions {
@@ -53,7 +54,7 @@ export const Beat = Node.create<BeatOptions>({
   renderHTML: ({ HTMLAttributes }) => ['div', mergeAttributes(HTMLAttributes, { class: 'story-beat' }), 0],
 
   addNodeView() {
-    return ReactNodeViewRenderer(this.options.view);
+    return blockView(this.options.view);
   },
 
   addCommands() {

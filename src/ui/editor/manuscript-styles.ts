@@ -114,7 +114,10 @@ function markStyles({ palette }: Theme): CSSObject {
     ...Object.fromEntries(highlights),
     '.selection': { display: 'inline', backgroundColor: textHighlight(isDark) },
     '& ::selection': { backgroundColor: textHighlight(isDark) },
-    '[data-ai-call][data-is-pending="true"]': { color: palette.info.light, transition: 'color 0.3s' },
+    '[data-ai-call][data-is-pending="true"]': {
+      color: isDark ? palette.info.light : palette.info.dark,
+      transition: 'color 0.3s',
+    },
     '[data-ai-call][data-is-queued="true"]': {
       color: palette.text.primary,
       backgroundColor: queued,

@@ -189,6 +189,14 @@ function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): No
   return schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
 }
 
+/** Whether a text, or the place that waits for it, is still there. */
+export function placeIsKept(state: EditorState, callId: string): boolean {
+  const isAwaited = workIn(state).waiting.some((each) => each.callId === callId);
+  return isAwaited || piecesOf(state.doc, callId).length > 0;
+}
+
+export const isByModel = (transaction: Transaction): boolean => Boolean(transaction.getMeta(modelAtWork));
+
 /** The words of a model's text as they stand, with what the writer has done to them. */
 export function pendingWords({ doc }: EditorState, callId: string): string {
   const pieces = piecesOf(doc, callId);

@@ -6,6 +6,7 @@ import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
 import { part } from '../shell/parts';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
+import { BeatNodeView } from '../writing/beats/BeatNodeView';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
@@ -33,7 +34,9 @@ export interface ScenePartProps {
 export const sceneParts: ComponentType<ScenePartProps>[] = [SceneChecks];
 
 /** Hooks for more properties of a scene's editor, such as the view of beats or the findings of checks. */
-export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] = [];
+export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] = [
+  () => ({ beatView: BeatNodeView }),
+];
 
 export interface AddedSceneActions extends Partial<StructureActionsMenuProps> {
   isSummaryGenerating?: boolean;

@@ -11,6 +11,7 @@ import type {
   ProviderModelAvailability,
   ReasoningCapability,
 } from '#shared/records/models';
+import type { Prompt } from '#shared/records/prompts';
 
 /** One model that the writer can choose. */
 export interface ModelOption extends ModelConfig {
@@ -234,4 +235,29 @@ export function connectionsFingerprint(connections: ProviderConnection[]): strin
     ].join('|');
   };
   return connections.map(ofConnection).sort().join('||');
+}
+
+/** A prompt may bring along models that nobody offers any more. */
+export function modelsOfPrompt(
+  { models = [] }: Pick<Prompt, 'models'>,
+  offered: ModelOption[],
+): ModelOption[] {
+  return models.flatMap(({ connectionId, modelId, name }) => {
+    if (!modelId) return [];
+    const key = modelOptionKey({ connectionId, modelId });
+    const known = offered.find((option) => option.key === key);
+    const unknown: ModelOption = {
+      key,
+      connectionId,
+      modelId,
+      modelName: name || modelId,
+      providerName: '',
+      connectionName: connectionId,
+      providerStatus: 'disconnected',
+      providerHasError: false,
+      traits: resolveModelTraits({ candidates: [modelId, name] }),
+      reasoningControl: null,
+    };
+    return [known ?? unknown];
+  });
 }

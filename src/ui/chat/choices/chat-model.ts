@@ -1,5 +1,4 @@
 import { resolveReasoningOptions } from '#shared/models/reasoning';
-import { resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import {
@@ -8,8 +7,8 @@ import {
   firstConnectionOption,
   firstUsableModel,
   isModelUsable,
-  type ModelOption,
   modelOptionKey,
+  modelsOfPrompt,
   resolveModelOption,
 } from '../../models/model-options';
 import type { useModels } from '../../models/use-models';
@@ -67,26 +66,4 @@ export function chooseChatModel(
       moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,
     },
   };
-}
-
-/** A prompt may bring along models that nobody offers any more. */
-function modelsOfPrompt({ models = [] }: Prompt, offered: ModelOption[]): ModelOption[] {
-  return models.flatMap(({ connectionId, modelId, name }) => {
-    if (!modelId) return [];
-    const key = modelOptionKey({ connectionId, modelId });
-    const known = offered.find((option) => option.key === key);
-    const unknown: ModelOption = {
-      key,
-      connectionId,
-      modelId,
-      modelName: name || modelId,
-      providerName: '',
-      connectionName: connectionId,
-      providerStatus: 'disconnected',
-      providerHasError: false,
-      traits: resolveModelTraits({ candidates: [modelId, name] }),
-      reasoningControl: null,
-    };
-    return [known ?? unknown];
-  });
 }

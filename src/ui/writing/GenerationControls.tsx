@@ -1,0 +1,57 @@
+import { Box, Button, Typography } from '@mui/material';
+import type { MouseEvent, ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
+
+interface GenerationControlsProps {
+  isAtWork: boolean;
+  /** There is something to take. */
+  canApply?: boolean;
+  canRetry?: boolean;
+  wordCount: number;
+  onStop: () => void;
+  onApply: () => void;
+  onRetry: () => void;
+  onDiscard: () => void;
+  /** Takes up the focus of a button that goes away when it was pressed. */
+  onLeave: () => void;
+  children?: ReactNode;
+}
+
+/** What the writer can do with a text that a model writes or has written. */
+export function GenerationControls(props: GenerationControlsProps) {
+  const { isAtWork, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
+  const translate = useTranslate();
+  const text = (name: string) => translate(`ai.generationControls.${name}`);
+  const thenLeave = (act: () => void) => (event: MouseEvent<HTMLElement>) => {
+    const hadFocus = event.currentTarget.contains(document.activeElement);
+    act();
+    if (hadFocus) onLeave();
+  };
+  return (
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+      {isAtWork ? (
+        <Button size="small" variant="outlined" color="warning" onClick={props.onStop}>
+          {text('stop')}
+        </Button>
+      ) : (
+        canApply && (
+          <Button size="small" variant="contained" color="success" onClick={thenLeave(props.onApply)}>
+            {text('apply')}
+          </Button>
+        )
+      )}
+      <Button size="small" variant="outlined" disabled={!canRetry} onClick={props.onRetry}>
+        {text('retry')}
+      </Button>
+      <Button size="small" variant="outlined" color="error" onClick={thenLeave(props.onDiscard)}>
+        {text('discard')}
+      </Button>
+      {wordCount > 0 && (
+        <Typography variant="caption" color="text.secondary">
+          {translate('ai.generationControls.wordCount', { count: wordCount, smart_count: wordCount })}
+        </Typography>
+      )}
+      {children}
+    </Box>
+  );
+}

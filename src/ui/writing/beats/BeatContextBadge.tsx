@@ -1,0 +1,84 @@
+import { Box, Chip, Typography } from '@mui/material';
+import { useLocale, useTranslate } from 'react-admin';
+import type { TokenEstimate } from '#shared/records/chat';
+
+type Translate = (key: string, values?: object) => string;
+
+const labels = { runtime: 'contextLabelRuntime', max: 'contextLabelMax', unknown: 'contextLabel' } as const;
+
+/** "12,480 / 32,768 (38.1%) Context (runtime)", and the same in fewer words. */
+export function contextSummary(translate: Translate, locale: string, estimate: TokenEstimate) {
+  const { promptTokens, contextLength, contextLengthSource } = estimate;
+  if (typeof promptTokens !== 'number') return null;
+  const number = new Intl.NumberFormat(locale);
+  const percent = contextLength ? Math.min((promptTokens / contextLength) * 100, 100) : null;
+  const text = (name: string, values?: object) => translate(`editor.beatBlock.${name}`, values);
+  const values = {
+    used: number.format(promptTokens),
+    ...(contextLength && { total: number.format(contextLength) }),
+    percent: new Intl.NumberFormat(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 }).format(
+      percent ?? 0,
+    ),
+  };
+  const kind = percent === null ? 'contextTokensOnly' : 'contextSummary';
+  const label = text(labels[contextLengthSource ?? 'unknown'], { context: 'title' });
+  return {
+    percent,
+    full: text(kind, { ...values, label }),
+    compact: text(`${kind}Compact`, { ...values, label: text('contextLabelShort', { context: 'title' }) }),
+    shortest: text(`${kind}CompactNoLabel`, values),
+  };
+}
+
+const colorOf = (percent: number | null) =>
+  percent === null || percent < 90 ? 'text.primary' : percent < 100 ? 'warning.main' : 'error.main';
+
+interface BeatContextBadgeProps {
+  estimate: TokenEstimate | null;
+  isEstimating: boolean;
+}
+
+/** How much of what a model can read a beat's prompt will take. As many words as its place has room for. */
+export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgeProps) {
+  const translate = useTranslate();
+  const locale = useLocale() ?? 'en';
+  const summary = estimate && contextSummary(translate, locale, estimate);
+  if (!summary) {
+    return (
+      isEstimating && (
+        <Typography variant="caption">{translate('editor.beatBlock.contextEstimating')}</Typography>
+      )
+    );
+  }
+  return (
+    <Typography
+      variant="caption"
+      title={summary.full}
+      sx={{ color: colorOf(summary.percent), whiteSpace: 'nowrap' }}
+    >
+      <Box component="span" sx={shownFrom(640)}>
+        {summary.full}
+        {estimate.isEstimate && (
+          <Chip
+            size="small"
+            variant="outlined"
+            label={translate('editor.beatBlock.contextEstimateBadge', { context: 'title' })}
+            sx={{ ml: 1, height: 20, fontSize: 'inherit' }}
+          />
+        )}
+      </Box>
+      <Box component="span" sx={shownFrom(520, 640)}>
+        {summary.compact}
+      </Box>
+      <Box component="span" sx={shownFrom(0, 520)}>
+        {summary.shortest}
+      </Box>
+    </Typography>
+  );
+}
+
+/** By the width of the beat, in pixels. */
+const shownFrom = (from: number, to = 1e5) => ({
+  display: 'none',
+  [`@container beat (min-width: ${from}px) and (max-width: ${to - 0.02}px)`]: { display: 'inline' },
+});

@@ -1,0 +1,28 @@
+import type { ReactNodeViewProps } from '@tiptap/react';
+import { useEffect } from 'react';
+import { runAt, useRun } from '../runs';
+import { BeatForm } from './BeatForm';
+import { beatKey } from './beat-writing';
+import { RunningBeat } from './RunningBeat';
+import { useBeat } from './use-beat';
+
+export interface BeatControlsProps
+  extends Pick<ReactNodeViewProps, 'editor' | 'node' | 'getPos' | 'updateAttributes'> {
+  sceneId: string;
+  beatId: string;
+}
+
+/** Below a beat's text: what it will be written with, or how the writing goes. */
+export function BeatControls(props: BeatControlsProps) {
+  const { editor, sceneId, beatId } = props;
+  const key = beatKey(sceneId, beatId);
+  const run = useRun(key);
+  const beat = useBeat(props);
+  // The text that was pending when the writer left is here again.
+  useEffect(() => runAt(key)?.enter(editor), [key, editor]);
+  return run && run.phase !== 'failed' ? (
+    <RunningBeat state={run} beat={beat} />
+  ) : (
+    <BeatForm error={run?.error ?? null} beat={beat} />
+  );
+}

@@ -1,0 +1,110 @@
+import WarningAmber from '@mui/icons-material/WarningAmber';
+import { Alert, Box, Button, Tooltip } from '@mui/material';
+import { useMemo, useRef } from 'react';
+import { useTranslate } from 'react-admin';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { useSceneSurroundings } from '../../novel/SceneSurroundings';
+import { PromptInputsInline } from '../../prompts/choices/PromptInputsInline';
+import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import { PromptTweakerDialog } from '../../prompts/choices/PromptTweakerDialog';
+import { messageOf } from '../../shell/errors';
+import { announce } from '../../shell/window-events';
+import { BeatContextBadge } from './BeatContextBadge';
+import { useBeatText } from './beat-text';
+import { warningsOf } from './beat-warnings';
+import { useContextEstimate } from './context-estimate';
+import { useOnScreen } from './near-screen';
+import type { Beat } from './use-beat';
+
+/** What a beat will be written with, and the button that begins. */
+export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
+  const place = useRef<HTMLDivElement>(null);
+  const text = useBeatText(beat);
+  const context = useContextEstimate(beat, text, useOnScreen(place));
+  const { inputs, entered, selector, tweaker, model } = beat;
+  const translate = useTranslate();
+  const fields = {
+    inputs,
+    values: entered.values,
+    onValueChange: entered.change,
+    onOpenTweaker: tweaker.open,
+  };
+  return (
+    <Box ref={place} sx={{ display: 'grid', gap: 1.25, px: 2, pb: 1.5 }}>
+      {error && (
+        <Alert severity="error" data-testid="ai-guidance" onClose={() => beat.run()?.drop()}>
+          {messageOf(error)}
+        </Alert>
+      )}
+      <PromptInputsInline {...fields} />
+      <Warnings beat={beat} text={text} />
+      {!model.hasProviders && <NoProviders />}
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+        <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>
+          <PromptSelector {...selector} minButtonWidth={180} allowShrink onOpenTweaker={tweaker.open} />
+        </Box>
+        <BeatContextBadge {...context} />
+        <Tooltip title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
+          <Button size="small" color="inherit" onClick={beat.clear}>
+            {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
+          </Button>
+        </Tooltip>
+      </Box>
+      {tweaker.isOpen && (
+        <PromptTweakerDialog
+          {...selector}
+          open
+          onClose={tweaker.close}
+          prompt={beat.prompt}
+          inputDefinitions={inputs}
+          inputValues={entered.values}
+          onInputValueChange={entered.change}
+          sceneId={beat.request?.sceneId ?? ''}
+          beatNodeId={beat.beatId}
+          hasEnabledProviders={model.isKnown ? model.hasProviders : null}
+        />
+      )}
+    </Box>
+  );
+}
+
+function Warnings({ beat, text }: { beat: Beat; text: string }) {
+  const { scene, inputs, entered } = beat;
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  const { loreEntries } = useSceneSurroundings();
+  const hasPointOfView = Boolean(scene?.pov?.type || novelStructure?.pov?.type);
+  const { values } = entered;
+  const warnings = useMemo(
+    () => warningsOf({ text, hasPointOfView, loreEntries, inputs, values }),
+    [text, hasPointOfView, loreEntries, inputs, values],
+  );
+  if (!warnings.length) return null;
+  return (
+    <Box sx={{ display: 'flex', gap: 1, color: 'text.secondary' }}>
+      <WarningAmber color="warning" fontSize="small" />
+      <Box component="ul" sx={{ '&&&': { m: 0, p: 0 }, listStyle: 'none', typography: 'caption' }}>
+        {warnings.map((warning) => (
+          <li key={warning}>{translate(`editor.beatBlock.warnings.${warning}`)}</li>
+        ))}
+      </Box>
+    </Box>
+  );
+}
+
+function NoProviders() {
+  const translate = useTranslate();
+  return (
+    <Alert
+      severity="info"
+      data-testid="ai-provider-guidance"
+      action={
+        <Button color="inherit" size="small" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
+          {translate('prompts.selector.manageProviders')}
+        </Button>
+      }
+    >
+      {translate('prompts.selector.noProviders')}
+    </Alert>
+  );
+}

@@ -1,0 +1,42 @@
+import { Box } from '@mui/material';
+import type { ReactNodeViewProps } from '@tiptap/react';
+import { useRef } from 'react';
+import { BeatView } from '../../editor/BeatView';
+import { keepFocus } from '../../shell/bars/keep-focus';
+import { part } from '../../shell/parts';
+import { useNearScreen } from './near-screen';
+
+const BeatControls = part(() => import('./BeatControls'), 'BeatControls');
+
+/** About as high as the controls, so that little moves when they come. */
+const expectedHeight = 96;
+
+/** A beat in the manuscript, with all that turns it into prose once the writer is near. */
+export function BeatNodeView(props: ReactNodeViewProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearScreen(place);
+  const { node, editor, extension } = props;
+  const { sceneId } = extension.options;
+  const beatId = node.attrs.id;
+  return (
+    <BeatView {...props}>
+      {editor.isEditable && sceneId && beatId && (
+        <Box
+          ref={place}
+          contentEditable={false}
+          onMouseDown={keepFocus}
+          sx={[controls, { minHeight: isNear ? undefined : expectedHeight }]}
+        >
+          {isNear && <BeatControls {...props} sceneId={sceneId} beatId={beatId} />}
+        </Box>
+      )}
+    </BeatView>
+  );
+}
+
+const controls = {
+  container: 'beat / inline-size',
+  fontFamily: 'fontFamily',
+  // Elsewhere in a block they are as low as its header.
+  '& .MuiButtonGroup-root button': { height: 'auto' },
+};

@@ -1,0 +1,69 @@
+import { Box, Typography } from '@mui/material';
+import { useEffect, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { AiJobView } from '../../jobs/job';
+import { useAiJobs } from '../../jobs/queue';
+import { workingDot } from '../../models/StatePill';
+
+type BeatStatus = 'queued' | 'thinking' | 'writing' | 'stopping' | 'failed';
+
+function statusOf({ status, subphase }: AiJobView, words: number): BeatStatus {
+  if (status === 'queued') return 'queued';
+  if (status === 'cancelling') return 'stopping';
+  if (status === 'failed') return 'failed';
+  return subphase === 'streaming' || words > 0 ? 'writing' : 'thinking';
+}
+
+/** "1:15" */
+function formatElapsed(milliseconds: number): string {
+  const seconds = Math.max(Math.floor(milliseconds / 1000), 0);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** How far the model is with a beat. */
+export function BeatStatusChip({ callId, words }: { callId: string; words: number }) {
+  const translate = useTranslate();
+  const { jobs } = useAiJobs();
+  const now = useSeconds();
+  const job = jobs.find(({ id }) => id === callId);
+  if (!job) return null;
+  const text = (name: string, values?: object) =>
+    translate(`ai.generationControls.contextualStatus.${name}`, values);
+  const status = statusOf(job, words);
+  const { queuePosition, startedAt, createdAt } = job;
+  const model = [job.modelLabel, job.providerLabel].filter(Boolean).join(' • ');
+  return (
+    <Box data-testid="beat-contextual-status" data-status={status} sx={{ color: 'text.secondary' }}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', columnGap: 1 }}>
+        <Box
+          sx={{
+            ...workingDot,
+            ...(status === 'queued' && { backgroundColor: 'warning.main', boxShadow: 'none' }),
+          }}
+        />
+        <Typography variant="body2" sx={{ fontWeight: 700, color: 'text.primary' }}>
+          {text(status)}
+        </Typography>
+        {status === 'queued' && queuePosition && (
+          <Typography variant="caption">{text('queuePosition', { position: queuePosition })}</Typography>
+        )}
+        {status === 'writing' && words > 0 && (
+          <Typography variant="caption">{text('words', { count: words, smart_count: words })}</Typography>
+        )}
+        <Typography variant="caption" sx={{ fontVariantNumeric: 'tabular-nums' }}>
+          {text('elapsed', { elapsed: formatElapsed(now - (startedAt ?? createdAt)) })}
+        </Typography>
+      </Box>
+      {model && <Typography variant="caption">{text('model', { model })}</Typography>}
+    </Box>
+  );
+}
+
+function useSeconds(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}

@@ -1,0 +1,40 @@
+import { countWords } from '#shared/documents/index';
+import { buildLoreMentionMatcher, type NamedEntry } from '#shared/lore-mentions';
+import type { PromptInput } from '#shared/records/prompts';
+import { contentItemsOf, type PromptInputValues } from '../../prompts/choices/input-values';
+
+export type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
+
+interface Instructions {
+  text: string;
+  hasPointOfView: boolean;
+  loreEntries: readonly NamedEntry[];
+  inputs: PromptInput[];
+  values: PromptInputValues;
+}
+
+const fewWords = 5;
+
+/** What keeps a model from writing what the writer has in mind. */
+export function warningsOf({
+  text,
+  hasPointOfView,
+  loreEntries,
+  inputs,
+  values,
+}: Instructions): BeatWarning[] {
+  const words = countWords(text, 'en');
+  const addsLore = inputs
+    .filter(({ type }) => type === 'content_selection')
+    .some(({ id }) => contentItemsOf(values[id]).some(({ type }) => type === 'lore_entry'));
+  const namesLore = () => {
+    const { regex } = buildLoreMentionMatcher(loreEntries);
+    return regex?.test(text) ?? false;
+  };
+  return [
+    ...(words === 0 ? ['empty' as const] : []),
+    ...(words > 0 && words < fewWords ? ['short' as const] : []),
+    ...(hasPointOfView ? [] : ['noPointOfView' as const]),
+    ...(addsLore || namesLore() ? [] : ['noLore' as const]),
+  ];
+}

@@ -1,0 +1,61 @@
+import type { Editor } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
+import type { ProseGenerationRequest } from '#shared/records/ai-requests';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import type { PendingPlace } from '../../editor/pending-text';
+import { texts } from '../../i18n';
+import { cancelAiJob } from '../../jobs/queue';
+import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/requests';
+import { announce } from '../../shell/window-events';
+import { proseReader } from '../prose';
+import { type TakenText, TextRun } from '../text-run';
+
+export const beatKey = (sceneId: string, beatId: string) => `beat:${sceneId}:${beatId}`;
+
+export interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
+  editor: Editor;
+  spellcheckSettings: SpellcheckSettings | null;
+  /** The program reads the scene as it is stored. */
+  waitForReady: () => Promise<unknown>;
+  onFailed: (error: Error) => void;
+}
+
+/** Has prose written below a beat, which takes the place of what was still pending there. */
+export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: BeatWriting): TextRun {
+  const { sceneId, beatNodeId } = job.payload;
+  return new TextRun({
+    key: beatKey(sceneId, beatNodeId),
+    editor,
+    findPlace: (doc) => placeBelow(doc, beatNodeId),
+    label: texts.translate('ai.generationControls.processing'),
+    read: proseReader(spellcheckSettings),
+    ask(callId, callbacks) {
+      const { jobId } = startSceneBeatJob({ ...job, callId, callbacks });
+      return () => void cancelAiJob(jobId);
+    },
+    onTaken: tellOfTakenText(sceneId, 'beat_apply'),
+    onFailed,
+    isLasting: true,
+  });
+}
+
+function placeBelow(doc: Node, beatId: string): PendingPlace | null {
+  let below: number | undefined;
+  doc.descendants((node, position) => {
+    if (node.type.name === 'beat' && node.attrs.id === beatId) below = position + node.nodeSize;
+    return below === undefined && !node.isTextblock;
+  });
+  return below === undefined ? null : { from: below, to: below, isInline: false };
+}
+
+/** What the writer takes into a scene is a step of the story's undo. */
+export const tellOfTakenText =
+  (sceneId: string, source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert') =>
+  ({ textBefore, prose }: TakenText) =>
+    announce('tamberlyn:sceneAiApplied', {
+      sceneId,
+      undoGroupId: crypto.randomUUID(),
+      textBefore,
+      appliedProse: prose,
+      source,
+    });

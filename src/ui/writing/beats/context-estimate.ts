@@ -1,0 +1,81 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { ProseGenerationRequest } from '#shared/records/ai-requests';
+import type { TokenEstimate } from '#shared/records/chat';
+import { connectionsFingerprint } from '../../models/model-options';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { bridge } from '../../shell/bridge';
+import type { Beat } from './use-beat';
+
+const askAfter = 500;
+
+interface KnownEstimate {
+  /** What it was made for. */
+  key: string;
+  /** Null when there is no model to ask. */
+  estimate: TokenEstimate | null;
+  updatedAt: string;
+}
+
+const storageKey = (beatId: string) => `tamberlyn:beat:context-estimate:${beatId}`;
+
+function readKnown(beatId: string): KnownEstimate | null {
+  try {
+    const known = JSON.parse(localStorage.getItem(storageKey(beatId)) ?? 'null');
+    return typeof known?.key === 'string' && known.estimate ? known : null;
+  } catch {
+    return null;
+  }
+}
+
+function keep(beatId: string, known: KnownEstimate) {
+  try {
+    localStorage.setItem(storageKey(beatId), JSON.stringify(known));
+  } catch (error) {
+    console.warn('Failed to persist beat context estimate cache:', error);
+  }
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** One after the other: the program renders a whole prompt for each. */
+function estimateInTurn(request: ProseGenerationRequest, signal: AbortSignal) {
+  const turn = last.then(async () =>
+    signal.aborted ? null : (await bridge.ai.estimateProseTokens(request)).data,
+  );
+  last = turn.catch(() => undefined);
+  return turn;
+}
+
+/** How much a model would have to read for a beat that is on the screen. What was known last is shown until then. */
+export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean) {
+  const { beatId, request, scene, model } = beat;
+  const { texts } = useNovelEditor();
+  const textDate = useSyncExternalStore(texts.subscribe, () => request && texts.dateOf(request.sceneId));
+  const [known, setKnown] = useState(() => readKnown(beatId));
+  const [isEstimating, setEstimating] = useState(false);
+  const { summary, subtitle, pov, manuallyAddedLoreEntryIds } = scene ?? {};
+  const story = [textDate, summary, subtitle, pov, manuallyAddedLoreEntryIds];
+  const about = [text, request, story, connectionsFingerprint(model.enabledConnections)];
+  const key = text && request && model.isKnown ? JSON.stringify(about) : null;
+  const latest = useRef(request);
+  latest.current = request;
+  useEffect(() => {
+    if (!key || !isOnScreen || key === known?.key) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    const timer = setTimeout(async () => {
+      setEstimating(true);
+      const estimate = await estimateInTurn(latest.current!, signal).catch(() => null);
+      if (signal.aborted) return;
+      const answer = { key, estimate, updatedAt: new Date().toISOString() };
+      setEstimating(false);
+      setKnown(answer);
+      if (estimate) keep(beatId, answer);
+    }, askAfter);
+    return () => {
+      clearTimeout(timer);
+      controller.abort();
+    };
+  }, [key, known?.key, isOnScreen, beatId]);
+  return { estimate: known?.estimate ?? null, isEstimating };
+}

@@ -1,0 +1,38 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+
+const cameNear = new WeakMap<Element, () => void>();
+let observer: IntersectionObserver | undefined;
+
+function watch(entries: IntersectionObserverEntry[]) {
+  for (const { target, isIntersecting } of entries) {
+    if (!isIntersecting) continue;
+    observer?.unobserve(target);
+    cameNear.get(target)?.();
+  }
+}
+
+/** True from the first time that the element is on the screen, or half a screen from it. */
+export function useNearScreen(place: RefObject<Element | null>): boolean {
+  const [isNear, setNear] = useState(false);
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (!element || isNear) return;
+    observer ??= new IntersectionObserver(watch, { rootMargin: '50%' });
+    cameNear.set(element, () => setNear(true));
+    observer.observe(element);
+    return () => observer?.unobserve(element);
+  }, [place, isNear]);
+  return isNear;
+}
+
+/** Whether the element is on the screen at this moment. */
+export function useOnScreen(place: RefObject<Element | null>): boolean {
+  const [isOnScreen, setOnScreen] = useState(false);
+  useEffect(() => {
+    if (!place.current) return;
+    const own = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)!.isIntersecting));
+    own.observe(place.current);
+    return () => own.disconnect();
+  }, [place]);
+  return isOnScreen;
+}

@@ -1,0 +1,44 @@
+import { useEffect, useRef, useState } from 'react';
+import type { PromptInputValues } from '../../prompts/choices/input-values';
+
+const keepAfter = 1000;
+const nothing: PromptInputValues = {};
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/** What the writer enters for the prompt. Typing in a field does not change the scene at every key. */
+export function useBeatInputs(kept: PromptInputValues | null, keep: (values: PromptInputValues) => void) {
+  const stored = kept ?? nothing;
+  const [values, setValues] = useState(stored);
+  const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; values: PromptInputValues }>(undefined);
+  const latest = useRef(keep);
+  latest.current = keep;
+
+  // An undo, or another view of the beat.
+  useEffect(() => {
+    if (!waiting.current) setValues((present) => (isSame(present, stored) ? present : stored));
+  }, [stored]);
+
+  const forget = () => {
+    clearTimeout(waiting.current?.timer);
+    waiting.current = undefined;
+  };
+  const keepNow = () => {
+    const entered = waiting.current?.values;
+    forget();
+    if (entered) latest.current(entered);
+  };
+  const leave = useRef(keepNow);
+  leave.current = keepNow;
+  useEffect(() => () => leave.current(), []);
+  return {
+    values,
+    change(inputId: string, value: unknown) {
+      const entered = { ...(waiting.current?.values ?? values), [inputId]: value };
+      setValues(entered);
+      forget();
+      waiting.current = { values: entered, timer: setTimeout(keepNow, keepAfter) };
+    },
+    keepNow,
+    forget,
+  };
+}

@@ -1,0 +1,103 @@
+import { useEffect, useMemo } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { resolveReasoningOptions } from '#shared/models/reasoning';
+import { resolveModelTraits } from '#shared/models/traits';
+import type { ModelConfig } from '#shared/records/models';
+import type { Prompt } from '#shared/records/prompts';
+import {
+  connectionDefaultModelId,
+  connectionLabel,
+  findModelOption,
+  type ModelOption,
+  modelOptionKey,
+  modelsOfPrompt,
+} from '../../models/model-options';
+import { useModels, useResolvedModelOption } from '../../models/use-models';
+import { connectionOf } from '../../prompts/choices/model-items';
+
+/** Of which connections the writer has heard that they are gone. */
+const missed = new Set<string>();
+const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionOf(option)}`;
+
+/** On which model a beat runs: its own, that of its prompt, or whatever the writer's connections offer first. */
+export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const models = useModels();
+  const { connections, enabledConnections, modelOptions, isModelLoading, modelError, overrideMap } = models;
+  const isKnown = !isModelLoading && !modelError;
+  // One that is switched off comes back.
+  const isGone = isKnown && own !== null && !connections.some(({ id }) => id === own.connectionId);
+  useEffect(() => {
+    if (!isGone || missed.has(own.connectionId)) return;
+    missed.add(own.connectionId);
+    notify('editor.beatBlock.modelRemoved', { type: 'warning' });
+  }, [isGone, own, notify]);
+
+  const preferredModel = isGone ? null : own;
+  const promptModelOptions = useMemo(
+    () => (prompt ? modelsOfPrompt(prompt, modelOptions) : []),
+    [prompt, modelOptions],
+  );
+  const promptDefaultOption = promptModelOptions[0] ?? null;
+  const selected = findModelOption(modelOptions, preferredModel);
+  const connectionId = (selected ?? promptDefaultOption)?.connectionId;
+  const activeConnection =
+    (connectionId ? enabledConnections.find(({ id }) => id === connectionId) : enabledConnections[0]) ?? null;
+  const resolved = useResolvedModelOption({
+    preferredModel,
+    promptDefaultOption,
+    modelOptions,
+    activeConnection,
+    providerDefaultModelId: connectionDefaultModelId(activeConnection),
+  });
+
+  const { modelOptionForQueue: option, modelForExecution } = resolved;
+  const traits =
+    option?.traits ??
+    (modelForExecution &&
+      resolveModelTraits({
+        candidates: [modelForExecution.modelId],
+        userOverrides: overrideMap[modelOptionKey(modelForExecution)],
+      }));
+  const reasoningControl = option?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
+  const providerDefault = translate('prompts.selector.providerDefaultLabel');
+  const providerDefaultLabel = modelOptions[0] && `${providerDefault} • ${labelOf(modelOptions[0])}`;
+  const selectedLabel = selected ? labelOf(selected) : (preferredModel?.modelId ?? undefined);
+  const promptDefaultLabel = promptDefaultOption ? labelOf(promptDefaultOption) : undefined;
+  const named = (source: string, label: string) => `${translate(`prompts.selector.${source}`)}: ${label}`;
+  return {
+    preferredModel,
+    hasProviders: !isKnown || enabledConnections.length > 0,
+    isKnown,
+    enabledConnections,
+    reasoningControl,
+    job: {
+      modelSelectionForQueue: resolved.modelSelectionForQueue,
+      providerLabel: resolved.providerLabel,
+      modelLabel: resolved.modelLabel,
+    },
+    choose(key: string | null): ModelConfig | null {
+      const chosen = [...modelOptions, ...promptModelOptions].find((offered) => offered.key === key);
+      return chosen ? { connectionId: chosen.connectionId, modelId: chosen.modelId } : null;
+    },
+    selector: {
+      modelOptions,
+      promptModelOptions,
+      selectedModelKey: preferredModel && modelOptionKey(preferredModel),
+      isModelLoading,
+      modelError,
+      onModelMenuOpen: () => void (modelError && models.refreshModels()),
+      selectedModelLabel: selectedLabel ?? providerDefaultLabel,
+      modelSourceLabel: selectedLabel
+        ? named('beatOverride', selectedLabel)
+        : promptDefaultLabel
+          ? named('promptDefault', promptDefaultLabel)
+          : providerDefaultLabel,
+      promptDefaultLabel,
+      providerDefaultLabel,
+      moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,
+      reasoningControl,
+    },
+  };
+}

@@ -1,0 +1,125 @@
+import { useMemo, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { chooseReasoningEffort } from '#shared/models/reasoning';
+import { ReasoningEffort } from '#shared/records/models';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { chaptersOf } from '../../novel/novel-structure';
+import { useSceneSurroundings } from '../../novel/SceneSurroundings';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { runAt } from '../runs';
+import type { BeatControlsProps } from './BeatControls';
+import { beatKey, writeFromBeat } from './beat-writing';
+import { useBeatInputs } from './use-beat-inputs';
+import { useBeatModel } from './use-beat-model';
+import { useBeatPrompt } from './use-beat-prompt';
+
+/** What a beat is written with, all of it kept in the beat, and the writing itself. */
+export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  const { novelId, spellcheckSettings } = useSceneSurroundings();
+  const [isTweaking, setTweaking] = useState(false);
+  const place = useScenePlace(sceneId);
+  const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
+  const entered = useBeatInputs(node.attrs.inputs, (values) => updateAttributes({ inputs: values }));
+  const model = useBeatModel(node.attrs.model, prompt);
+  const stored = ReasoningEffort.safeParse(node.attrs.reasoningEffort);
+  const effort = stored.success ? stored.data : 'medium';
+  const reasoningEffort = chooseReasoningEffort(model.reasoningControl, effort) ?? undefined;
+  const { preferredModel, hasProviders } = model;
+  const request = useMemo(
+    () =>
+      prompt && {
+        sceneId,
+        beatNodeId: beatId,
+        promptId: prompt.id,
+        inputValues: entered.values,
+        ...(preferredModel && { model: preferredModel }),
+        ...(reasoningEffort && { reasoningEffort }),
+      },
+    [sceneId, beatId, prompt, entered.values, preferredModel, reasoningEffort],
+  );
+  const whyNot = !prompt
+    ? isLoading
+      ? 'prompts.selector.loading'
+      : 'ai.generationControls.selectPromptFirst'
+    : hasProviders
+      ? undefined
+      : 'prompts.selector.noProviders';
+
+  const generate = () => {
+    if (!request || whyNot) return;
+    entered.keepNow();
+    writeFromBeat({
+      editor,
+      payload: request,
+      source: { kind: 'scene_beat', label: place.label, novelId, sceneId, beatId },
+      ...model.job,
+      spellcheckSettings,
+      waitForReady: () => ensureSaved({ timeout: 0 }),
+      onFailed: (error) => notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
+    });
+    setTweaking(false);
+  };
+  /** As it stands now: the writer may be in it. */
+  const find = () => {
+    const position = editor.isDestroyed ? undefined : getPos();
+    return position === undefined ? null : editor.state.doc.nodeAt(position);
+  };
+  return {
+    editor,
+    beatId,
+    find,
+    /** Deletes what was written from it. */
+    clear: () => {
+      const beat = find();
+      if (beat) editor.commands.clearBeat(beat);
+    },
+    scene: place.scene,
+    prompt,
+    inputs,
+    entered,
+    model,
+    request,
+    run: () => runAt(beatKey(sceneId, beatId)),
+    generate,
+    tweaker: { isOpen: isTweaking, open: () => setTweaking(true), close: () => setTweaking(false) },
+    selector: {
+      ...model.selector,
+      prompts,
+      isLoading,
+      selectedPromptId: prompt?.id ?? null,
+      onSelect: (promptId: string) => {
+        entered.forget();
+        updateAttributes({ prompt: promptId, inputs: {} });
+      },
+      onSelectModel: (key: string | null) => updateAttributes({ model: model.choose(key) }),
+      onGenerate: generate,
+      isGenerateDisabled: Boolean(whyNot),
+      generateDisabledReason: whyNot && translate(whyNot),
+      reasoningEffort: effort,
+      onReasoningEffortChange: (chosen: ReasoningEffort) => updateAttributes({ reasoningEffort: chosen }),
+    },
+  };
+}
+
+export type Beat = ReturnType<typeof useBeat>;
+
+/** "The Weir > High water > At the lock" */
+function useScenePlace(sceneId: string) {
+  const translate = useTranslate();
+  const { novelStructure } = useNovelEditor();
+  return useMemo(() => {
+    const chapter =
+      novelStructure &&
+      chaptersOf(novelStructure).find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
+    const scene = chapter?.scenes.find(({ id }) => id === sceneId);
+    const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
+    const label = [title, ...(chapter ? [chapter.title || chapter.id] : []), scene?.subtitle || sceneId].join(
+      ' > ',
+    );
+    return { scene, label };
+  }, [novelStructure, sceneId, translate]);
+}

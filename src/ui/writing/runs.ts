@@ -1,0 +1,38 @@
+import { useSyncExternalStore } from 'react';
+import type { TextRun, TextRunState } from './text-run';
+
+/** The runs of this page, by the place that each writes at. */
+const runs = new Map<string, TextRun>();
+const listeners = new Set<() => void>();
+
+export const runAt = (key: string) => runs.get(key);
+
+/** Two models never write at one place. */
+export function keepRun(key: string, run: TextRun) {
+  runs.get(key)?.drop();
+  runs.set(key, run);
+  tellOfRuns();
+}
+
+export function forgetRun(key: string, run: TextRun) {
+  if (runs.get(key) === run) runs.delete(key);
+  tellOfRuns();
+}
+
+export function tellOfRuns() {
+  for (const listener of [...listeners]) listener();
+}
+
+export function subscribeRuns(listener: () => void) {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+/** How the text at a place stands; null where none is written. */
+export const useRun = (key: string): TextRunState | null =>
+  useSyncExternalStore(subscribeRuns, () => {
+    const state = runs.get(key)?.state;
+    return state && !state.isHidden ? state : null;
+  });

@@ -1,0 +1,228 @@
+import type { Editor, EditorEvents } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
+import { countWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
+import { toError } from '#shared/errors';
+import { documentJson } from '../editor/hosted-document';
+import {
+  awaitText,
+  dropText,
+  isByModel,
+  pendingWords,
+  placeIsKept,
+  showText,
+  takeText,
+} from '../editor/model-at-work';
+import type { PendingPlace } from '../editor/pending-text';
+import { texts } from '../i18n';
+import { forgetRun, keepRun, tellOfRuns } from './runs';
+
+export interface TextRunState {
+  /** `over`: nothing more comes, and the writer decides. */
+  phase: 'waiting' | 'thinking' | 'writing' | 'over' | 'failed';
+  words: number;
+  reasoning: string;
+  error: Error | null;
+  /** The writer has deleted the text. Their undo brings it back. */
+  isHidden: boolean;
+}
+
+/** What a run hears from its model. */
+export interface TextRunCallbacks {
+  onData: (piece: { text: string }) => void;
+  onReasoning: (piece: { text: string }) => void;
+  onComplete: () => void;
+  onError: (error: unknown) => void;
+  /** Stopped from elsewhere. */
+  onCancel: () => void;
+}
+
+export interface TakenText {
+  textBefore: EditorDocument;
+  prose: string;
+}
+
+export interface TextOrder {
+  /** Names the place. One run at a time has it. */
+  key: string;
+  editor: Editor;
+  /** Where the text comes, as the document stands. Null when there is no such place any more. */
+  findPlace: (doc: Node) => PendingPlace | null;
+  /** Stands there until the first words come; without one a passage shows that it will be rewritten. */
+  label?: string;
+  /** All that was written until now, as blocks. */
+  read: (text: string) => DocumentNode[];
+  /** Asks the model; returns what stops it. */
+  ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
+  onTaken: (taken: TakenText) => void;
+  onFailed?: (error: Error) => void;
+  /** The writer can go away and find the text again: its place can be found in any document. */
+  isLasting?: boolean;
+  /** What was written until then stays in sight. */
+  keepsFailedText?: boolean;
+}
+
+/**
+ * One text that a model writes, from the request until the writer has taken or dropped it. The run alone starts and ends
+ * the work of the model, and it ends with the place that it writes at.
+ */
+export class TextRun {
+  readonly callId: string = crypto.randomUUID();
+  state: TextRunState = { phase: 'waiting', words: 0, reasoning: '', error: null, isHidden: false };
+  private text = '';
+  private reasoning = '';
+  private editor: Editor | null = null;
+  private frame: number | undefined;
+  private stopModel: (() => void) | undefined;
+
+  constructor(private readonly order: TextOrder) {
+    keepRun(order.key, this);
+    this.enter(order.editor);
+    this.stopModel = order.ask(this.callId, {
+      onData: ({ text }) => {
+        this.text += text;
+        this.frame ??= requestAnimationFrame(this.show);
+      },
+      onReasoning: ({ text }) => {
+        this.reasoning += text;
+        this.frame ??= requestAnimationFrame(this.show);
+      },
+      onComplete: () => this.complete(),
+      onError: (error) => this.fail(toError(error)),
+      onCancel: () => this.stop(),
+    });
+  }
+
+  get isAtWork() {
+    return this.stopModel !== undefined;
+  }
+
+  /** Comes into an editor; a lasting run also into the next one that shows its place. */
+  enter(editor: Editor) {
+    const place = this.order.findPlace(editor.state.doc);
+    if (this.editor || !place) return;
+    this.editor = editor;
+    editor.on('transaction', this.follow);
+    editor.on('destroy', this.leave);
+    awaitText(editor, { callId: this.callId, place, label: this.order.label });
+    this.show();
+  }
+
+  /** No more comes. What there is waits for the writer. */
+  stop() {
+    this.endWork();
+    if (this.state.phase === 'failed') return;
+    if (!this.text.trim() && this.order.label !== undefined) this.clear();
+    this.set({ phase: 'over' });
+  }
+
+  take() {
+    this.endWork();
+    const { editor, callId } = this;
+    const prose = editor ? pendingWords(editor.state, callId).trim() : '';
+    if (!editor || !prose) return this.drop();
+    const textBefore = documentJson(takeText(editor, callId));
+    this.end();
+    this.order.onTaken({ textBefore, prose });
+  }
+
+  drop() {
+    this.endWork();
+    this.clear();
+    this.end();
+  }
+
+  private complete() {
+    if (!this.text.trim())
+      return this.fail(new Error(texts.translate('ai.generationControls.nothingWritten')));
+    this.endWork();
+    this.set({ phase: 'over' });
+  }
+
+  private fail(error: Error) {
+    this.endWork();
+    if (!this.order.keepsFailedText) this.clear();
+    this.set({ phase: 'failed', error });
+    this.order.onFailed?.(error);
+  }
+
+  /** At most once for each picture that the page draws. */
+  private readonly show = () => {
+    this.frame = undefined;
+    const { editor, callId, text, reasoning } = this;
+    if (text.trim() && editor && !this.state.isHidden) {
+      if (!showText(editor, callId, this.order.read(text))) return this.hide();
+      this.set({ words: this.countWords() });
+    }
+    if (!this.isAtWork) return;
+    this.set({ reasoning, phase: text.trim() ? 'writing' : reasoning ? 'thinking' : 'waiting' });
+  };
+
+  private endWork() {
+    const { stopModel } = this;
+    this.stopModel = undefined;
+    if (this.frame !== undefined) {
+      cancelAnimationFrame(this.frame);
+      this.show();
+    }
+    stopModel?.();
+  }
+
+  private countWords = () =>
+    this.editor ? countWords(pendingWords(this.editor.state, this.callId), 'en') : 0;
+
+  private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
+    if (!transaction.docChanged || isByModel(transaction)) return;
+    const isLost = this.order.isLasting && !this.order.findPlace(editor.state.doc);
+    // What was written for a beat is still there when the beat has gone, and is meant.
+    if (isLost) this.take();
+    else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
+    else if (transaction.getMeta('preventUpdate')) this.comeBack(editor);
+    else this.hide();
+  };
+
+  /** Another version of the text has no room for this one. */
+  private comeBack(editor: Editor) {
+    if (!this.order.isLasting) return this.drop();
+    this.leaveEditor();
+    this.enter(editor);
+  }
+
+  private hide() {
+    if (this.state.phase === 'failed') return;
+    this.endWork();
+    if (!this.text.trim()) return this.drop();
+    this.set({ phase: 'over', isHidden: true });
+  }
+
+  /** The editor goes away. */
+  private readonly leave = () => {
+    if (!this.order.isLasting || this.state.isHidden) return this.drop();
+    this.endWork();
+    this.text = pendingWords(this.editor!.state, this.callId);
+    this.leaveEditor();
+    if (!this.text.trim()) this.end();
+    else this.set({ phase: 'over' });
+  };
+
+  private leaveEditor() {
+    this.editor?.off('transaction', this.follow);
+    this.editor?.off('destroy', this.leave);
+    this.editor = null;
+  }
+
+  private clear() {
+    if (this.editor && !this.editor.isDestroyed) dropText(this.editor, this.callId);
+  }
+
+  private end() {
+    this.leaveEditor();
+    forgetRun(this.order.key, this);
+  }
+
+  private set(change: Partial<TextRunState>) {
+    const fields = Object.keys(change) as (keyof TextRunState)[];
+    if (fields.every((field) => this.state[field] === change[field])) return;
+    this.state = { ...this.state, ...change };
+    tellOfRuns();
+  }
+}
