@@ -4,6 +4,7 @@ import { createHashRouter, RouterProvider } from 'react-router';
 import { texts } from './i18n';
 import { AppErrorBoundary } from './shell/AppErrorBoundary';
 import { AppRoot } from './shell/AppRoot';
+import { bridge } from './shell/bridge';
 import { startCrashReports } from './shell/crash-reports';
 import { crashReportEnvironment, isCrashReportingEnabled } from './shell/run-flags';
 import { SearchIndexGate } from './shell/SearchIndexGate';
@@ -14,6 +15,7 @@ if (isCrashReportingEnabled()) {
   startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
 }
 installWindowErrorHandlers();
+bridge.lastWords.begin();
 
 // Led there by a route of its own, the program would draw its first screen twice.
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');

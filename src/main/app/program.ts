@@ -36,6 +36,7 @@ import { startCrashReporting } from './crash-reports';
 import { installProcessErrorHandlers } from './faults';
 import { serveFloaterOverlay } from './floaters/channels';
 import { FloaterOverlay } from './floaters/overlay';
+import { serveLastWords } from './last-words';
 import { Router } from './router';
 import { serveUpdates, Updates } from './updates';
 import { MAIN_WINDOW, ProgramWindows, serveWindowControls } from './windows';
@@ -202,6 +203,7 @@ export class Program {
     this.#endings.push(() => sqlite.close());
     writeFileSync(filledMark(this.dataFolder), '');
     serveWindowControls(this.router, this.windows);
+    this.#endings.push(serveLastWords(this.router));
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.#buildUpdates();
     serveUpdates(this.router, updates);

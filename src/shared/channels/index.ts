@@ -5,6 +5,7 @@ import type { PageArea } from './define';
 export * from './ai';
 export * from './chat';
 export * from './labels';
+export * from './last-words';
 export * from './lore';
 export * from './models';
 export * from './novels';

@@ -1,10 +1,12 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { scenes } from '#shared/channels/structure';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { enterText } from './enter';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 
@@ -65,6 +67,7 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
     stored: subtitle ?? null,
     delay: saveAfter,
     save: setSubtitle,
+    asRequest: (text, __undoGroupId) => requestOf(scenes.update, id, { subtitle: text, __undoGroupId }),
     onFailure: (message) =>
       notify('novels.notices.subtitleFailed', { type: 'warning', messageArgs: { message } }),
   });

@@ -2,11 +2,13 @@ import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { scenes } from '#shared/channels/structure';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { useNovelPreferences } from '../shell/novel-preferences';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { enterText } from './enter';
@@ -152,6 +154,8 @@ function useSummarySaving({ id, summary }: StructureScene) {
     statusKey: `scene-summary-${id}`,
     stored: summary ?? null,
     delay: saveAfter,
+    asRequest: (text, __undoGroupId, __stepped) =>
+      requestOf(scenes.update, id, { summary: text, __undoGroupId, __stepped }),
     async save(text, __undoGroupId, __stepped) {
       await bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped });
       changeScene({ id }, { summary: text });

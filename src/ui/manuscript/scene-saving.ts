@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
+import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import { replaceDocument } from '../editor/hosted-document';
 import { writersDocument } from '../editor/model-at-work';
@@ -11,6 +12,7 @@ import { isSameText, type SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { type Autosave, type HistoryStep, useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { usePageEvent } from '../shell/window-events';
 import { afterSceneSaved } from './places';
@@ -28,10 +30,15 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   /** Its date. What the writer makes of it is based on that, whatever has come since. */
   const basedOn = useRef(texts.dateOf(sceneId));
 
+  const asPatch = (content: SceneContent, __stepped?: HistoryStep) => ({
+    content,
+    __stepped,
+    __basedOn: basedOn.current,
+  });
   const save = async (content: SceneContent, __stepped?: HistoryStep) => {
     shown.current = content;
     await endOfDeletion(sceneId);
-    const { data } = await bridge.scenes.update(sceneId, { content, __stepped, __basedOn: basedOn.current });
+    const { data } = await bridge.scenes.update(sceneId, asPatch(content, __stepped));
     basedOn.current = data.updatedAt;
     texts.saved(sceneId, content, data.updatedAt);
     if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
@@ -43,6 +50,8 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     delay: saveAfter,
     isSame: isSameText,
     save: (content, _undoGroupId, stepped) => inTurn(() => save(content, stepped)),
+    asRequest: (content, _undoGroupId, stepped) =>
+      requestOf(scenes.update, sceneId, asPatch(content, stepped)),
     onFailure(message) {
       console.error(`Failed to save scene ${sceneId}:`, message);
       notify('novels.notices.sceneFailed', { type: 'error', messageArgs: { message } });

@@ -1,4 +1,5 @@
 import { useTranslate } from 'react-admin';
+import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
@@ -6,6 +7,7 @@ import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { useNoteFailure } from './NoteDetail';
 
 export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note }) {
@@ -16,6 +18,8 @@ export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note 
     statusKey: `note-${id}`,
     thing: { entityType: 'note', entityId: id },
     stored: content as HostedValue,
+    asRequest: (changed, __undoGroupId, __stepped) =>
+      requestOf(notes.update, id, { content: changed, __undoGroupId, __stepped }),
     save: (changed, __undoGroupId, __stepped) =>
       bridge.notes.update(id, { content: changed, __undoGroupId, __stepped }),
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,

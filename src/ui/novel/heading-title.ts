@@ -1,7 +1,9 @@
 import type { MouseEvent } from 'react';
 import { useNotify } from 'react-admin';
+import { acts, chapters } from '#shared/channels/structure';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { useNovelEditor } from './NovelEditorProvider';
 import { isNameOfNew } from './names-of-new';
 import type { StructureAct, StructureChapter } from './novel-structure';
@@ -18,6 +20,8 @@ export function useHeadingTitle(
   return useAutosave({
     statusKey: `${kind}-${heading.id}`,
     stored: heading.title,
+    asRequest: (title, __undoGroupId) =>
+      requestOf((kind === 'act' ? acts : chapters).update, heading.id, { title, __undoGroupId }),
     async save(title, __undoGroupId) {
       const headings = kind === 'act' ? bridge.acts : bridge.chapters;
       await headings.update(heading.id, { title, __undoGroupId });

@@ -1,5 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
+import type { UnsentRequest } from '#shared/channels/last-words';
 import { messageOf } from './errors';
+import { forgetWords, keepWords } from './last-words';
 import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister, SavingStatus } from './saving-register';
 
@@ -16,6 +18,8 @@ export interface AutosaveOptions<Value> {
    * `stepped` as `__stepped`, where the field has a history of its own.
    */
   save: (value: Value, undoGroupId: string, stepped?: HistoryStep) => Promise<unknown>;
+  /** The same as one request. With it, not even a logout in the middle of a word loses a letter. */
+  asRequest?: (value: Value, undoGroupId: string, stepped?: HistoryStep) => UnsentRequest;
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
@@ -213,6 +217,8 @@ export class Autosave<Value> {
   private edited() {
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
+    const { asRequest, statusKey } = this.options;
+    if (asRequest) keepWords(statusKey, asRequest(this.value, this.undoGroupId, this.stepped));
     this.report('dirty');
     this.schedule();
   }
@@ -283,6 +289,7 @@ export class Autosave<Value> {
   private settle() {
     this.savedEdits = this.edits;
     this.hasFailed = false;
+    if (this.options.asRequest) forgetWords(this.options.statusKey);
     this.read = () => this.value;
     this.report('saved');
     this.endUndoGroup();

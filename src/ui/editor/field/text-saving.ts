@@ -8,7 +8,7 @@ import { type HostedValue, replaceDocument } from '../hosted-document';
 import { useHistorySteps } from '../transactions';
 
 interface TextSavingOptions
-  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'onFailure'> {
+  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'asRequest' | 'onFailure'> {
   /** What the text belongs to. */
   thing: ChangedThing;
   /** Asks the program for the text, after an undo that changed the thing. */

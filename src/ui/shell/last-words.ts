@@ -1,0 +1,45 @@
+import type { Ask } from '#shared/channels/define';
+import type { ChangedBlocks, UnsentRequest } from '#shared/channels/last-words';
+import type { DocumentNode } from '#shared/documents/index';
+import { bridge } from './bridge';
+
+const kept = new Map<string, UnsentRequest>();
+
+/** `requestOf(scenes.update, id, { summary })`: the request that the bridge would send. */
+export const requestOf = <Args extends unknown[]>(
+  // biome-ignore lint/suspicious/noExplicitAny: any payload and any answer
+  { channel, pack }: Ask<Args, any, any>,
+  ...args: Args
+): UnsentRequest => ({ channel, payload: pack(...args) });
+
+/** With every key. Of a long text only the blocks go over that the key has changed. */
+export function keepWords(key: string, request: UnsentRequest) {
+  const change = changedBlocks(kept.get(key)?.payload, request.payload);
+  kept.set(key, request);
+  if (change) bridge.lastWords.change({ key, ...change });
+  else bridge.lastWords.keep({ key, ...request });
+}
+
+export function forgetWords(key: string) {
+  if (kept.delete(key)) bridge.lastWords.forget(key);
+}
+
+interface TextUpdate {
+  data?: { content?: { content?: DocumentNode[] } | null };
+}
+
+/** Where two updates differ in their text alone. Blocks that did not change are the same objects. */
+function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
+  const { content: old, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
+  const { content: text, ...data } = (now as TextUpdate).data ?? {};
+  const [was, is] = [old?.content, text?.content];
+  if (!was || !is || JSON.stringify(oldData) !== JSON.stringify(data)) return undefined;
+  let from = 0;
+  while (from < Math.min(was.length, is.length) && was[from] === is[from]) from += 1;
+  let [to, end] = [was.length, is.length];
+  while (to > from && end > from && was[to - 1] === is[end - 1]) {
+    to -= 1;
+    end -= 1;
+  }
+  return { from, to, blocks: is.slice(from, end) };
+}

@@ -1,0 +1,45 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { Act, Scene } from '#shared/records/structure';
+import { startProgram } from '../support/program';
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
+afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
+
+/** What a process has started, and what that has. */
+function startedBy(pid: number): number[] {
+  const { stdout } = spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' });
+  const own = stdout.split('\n').filter(Boolean).map(Number);
+  return own.flatMap((child) => [child, ...startedBy(child)]);
+}
+
+test('who is logged out in the middle of a word finds it after the next start', async () => {
+  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
+  const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
+  const sceneId = acts[0]!.chapters![0]!.scenes![0]!.id;
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.waitForSelector('.scene-text .ProseMirror');
+  await page.locator('.scene-summary [role="textbox"]').click();
+  await page.keyboard.type('The river rises');
+  await page.focus('.scene-text .ProseMirror');
+  const processes = startedBy(process.pid);
+  await page.keyboard.type('First line.');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('The river ro');
+  for (const pid of processes) process.kill(pid, 'SIGTERM');
+  await program.ended;
+  await stop();
+
+  const next = await startProgram({ scripted: false, dataDir });
+  const { data: scene } = (await next.call('scenes.getOne', sceneId)) as { data: Scene };
+  await next.stop();
+  expect(scene.summary).toBe('The river rises');
+  expect(docToPlainText(scene.content as EditorDocument)).toMatch(/^First line\.\n+The river ro$/);
+});
