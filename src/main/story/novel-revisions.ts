@@ -10,7 +10,7 @@ import {
 import { dateAfter } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Connection, Database } from '../storage/database';
-import { revisionContent, storedContentHash } from '../storage/scene-text';
+import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import {
   actsTable,
   chaptersTable,
@@ -186,12 +186,12 @@ function mapSceneRevisions(
   const revisionOf = (sceneId: string): string => {
     const newest = newestRevision.get({ sceneId });
     if (newest?.contentHash === hashes.get(sceneId)) return newest!.id;
-    const { content } = connection
-      .select({ content: scenesTable.content })
+    const { json } = connection
+      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
       .from(scenesTable)
       .where(eq(scenesTable.id, sceneId))
       .get()!;
-    const revision = revisionContent(content);
+    const revision = revisionContent(readStoredText(json));
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
     const now = dateAfter(newest);
     return connection

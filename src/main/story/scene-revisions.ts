@@ -8,7 +8,7 @@ import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { revisionContent, storedContentHash } from '../storage/scene-text';
+import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
@@ -121,7 +121,7 @@ export class SceneRevisionsModel {
     const known = this.find(sceneId, hash);
     // A power cut may have come between a step and the save that follows it.
     if (known && this.undoHistory?.moveTo(changeOf(known), { revisionId: known.id })) return;
-    const content: EditorDocument | null = JSON.parse(stored.json ?? 'null');
+    const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo });
   }

@@ -1,11 +1,13 @@
+import { sql } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
 
+let handles: ReturnType<typeof createTestDatabase>;
 let story: ReturnType<typeof buildStory>;
 beforeEach(() => {
-  const handles = createTestDatabase();
+  handles = createTestDatabase();
   insertSmallNovel(handles.db, { dawn: 'Ann rows.' });
   story = buildStory(handles);
 });
@@ -31,6 +33,20 @@ test('who types goes on from their own text, and keeps what somebody else has pu
   expect(writeElsewhere('Ann sinks.')).toBe(true);
   expect(write('Ann rows home, sings low.')).toBe(true);
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
+});
+
+test('a damaged text is set aside before its writer, who sees none, begins anew', () => {
+  const { db } = handles;
+  db.run(sql`update scenes set content = '{"type":"doc","content":[{"text":"Ann rows ho' where id = 'dawn'`);
+  sitDown()('Ann.');
+  expect(versions()).toEqual([expect.stringContaining('Ann rows ho')]);
+});
+
+test('a text that no editor can open is refused, and leaves the one that stands', () => {
+  const content = { type: 'doc', content: [{ type: 'listItem', content: paragraph('Ann sinks.').content }] };
+  const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
+  expect(() => story.scenes.update('dawn', { content }, options)).toThrow('cannot open');
+  expect([text().contentText, versions()]).toEqual(['Ann rows.', ['Ann rows.']]);
 });
 
 test('one undo takes back what a reply has written, and leads to the words that stood there', async () => {

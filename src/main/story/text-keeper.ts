@@ -1,3 +1,4 @@
+import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import type { EditorSteps } from './editor-steps';
@@ -27,9 +28,10 @@ export class SceneTextKeeper {
   /** Keeps what another author has put there. Answers whether the writer's text takes the place of one they never saw. */
   makeWay(
     scene: { id: string; updatedAt: string },
-    { basedOn, stepped }: TextChange,
+    { content, basedOn, stepped }: TextChange,
     options: MutationOptions,
   ): boolean {
+    if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
     // What was written before a power cut may be in no version either.

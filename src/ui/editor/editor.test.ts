@@ -203,6 +203,13 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Before|and what it says|after');
     problems.length = 0;
   });
+
+  test('what may not stand alone in a text is shown with what has to be around it', async () => {
+    const item = block('listItem', {}, paragraph('an item'));
+    await open({ value: doc(paragraph('Before'), item, text('bare words'), { type: 'hardBreak' }) });
+    await type('!');
+    expect(await html()).toMatch(/^<p>Before<\/p><ul.*an item.*<\/ul><p>bare words<\/p><p><br.*!<\/p>$/);
+  });
 });
 
 describe('a text that a model writes', () => {

@@ -118,7 +118,10 @@ function blockJson(node: Node): DocumentNode {
   return json;
 }
 
-/** Reads a stored document, or HTML. A block that the editor cannot hold keeps its words as plain paragraphs. */
+/**
+ * Reads a stored document, or HTML. What may not stand where it stands gets what has to be around it; a block that the
+ * editor cannot hold keeps its words as plain paragraphs.
+ */
 export function readDocument(schema: Schema, value: HostedValue): Node {
   if (typeof value === 'string') {
     const { body } = new window.DOMParser().parseFromString(value, 'text/html');
@@ -134,7 +137,9 @@ function readBlock(schema: Schema, block: DocumentNode): Node[] {
   try {
     const node = schema.nodeFromJSON(block);
     node.check();
-    return [node];
+    const around = schema.topNodeType.contentMatch.findWrapping(node.type);
+    if (!around) throw new RangeError(`Nothing can stand around a ${node.type.name}`);
+    return [around.reduceRight((inner, type) => type.create(null, inner), node)];
   } catch (error) {
     console.warn('A block of a document could not be read; its text is kept.', error);
     return plainTextToDoc(docToPlainText(block)).content.map((paragraph) => schema.nodeFromJSON(paragraph));
