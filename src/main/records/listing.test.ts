@@ -46,10 +46,10 @@ it('sorts titles as the alphabet has them', () => {
   expect(data.map(({ title }) => title)).toEqual(['Apple', 'éclair', 'Zebra', 'Їжак', 'Яма']);
 });
 
-it('fails as a whole when a row is damaged, and says where', () => {
+it('lists what can be read when a row is damaged, and says what is wrong with it', () => {
   const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();
-  expect(() => novels.list({ perPage: 100 })).toThrow('Invalid novel row from DB');
+  expect(novels.list({ perPage: 100 }).data).toHaveLength(30);
   expect(() => novels.getOne('x')).toThrow('Invalid novel row from DB');
   expect(report.mock.calls[0]).toEqual([
     'Invalid novel row from DB:',

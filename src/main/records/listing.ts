@@ -56,10 +56,18 @@ function whole(value: unknown, absent: number): number {
   return Number.isFinite(number) ? number : absent;
 }
 
-/**
- * Checks a stored row before it leaves the program. A damaged one is described on the error console, and the
- * request fails: a list without it would look complete.
- */
+/** One damaged row hides one thing, not the shelf on which it stands. */
+export function readEach<Row, Item>(rows: Row[], read: (row: Row) => Item): Item[] {
+  return rows.flatMap((row) => {
+    try {
+      return [read(row)];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** Checks a stored row before it leaves the program. A damaged one is described on the error console. */
 export function readRow<Schema extends z.ZodType>(
   schema: Schema,
   entity: string,

@@ -1,7 +1,7 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -30,6 +30,7 @@ import {
   scenesOfChapters,
   visibleSceneIds,
 } from './structure';
+import { readAct } from './structure-rows';
 
 const log = logger.child('ACTS_MODEL');
 
@@ -76,7 +77,7 @@ export class ActsModel {
   getOne(id: string): Act | null {
     const act = this.find(this.db, id);
     if (act?.state !== 'active') return null;
-    return readRow(Act, 'act', { ...act, chapters: chaptersOfActs(this.db, [id], scenesOfChapters) });
+    return readAct({ ...act, chapters: chaptersOfActs(this.db, [id], scenesOfChapters) });
   }
 
   create(payload: ActInput, options: MutationOptions = {}): Act {
@@ -195,10 +196,9 @@ export class ActsModel {
   ): Act[] {
     const ids = acts.map((act) => act.id);
     const chapters = chaptersOfActs<{ chapterId: string }>(this.db, ids, readScenes);
-    return acts.map((act) => {
-      const own = chapters.filter((chapter) => chapter.actId === act.id);
-      return readRow(Act, 'act', { ...act, chapters: own });
-    });
+    return readEach(acts, (act) =>
+      readAct({ ...act, chapters: chapters.filter((chapter) => chapter.actId === act.id) }),
+    );
   }
 
   private find(connection: Connection, id: string) {

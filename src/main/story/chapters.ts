@@ -2,7 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -27,6 +27,7 @@ import {
   scenesOfChapters,
   visibleSceneIds,
 } from './structure';
+import { readChapter } from './structure-rows';
 
 const log = logger.child('CHAPTERS_MODEL');
 
@@ -60,17 +61,16 @@ export class ChaptersModel {
       const chapters = this.db.query.chaptersTable.findMany(page).sync();
       const ids = chapters.map((chapter) => chapter.id);
       const scenes = scenesOfChapters(this.db, ids);
-      return chapters.map((chapter) => {
-        const own = scenes.filter((scene) => scene.chapterId === chapter.id);
-        return readRow(Chapter, 'chapter', { ...chapter, scenes: own });
-      });
+      return readEach(chapters, (chapter) =>
+        readChapter({ ...chapter, scenes: scenes.filter((scene) => scene.chapterId === chapter.id) }),
+      );
     });
   }
 
   getOne(id: string): Chapter | null {
     const chapter = this.find(this.db, id);
     if (chapter?.state !== 'active') return null;
-    return readRow(Chapter, 'chapter', { ...chapter, scenes: scenesOfChapters(this.db, [id]) });
+    return readChapter({ ...chapter, scenes: scenesOfChapters(this.db, [id]) });
   }
 
   create(payload: ChapterInput, options: MutationOptions = {}): Chapter {

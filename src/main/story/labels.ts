@@ -2,7 +2,7 @@ import { asc, eq } from 'drizzle-orm';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { existing } from '../records/existing';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { placesOf, readOrder } from '../records/orders';
 import { changes, type Grouped, groupOf } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
@@ -36,7 +36,7 @@ export class LabelsModel {
 
   list(params: ListParams = {}): ListResult<Label> {
     return listPage(this.db, labelsTable, listRules, params, undefined, (page) =>
-      this.db.query.labelsTable.findMany(page).sync().map(readLabel),
+      readEach(this.db.query.labelsTable.findMany(page).sync(), readLabel),
     );
   }
 

@@ -8,7 +8,7 @@ import {
   LoreEntryPatch,
   type LoreFieldValueContent,
 } from '#shared/records/lore';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -87,10 +87,7 @@ export class LoreEntriesModel {
     const ofType = type ? eq(loreEntriesTable.type, type) : undefined;
     const where = and(ofType, matchesLoreFilter(loreEntriesTable, params.filter));
     return listPage(this.db, loreEntriesTable, listRules, params, where, (page) =>
-      this.db.query.loreEntriesTable
-        .findMany({ ...page, with: fieldValues })
-        .sync()
-        .map(readEntry),
+      readEach(this.db.query.loreEntriesTable.findMany({ ...page, with: fieldValues }).sync(), readEntry),
     );
   }
 

@@ -6,7 +6,7 @@ import {
   LoreFieldSelectOptionPatch,
 } from '#shared/records/lore';
 import type { UndoActionType } from '#shared/records/undo';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { changes } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -47,7 +47,7 @@ export class LoreFieldSelectOptionsModel {
     const loreFieldId = params.filter?.loreFieldId;
     const where = and(active, loreFieldId ? eq(optionsTable.loreFieldId, loreFieldId) : undefined);
     return listPage(this.db, optionsTable, listRules, params, where, (page) =>
-      this.db.query.loreFieldSelectOptionsTable.findMany(page).sync().map(readOption),
+      readEach(this.db.query.loreFieldSelectOptionsTable.findMany(page).sync(), readOption),
     );
   }
 

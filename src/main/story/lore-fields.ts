@@ -1,7 +1,7 @@
 import { and, eq, notInArray } from 'drizzle-orm';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { type LoreAiContextMode, LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { placesOf, readOrder } from '../records/orders';
 import { changes } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
@@ -61,10 +61,10 @@ export class LoreFieldsModel {
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
     const where = and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, params.filter));
     return listPage(this.db, loreFieldsTable, listRules, params, where, (page) =>
-      this.db.query.loreFieldsTable
-        .findMany({ ...page, with: { selectOptions: offered } })
-        .sync()
-        .map(readField),
+      readEach(
+        this.db.query.loreFieldsTable.findMany({ ...page, with: { selectOptions: offered } }).sync(),
+        readField,
+      ),
     );
   }
 

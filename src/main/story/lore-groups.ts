@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LoreGroup, LoreGroupInput, LoreGroupPatch } from '#shared/records/lore';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { loreGroupsTable } from '../storage/schema';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
@@ -25,7 +25,7 @@ export class LoreGroupsModel {
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreGroup> {
     const where = matchesLoreFilter(loreGroupsTable, params.filter);
     return listPage(this.db, loreGroupsTable, listRules, params, where, (page) =>
-      this.db.query.loreGroupsTable.findMany(page).sync().map(readGroup),
+      readEach(this.db.query.loreGroupsTable.findMany(page).sync(), readGroup),
     );
   }
 

@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
@@ -46,7 +46,7 @@ export class NotesModel {
     const novelId = params.filter?.novelId;
     const where = and(active, novelId ? eq(notesTable.novelId, novelId) : undefined);
     return listPage(this.db, notesTable, listRules, params, where, (page) =>
-      this.db.query.notesTable.findMany(page).sync().map(readNote),
+      readEach(this.db.query.notesTable.findMany(page).sync(), readNote),
     );
   }
 

@@ -4,7 +4,7 @@ import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } f
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import type { NovelRevision } from '#shared/records/revisions';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
-import { contains, type ListRules, listPage, readRow } from '../records/listing';
+import { contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -68,10 +68,10 @@ export class NovelsModel {
     const titled = q ? contains(novelsTable.title, q) : undefined;
     const rules = sort.field === 'title' ? this.sortedByTitle() : listRules;
     return listPage(this.db, novelsTable, rules, { ...params, sort }, titled, (page) =>
-      this.db.query.novelsTable
-        .findMany({ ...page, with: { series: true, viewPosition: true } })
-        .sync()
-        .map((novel) => readRow(Novel, 'novel', novel)),
+      readEach(
+        this.db.query.novelsTable.findMany({ ...page, with: { series: true, viewPosition: true } }).sync(),
+        (novel) => readRow(Novel, 'novel', novel),
+      ),
     );
   }
 

@@ -3,7 +3,7 @@ import type { SceneMove, SceneText } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -64,10 +64,7 @@ export class ScenesModel {
       chapterId ? eq(scenesTable.chapterId, chapterId) : undefined,
     );
     return listPage(this.db, scenesTable, listRules, params, visible, (page) =>
-      this.db.query.scenesTable
-        .findMany(page)
-        .sync()
-        .map((scene) => readRow(Scene, 'scene', scene)),
+      readEach(this.db.query.scenesTable.findMany(page).sync(), (scene) => readRow(Scene, 'scene', scene)),
     );
   }
 

@@ -1,6 +1,7 @@
-import { eq } from 'drizzle-orm';
+import { eq, sql } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
 import { UndoHistoryModel } from '../records/undo-log';
 import {
   actsTable,
@@ -237,4 +238,12 @@ it('names what it cannot find', () => {
     expect(() => model.restore('none')).toThrow(`${name} to restore not found`);
     expect(model.getOne('none')).toBeNull();
   }
+});
+
+it('hides a damaged scene alone', () => {
+  const { db } = createTestDatabase();
+  insertSmallNovel(db, { dawn: 'Ann rows.', noon: 'Tom waits.' });
+  db.run(sql`update scenes set pov = '{"type":7}' where id = 'dawn'`);
+  const [act] = new ActsModel(db).outline('novel');
+  expect(act!.chapters![0]!.scenes!.map(({ id }) => id)).toEqual(['noon']);
 });
