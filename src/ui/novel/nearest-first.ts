@@ -6,6 +6,9 @@ type Work = () => void;
 /** Milliseconds that the writer's next key may have to wait. */
 const longestSlice = 20;
 
+/** On a busy machine no moment is idle: after so many milliseconds one of the parts has its turn anyway. */
+const longestWait = 200;
+
 /**
  * Work that every part of a long page needs once, such as coming to life: what is in view at once, the rest in idle
  * moments, the nearest first.
@@ -33,7 +36,7 @@ export class NearestFirst {
   };
 
   private schedule() {
-    this.idle ??= requestIdleCallback((deadline) => this.runInSlices(deadline));
+    this.idle ??= requestIdleCallback((deadline) => this.runInSlices(deadline), { timeout: longestWait });
     if (this.isWatching) return;
     this.isWatching = true;
     window.addEventListener('scroll', this.runInView, { passive: true });
@@ -42,12 +45,16 @@ export class NearestFirst {
   private runInSlices(deadline: IdleDeadline) {
     this.idle = undefined;
     const end = performance.now() + Math.min(deadline.timeRemaining(), longestSlice);
-    for (const { work } of this.inOrder()) {
-      if (performance.now() >= end) break;
-      // One by one, so that the next key waits for no more than one of them.
-      if (this.waiting.delete(work)) flushSync(work);
+    try {
+      for (const { work } of this.inOrder()) {
+        // One by one, so that the next key waits for no more than one of them.
+        if (this.waiting.delete(work)) flushSync(work);
+        if (performance.now() >= end) break;
+      }
+    } finally {
+      if (this.waiting.size) this.schedule();
     }
-    if (this.waiting.size) return this.schedule();
+    if (this.waiting.size) return;
     this.isWatching = false;
     window.removeEventListener('scroll', this.runInView);
   }

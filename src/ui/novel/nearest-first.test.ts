@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { NearestFirst } from './nearest-first';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', { innerHeight: 800, addEventListener: () => {}, removeEventListener: () => {} });
+  // No moment is idle.
+  vi.stubGlobal('requestIdleCallback', (work: IdleRequestCallback, { timeout = Infinity } = {}) =>
+    setTimeout(() => work({ didTimeout: true, timeRemaining: () => 0 }), timeout),
+  );
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const partAt = (top: number) =>
+  ({ parentElement: null, getBoundingClientRect: () => ({ top, bottom: top + 100 }) }) as unknown as Element;
+
+test('on a busy machine every part has its turn too, the nearest first, whatever happens to another', () => {
+  const queue = new NearestFirst();
+  const awake: string[] = [];
+  queue.request(partAt(9000), () => awake.push('far'));
+  queue.request(partAt(1000), () => awake.push('near'));
+  queue.request(partAt(2000), () => {
+    throw new Error('This one cannot.');
+  });
+  for (let turn = 0; turn < 3; turn += 1) {
+    try {
+      vi.advanceTimersByTime(1000);
+    } catch {}
+  }
+  expect(awake).toEqual(['near', 'far']);
+});
