@@ -133,7 +133,7 @@ function NameField() {
   const name = useEntryField('name');
   useEffect(() => {
     const { current: field } = input;
-    field?.focus();
+    field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, []);
   return (

@@ -1,6 +1,6 @@
 import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
-import { useMemo } from 'react';
+import { useDeferredValue, useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useListStops } from '../shell/lists/stops';
@@ -37,6 +37,9 @@ export function LoreEntryGroupedList({
   }, [entries]);
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
   const { list, stopOf } = useListStops(ids, activeEntryId);
+  // The first cards are there at once, and hundreds of others a moment later.
+  const drawn = useDeferredValue(ids.length, 40);
+  const isDrawn = useMemo(() => new Set(ids.slice(0, drawn)), [ids, drawn]);
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback((entry: LoreEntryOutline) => onPinEntry?.(entry));
   return (
@@ -47,18 +50,20 @@ export function LoreEntryGroupedList({
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h3>
-          {members.map((entry) => (
-            <LoreEntryCard
-              key={entry.id}
-              entry={entry}
-              isActive={entry.id === activeEntryId}
-              onSelect={select}
-              isStop={stopOf(entry.id).tabIndex === 0}
-              showFloaterPin={showFloaterPin}
-              onPinEntry={onPinEntry && pin}
-              isFloaterPinned={pinnedEntryIds.includes(entry.id)}
-            />
-          ))}
+          {members
+            .filter(({ id }) => isDrawn.has(id))
+            .map((entry) => (
+              <LoreEntryCard
+                key={entry.id}
+                entry={entry}
+                isActive={entry.id === activeEntryId}
+                onSelect={select}
+                isStop={stopOf(entry.id).tabIndex === 0}
+                showFloaterPin={showFloaterPin}
+                onPinEntry={onPinEntry && pin}
+                isFloaterPinned={pinnedEntryIds.includes(entry.id)}
+              />
+            ))}
         </section>
       ))}
     </Box>

@@ -8,7 +8,15 @@ import { LoreSidebarList } from './LoreSidebarList';
 export function LorePage() {
   const [entryId, setEntryId] = useState<string | null>(null);
   return (
-    <Box sx={{ display: 'flex', gap: 2, height: 'calc(100vh - 64px)' }}>
+    <Box
+      sx={{
+        display: 'flex',
+        gap: 2,
+        boxSizing: 'border-box',
+        height: '100vh',
+        pt: 'var(--tamber-appbar-height, 70px)',
+      }}
+    >
       <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
         <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
       </Box>

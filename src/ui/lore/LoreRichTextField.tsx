@@ -6,7 +6,7 @@ import { toEditorDocument } from '#shared/documents/index';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
-import { useLoreOfNovel } from '../novel/lore-of-novel';
+import { useMarkedLore } from '../novel/lore-of-novel';
 import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
 import type { RewriteTarget } from '../shell/window-events';
@@ -48,7 +48,7 @@ export function LoreRichTextField({
   ...label
 }: LoreRichTextFieldProps) {
   const { entry, editingKey, save } = useOpenEntry();
-  const { data: loreEntries } = useLoreOfNovel(useOpenNovelId());
+  const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const document = useMemo(() => toEditorDocument(stored), [stored]);

@@ -5,7 +5,7 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
-import { useLoreOfNovel } from '../novel/lore-of-novel';
+import { useMarkedLore } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
 import { useNoteFailure } from './NoteDetail';
@@ -13,7 +13,7 @@ import { useNoteFailure } from './NoteDetail';
 export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note }) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
-  const { data: loreEntries } = useLoreOfNovel(novelId!);
+  const loreEntries = useMarkedLore(novelId);
   const { editor, ...text } = useTextSaving({
     statusKey: `note-${id}`,
     thing: { entityType: 'note', entityId: id },

@@ -59,7 +59,7 @@ function NoteName({ note: { id, name } }: { note: Note }) {
   });
   useEffect(() => {
     const { current: field } = input;
-    field?.focus();
+    field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, []);
   return (

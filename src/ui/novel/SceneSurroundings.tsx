@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useNovelPreferences } from '../shell/novel-preferences';
-import { useLoreOfNovel } from './lore-of-novel';
+import { useMarkedLore } from './lore-of-novel';
 
 interface SceneSurroundings {
   novelId: string;
@@ -10,12 +10,11 @@ interface SceneSurroundings {
   spellcheckSettings: SpellcheckSettings | null;
 }
 
-const nobody: readonly LoreEntryOutline[] = [];
 const SceneSurroundingsContext = createContext<SceneSurroundings | null>(null);
 
 /** What all scenes of a novel are shown with, read once for all of them. */
 export function SceneSurroundingsProvider({ novelId, children }: { novelId: string; children: ReactNode }) {
-  const { data: loreEntries = nobody } = useLoreOfNovel(novelId);
+  const loreEntries = useMarkedLore(novelId);
   const spellcheckSettings = useNovelPreferences(novelId).preferences?.spellcheckSettings ?? null;
   const value = useMemo(
     () => ({ novelId, loreEntries, spellcheckSettings }),

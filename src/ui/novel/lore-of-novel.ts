@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../shell/bridge';
@@ -15,6 +15,25 @@ export const useLoreOfNovel = (novelId: string | null | undefined) =>
     enabled: Boolean(novelId),
     staleTime,
   });
+
+const nobody: readonly LoreEntryOutline[] = [];
+const namesIn = (entries: readonly LoreEntryOutline[]) =>
+  JSON.stringify(entries.map(({ id, name, aliases, aiVisibility }) => [id, name, aliases, aiVisibility]));
+
+/**
+ * The same for the marks in texts. Every text is searched again for another list, so this one stays the same object,
+ * with what is new in it, until somebody is called otherwise.
+ */
+export function useMarkedLore(novelId: string | null | undefined): readonly LoreEntryOutline[] {
+  const { data = nobody } = useLoreOfNovel(novelId);
+  const names = useMemo(() => namesIn(data), [data]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the names ask for another list
+  const marked = useMemo(() => [...data], [names]);
+  useLayoutEffect(() => {
+    marked.splice(0, marked.length, ...data);
+  }, [marked, data]);
+  return marked;
+}
 
 /** The same as a writer looks for them. */
 export function useLoreByName(novelId: string | null | undefined): LoreEntryOutline[] | undefined {
