@@ -139,6 +139,22 @@ function markStyles({ palette }: Theme): CSSObject {
   };
 }
 
+/** What the writing checks have found, in every kind of text. */
+export function checkMarkStyles({ error, info }: Palette) {
+  const underline = (color: string) => ({
+    textDecoration: `underline wavy ${color} 2px`,
+    textDecorationSkipInk: 'none' as const,
+    cursor: 'text',
+    textShadow: 'none',
+    transition: 'text-decoration-thickness 120ms ease-in-out, text-shadow 120ms ease-in-out',
+    '&:hover': { textShadow: `0 0 0.45em color-mix(in srgb, ${color} 35%, transparent)` },
+  });
+  return {
+    '.spellcheck-misspelled': underline(error.main),
+    '.grammar-check-finding': underline(info.main),
+  };
+}
+
 /** What a search has found, in every kind of text. */
 export function searchMatchStyles({ mode }: Palette) {
   const isDark = mode === 'dark';
@@ -168,14 +184,6 @@ function findingStyles({ palette }: Theme): CSSObject {
   const isDark = palette.mode === 'dark';
   const amber = (opacity: number) => `rgba(251, 191, 36, ${isDark ? opacity : opacity + 0.1})`;
   const searchMatches = searchMatchStyles(palette);
-  const underline = (color: string) => ({
-    textDecoration: `underline wavy ${color} 2px`,
-    textDecorationSkipInk: 'none' as const,
-    cursor: 'text',
-    textShadow: 'none',
-    transition: 'text-decoration-thickness 120ms ease-in-out, text-shadow 120ms ease-in-out',
-    '&:hover': { textShadow: `0 0 0.45em color-mix(in srgb, ${color} 35%, transparent)` },
-  });
   const hidden = { backgroundColor: 'transparent', boxShadow: 'none', padding: 0, margin: 0 };
   return {
     '.lore-match': {
@@ -192,7 +200,6 @@ function findingStyles({ palette }: Theme): CSSObject {
     '.lore-match.search-match': { ...searchMatches['.search-match'], padding: 0, margin: 0 },
     '.lore-match.search-match-active': searchMatches['.search-match-active'],
     '.search-match .lore-match, .lore-match:has(.search-match)': { ...hidden, '&:hover': hidden },
-    '.spellcheck-misspelled': underline(palette.error.main),
-    '.grammar-check-finding': underline(palette.info.main),
+    ...checkMarkStyles(palette),
   };
 }

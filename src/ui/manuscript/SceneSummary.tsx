@@ -9,8 +9,8 @@ import { useHistoryRefresh } from '../novel/structure-actions';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
-import { useNovelPreferences } from '../shell/novel-preferences';
 import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
+import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { enterText } from './enter';
 import {
   useOptionalNovelSearch,
@@ -18,7 +18,6 @@ import {
   useSearchHighlights,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
-import { PlainTextField } from './PlainTextField';
 
 interface SceneSummaryProps {
   scene: StructureScene;
@@ -115,7 +114,6 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
   const search = useOptionalNovelSearch();
   const undoActions = useOptionalUndoActions();
   const { novelStructure } = useNovelEditor();
-  const { preferences } = useNovelPreferences(novelStructure?.id);
   const [editor, setEditor] = useState<Editor | null>(null);
   const searchHighlights = useSearchHighlights(scene.id, 'summary');
   useSearchedText({ sceneId: scene.id, kind: 'summary', orderIndex }, editor);
@@ -123,10 +121,12 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
     if (isEntered && editor && !editor.isFocused) enterText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);
   return (
-    <PlainTextField
+    <WritingCheckTextField
       {...field}
+      novelId={novelStructure?.id ?? null}
+      surface="summary"
+      targetRef={{ type: 'scene', targetId: scene.id, slot: 'summary' }}
       undoScope="scene"
-      spellcheckSettings={preferences?.spellcheckSettings}
       searchHighlights={searchHighlights}
       onEditorReady={setEditor}
       onChange={(text, step) => {

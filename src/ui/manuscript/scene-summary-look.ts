@@ -1,5 +1,5 @@
 import type { Palette } from '@mui/material';
-import { searchMatchStyles } from '../editor/manuscript-styles';
+import { checkMarkStyles, searchMatchStyles } from '../editor/manuscript-styles';
 
 /** The look of `SceneCardSummary`, for the sheet of the page that shows it. */
 export const sceneSummaryLook = (palette: Palette) => {
@@ -17,6 +17,7 @@ export const sceneSummaryLook = (palette: Palette) => {
       },
       '& .ProseMirror p': { m: 0 },
       ...searchMatchStyles(palette),
+      ...checkMarkStyles(palette),
       '& .summary-placeholder': placeholder,
       '& p.is-empty::before': {
         content: 'attr(data-placeholder)',

@@ -4,21 +4,13 @@ import type { ScenePartProps } from '../manuscript/places';
 import { distanceFromScreen } from '../novel/nearest-first';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
 import { bridge } from '../shell/bridge';
-import { TextChecker, textCheckers } from './text-checker';
+import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 
 /** Marks in a scene what the program knows of it, and what is found in it while the writer goes on. */
 export function SceneChecks({ scene: { id }, editor }: ScenePartProps) {
   const { novelId } = useSceneSurroundings();
-  useEffect(() => {
-    if (!editor) return;
-    const targetRef = { type: 'scene', targetId: id, slot: 'content' } as const;
-    const checker = new TextChecker(editor, { novelId, surface: 'default', targetRef });
-    wait(checker);
-    return () => {
-      waiting.delete(checker);
-      checker.dispose();
-    };
-  }, [editor, novelId, id]);
+  const targetRef = { type: 'scene', targetId: id, slot: 'content' } as const;
+  useTextChecker(editor, { novelId, surface: 'default', targetRef }, wait);
   return null;
 }
 
@@ -65,6 +57,7 @@ async function readStored() {
 }
 
 function nearest(): TextChecker | undefined {
+  for (const checker of waiting) if (!textCheckers.has(checker)) waiting.delete(checker);
   const distances = [...waiting].map((checker) => distanceFromScreen(checker.editor.view.dom));
   return [...waiting][distances.indexOf(Math.min(...distances))];
 }

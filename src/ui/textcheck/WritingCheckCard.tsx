@@ -42,10 +42,11 @@ function useWaysToCard() {
       if (event.key !== 'F7' || event.ctrlKey || event.metaKey || event.altKey) return;
       if (walkFromHere(event.shiftKey ? -1 : 1)) event.preventDefault();
     };
-    document.addEventListener('click', onClick);
+    // Some surfaces keep their clicks to themselves.
+    window.addEventListener('click', onClick, true);
     window.addEventListener('keydown', onKeyDown, true);
     return () => {
-      document.removeEventListener('click', onClick);
+      window.removeEventListener('click', onClick, true);
       window.removeEventListener('keydown', onKeyDown, true);
     };
   }, []);

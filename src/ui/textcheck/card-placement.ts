@@ -25,10 +25,11 @@ export function placeCard(
   const places = [
     [anchor.left, below],
     [anchor.left, above],
-    [right, anchor.top],
-    [left, anchor.top],
+    // Beside its words it hides the rest of their line.
     [anchor.right - width, below],
     [anchor.right - width, above],
+    [right, anchor.top],
+    [left, anchor.top],
     [right, anchor.bottom - height],
     [left, anchor.bottom - height],
   ] as const;

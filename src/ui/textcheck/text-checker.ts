@@ -1,5 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { Mapping } from '@tiptap/pm/transform';
+import { useEffect, useRef } from 'react';
 import type {
   GrammarFinding,
   SceneTextCheckResult,
@@ -156,6 +157,25 @@ export class TextChecker {
     tr.setMeta(spellcheckKey, { source: words }).setMeta(grammarCheckKey, { source: shown });
     view.dispatch(markPassiveUiSync(tr));
   }
+}
+
+/** Has a text that is on the page checked from now on. */
+export function useTextChecker(
+  editor: Editor | null,
+  { novelId, surface, targetRef, isPlain }: CheckedThing,
+  /** Takes the place of the first check. */
+  onReady: (checker: TextChecker) => void = (checker) => checker.checkSoon(),
+) {
+  const latest = useRef(onReady);
+  latest.current = onReady;
+  const { type, targetId, slot } = targetRef ?? {};
+  useEffect(() => {
+    if (!editor) return;
+    const target = type && targetId ? { type, targetId, slot } : null;
+    const checker = new TextChecker(editor, { novelId, surface, targetRef: target, isPlain });
+    latest.current(checker);
+    return () => checker.dispose();
+  }, [editor, novelId, surface, type, targetId, slot, isPlain]);
 }
 
 async function hashOf(text: string): Promise<string> {

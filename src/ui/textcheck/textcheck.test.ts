@@ -29,7 +29,7 @@ const card = { width: 380, height: 300 };
 test.each([
   ['below its words', rectAt(500, 200, 40, 20), { width: 1300, height: 800 }, { x: 500, y: 230 }],
   ['above them at the lower edge', rectAt(500, 700, 40, 20), { width: 1300, height: 800 }, { y: 390 }],
-  ['before them at the right edge', rectAt(1250, 200, 40, 20), { width: 1300, height: 800 }, { x: 860 }],
+  ['within the right edge', rectAt(1250, 200, 40, 20), { width: 1300, height: 800 }, { x: 910, y: 230 }],
   ['beside them in a low window', rectAt(20, 150, 40, 20), { width: 1300, height: 320 }, { x: 70 }],
   ['smaller where there is no room', rectAt(20, 100, 350, 60), { width: 400, height: 400 }, { height: 222 }],
 ])('a card stands %s', (_, anchor, viewport, expected) => {

@@ -2,7 +2,9 @@ import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
+import { useOpenNovelId } from '../../shell/refreshers';
 import { useOptionalUndoActions } from '../../shell/undo/UndoRedoProvider';
+import { useTextChecker } from '../../textcheck/text-checker';
 import { FancyEditor } from '../FancyEditor';
 import type { HostedValue } from '../hosted-document';
 import type { LoreEntryOfMatch } from '../LoreMatchPopover';
@@ -52,6 +54,7 @@ export function SteadyEditor({
   const [editor, setEditor] = useState<Editor | null>(null);
   const [isFocused, setFocused] = useState(false);
   const undoActions = useOptionalUndoActions();
+  useTextChecker(editor, { novelId: useOpenNovelId(), surface: 'notes' });
   return (
     <Box
       data-steady-rich-text-editor-root="true"

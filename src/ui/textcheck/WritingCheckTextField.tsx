@@ -1,16 +1,20 @@
-import { Editor, Node } from '@tiptap/core';
+import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
+import { GrammarCheck } from '../editor/grammar-marks';
 import { forgetHistory } from '../editor/hosted-document';
 import { historyStep } from '../editor/library-insides';
 import { MarkedText } from '../editor/marked-text';
 import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
+import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
+import { useNovelPreferences } from '../shell/novel-preferences';
+import { type CheckedThing, useTextChecker } from './text-checker';
 
-export interface PlainTextFieldProps {
+export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
   value: string;
   /** `step` tells of a change that is an undo or redo in the field. */
   onChange: (text: string, step?: 'undo' | 'redo') => void;
@@ -19,11 +23,12 @@ export interface PlainTextFieldProps {
   disabled?: boolean;
   /** See `data-undo-scope` in the undo history. */
   undoScope?: string;
-  spellcheckSettings?: SpellcheckSettings | null;
   searchHighlights?: readonly SearchMatch[];
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: () => void;
   onBlur?: () => void;
+  /** Answers true for a key that it has taken. */
+  onKeyDown?: (event: KeyboardEvent) => boolean;
 }
 
 const searchFields = ['id', 'from', 'to', 'isActive'] as const;
@@ -46,11 +51,21 @@ const toDocument = (text: string) => ({
 });
 const textOf = (editor: Editor) => editor.getText({ blockSeparator: '\n' });
 
-/** A short text without formatting, in which matches of a search can be shown. */
-export function PlainTextField(props: PlainTextFieldProps) {
+/** Enter is another thing's key where it ends a message. */
+const NewLine = Extension.create({
+  name: 'newLine',
+  addKeyboardShortcuts() {
+    return { 'Shift-Enter': () => this.editor.commands.splitBlock() };
+  },
+});
+
+/** A short text without formatting. It is checked as its writer goes on, and shows the matches of a search. */
+export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   const { value, label, undoScope, disabled = false, searchHighlights = noMatches, onEditorReady } = props;
-  const latest = useRef(props);
-  latest.current = props;
+  const { novelId, surface, targetRef } = props;
+  const { preferences } = useNovelPreferences(novelId);
+  const latest = useRef({ ...props, settings: preferences?.spellcheckSettings });
+  latest.current = { ...props, settings: preferences?.spellcheckSettings };
   const place = useRef<HTMLDivElement>(null);
   const [editor] = useState(() => createEditor(latest));
 
@@ -73,6 +88,8 @@ export function PlainTextField(props: PlainTextFieldProps) {
           'aria-multiline': 'true',
           'aria-label': label,
           'aria-disabled': String(disabled),
+          // A field that takes no text for a moment keeps its writer.
+          ...(disabled && { tabindex: '0' }),
           ...(undoScope && { 'data-undo-scope': undoScope }),
           spellcheck: 'false',
         },
@@ -80,6 +97,7 @@ export function PlainTextField(props: PlainTextFieldProps) {
     });
     editor.setEditable(!disabled, false);
   }, [editor, label, disabled, undoScope]);
+  useTextChecker(editor, { novelId, surface, targetRef, isPlain: true });
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;
     editor.commands.setContent(toDocument(value), { emitUpdate: false });
@@ -89,7 +107,11 @@ export function PlainTextField(props: PlainTextFieldProps) {
   return <div ref={place} />;
 }
 
-function createEditor(latest: { current: PlainTextFieldProps }): Editor {
+interface Latest extends WritingCheckTextFieldProps {
+  settings: SpellcheckSettings | null | undefined;
+}
+
+function createEditor(latest: { current: Latest }): Editor {
   return new Editor({
     element: null,
     content: toDocument(latest.current.value),
@@ -98,14 +120,18 @@ function createEditor(latest: { current: PlainTextFieldProps }): Editor {
       Line,
       Text,
       UndoRedo,
+      NewLine,
       MarkedText,
+      Spellcheck,
+      GrammarCheck,
       SearchHighlight,
       StyleAutocorrect.configure({
-        getSettings: () => latest.current.spellcheckSettings ?? null,
+        getSettings: () => latest.current.settings ?? null,
         enablePasteAutocorrect: true,
       }),
       Placeholder.configure({ text: latest.current.placeholder ?? '' }),
     ],
+    editorProps: { handleKeyDown: (_, event) => latest.current.onKeyDown?.(event) ?? false },
     enableInputRules: false,
     enablePasteRules: false,
     onUpdate: ({ editor, transaction }) => latest.current.onChange(textOf(editor), historyStep(transaction)),
