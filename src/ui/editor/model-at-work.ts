@@ -208,13 +208,18 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
     .join('');
 }
 
-/** The text and its place go, and what stood there before is back. */
-export function dropText({ state, view }: Editor, callId: string) {
+/** The text and its place go, and what stood there before is back. Answers where that is. */
+export function dropText({ state, view }: Editor, callId: string): DocumentRange | null {
   const { waiting, texts } = workIn(state);
   const { tr } = state;
   const text = texts.find((each) => each.callId === callId);
+  const pieces = piecesOf(state.doc, callId);
+  const place = pieces[0]
+    ? { from: pieces[0].from, to: pieces.at(-1)!.to }
+    : waiting.find((each) => each.callId === callId)?.place;
   if (text) takeBack(tr, text);
   view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: others(texts, callId) }));
+  return place ? { from: tr.mapping.map(place.from, -1), to: tr.mapping.map(place.to) } : null;
 }
 
 /** The text becomes the writer's. Answers the document as it was without it. */

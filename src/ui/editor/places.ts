@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
+import { part } from '../shell/parts';
 import type { RewriteTarget } from '../shell/window-events';
 
 /** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
@@ -11,4 +12,6 @@ export interface SelectionToolProps {
 }
 
 /** Beside the format buttons over selected text, a card each. A tool that shows nothing has none. */
-export const selectionTools: ComponentType<SelectionToolProps>[] = [];
+export const selectionTools: ComponentType<SelectionToolProps>[] = [
+  part(() => import('../writing/rewrite/RewriteActionsMenu'), 'RewriteActionsMenu'),
+];

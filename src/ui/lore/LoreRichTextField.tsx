@@ -10,6 +10,7 @@ import { useMarkedLore } from '../novel/lore-of-novel';
 import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
 import type { RewriteTarget } from '../shell/window-events';
+import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-writing';
 import { type RichField, useToolbarOfDetails } from './rich-fields';
 
@@ -81,6 +82,11 @@ export function LoreRichTextField({
         showToolbar={false}
         isActive={isActive}
         onFocus={(focused) => toolbar.enter({ key, label: fieldLabel, target, editor: focused })}
+      />
+      <Rewriting
+        editor={editor}
+        target={target}
+        label={[entry.name, fieldLabel].filter(Boolean).join(' > ')}
       />
     </LabeledField>
   );

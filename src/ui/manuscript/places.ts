@@ -7,6 +7,7 @@ import { part } from '../shell/parts';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
+import { SceneRewriting } from '../writing/rewrite/Rewriting';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
@@ -31,7 +32,7 @@ export interface ScenePartProps {
 }
 
 /** Below a scene's text, in its card. */
-export const sceneParts: ComponentType<ScenePartProps>[] = [SceneChecks];
+export const sceneParts: ComponentType<ScenePartProps>[] = [SceneRewriting, SceneChecks];
 
 /** Hooks for more properties of a scene's editor, such as the view of beats or the findings of checks. */
 export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] = [

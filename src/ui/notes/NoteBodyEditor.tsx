@@ -8,9 +8,10 @@ import type { HostedValue } from '../editor/hosted-document';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
+import { Rewriting } from '../writing/rewrite/Rewriting';
 import { useNoteFailure } from './NoteDetail';
 
-export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note }) {
+export function NoteBodyEditor({ note: { id, novelId, name, content } }: { note: Note }) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const loreEntries = useMarkedLore(novelId);
@@ -25,13 +26,17 @@ export function NoteBodyEditor({ note: { id, novelId, content } }: { note: Note 
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
     onFailure: reportFailure,
   });
+  const target = { type: 'note', id } as const;
   return (
-    <SteadyEditor
-      {...text}
-      editorId={id}
-      loreEntries={loreEntries}
-      placeholder={translate('notes.detail.editorPlaceholder')}
-      toolbarSlot={<FieldTools editor={editor} target={{ type: 'note', id }} />}
-    />
+    <>
+      <SteadyEditor
+        {...text}
+        editorId={id}
+        loreEntries={loreEntries}
+        placeholder={translate('notes.detail.editorPlaceholder')}
+        toolbarSlot={<FieldTools editor={editor} target={target} />}
+      />
+      <Rewriting editor={editor} target={target} label={name || translate('notes.unnamed')} />
+    </>
   );
 }

@@ -13,6 +13,7 @@ import {
   takeText,
 } from '../editor/model-at-work';
 import type { PendingPlace } from '../editor/pending-text';
+import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
 import { forgetRun, keepRun, tellOfRuns } from './runs';
 
@@ -57,6 +58,8 @@ export interface TextOrder {
   onFailed?: (error: Error) => void;
   /** The writer can go away and find the text again: its place can be found in any document. */
   isLasting?: boolean;
+  /** The text's own undo takes it back; otherwise `onTaken` sees to that. */
+  isOwnStep?: boolean;
   /** What was written until then stays in sight. */
   keepsFailedText?: boolean;
 }
@@ -71,6 +74,8 @@ export class TextRun {
   private text = '';
   private reasoning = '';
   private editor: Editor | null = null;
+  /** Something of it stands in the editor. */
+  private isPlaced = false;
   private frame: number | undefined;
   private stopModel: (() => void) | undefined;
 
@@ -104,6 +109,7 @@ export class TextRun {
     editor.on('transaction', this.follow);
     editor.on('destroy', this.leave);
     awaitText(editor, { callId: this.callId, place, label: this.order.label });
+    this.isPlaced = true;
     this.show();
   }
 
@@ -119,16 +125,18 @@ export class TextRun {
     this.endWork();
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
-    if (!editor || !prose) return this.drop();
-    const textBefore = documentJson(takeText(editor, callId));
+    if (!editor || !prose) return void this.drop();
+    const textBefore = documentJson(takeText(editor, callId, this.order));
     this.end();
     this.order.onTaken({ textBefore, prose });
   }
 
-  drop() {
+  /** Answers where the passage is again that the text stood in the place of. */
+  drop(): DocumentRange | null {
     this.endWork();
-    this.clear();
+    const passage = this.clear();
     this.end();
+    return passage;
   }
 
   private complete() {
@@ -174,7 +182,8 @@ export class TextRun {
     if (!transaction.docChanged || isByModel(transaction)) return;
     const isLost = this.order.isLasting && !this.order.findPlace(editor.state.doc);
     // What was written for a beat is still there when the beat has gone, and is meant.
-    if (isLost) this.take();
+    if (isLost) queueMicrotask(() => this.take());
+    else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     else if (transaction.getMeta('preventUpdate')) this.comeBack(editor);
     else this.hide();
@@ -182,21 +191,20 @@ export class TextRun {
 
   /** Another version of the text has no room for this one. */
   private comeBack(editor: Editor) {
-    if (!this.order.isLasting) return this.drop();
+    if (!this.order.isLasting) return void this.drop();
     this.leaveEditor();
     this.enter(editor);
   }
 
   private hide() {
-    if (this.state.phase === 'failed') return;
     this.endWork();
-    if (!this.text.trim()) return this.drop();
+    if (!this.text.trim() || this.state.phase === 'failed') return void this.drop();
     this.set({ phase: 'over', isHidden: true });
   }
 
   /** The editor goes away. */
   private readonly leave = () => {
-    if (!this.order.isLasting || this.state.isHidden) return this.drop();
+    if (!this.order.isLasting || this.state.isHidden) return void this.drop();
     this.endWork();
     this.text = pendingWords(this.editor!.state, this.callId);
     this.leaveEditor();
@@ -210,8 +218,10 @@ export class TextRun {
     this.editor = null;
   }
 
-  private clear() {
-    if (this.editor && !this.editor.isDestroyed) dropText(this.editor, this.callId);
+  private clear(): DocumentRange | null {
+    const { editor, isPlaced } = this;
+    this.isPlaced = false;
+    return isPlaced && editor && !editor.isDestroyed ? dropText(editor, this.callId) : null;
   }
 
   private end() {

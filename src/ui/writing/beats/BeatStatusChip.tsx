@@ -41,7 +41,7 @@ export function BeatStatusChip({ callId, words }: { callId: string; words: numbe
             ...(status === 'queued' && { backgroundColor: 'warning.main', boxShadow: 'none' }),
           }}
         />
-        <Typography variant="body2" sx={{ fontWeight: 700, color: 'text.primary' }}>
+        <Typography component="span" variant="body2" sx={{ fontWeight: 700, color: 'text.primary' }}>
           {text(status)}
         </Typography>
         {status === 'queued' && queuePosition && (

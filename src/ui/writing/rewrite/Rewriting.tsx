@@ -1,0 +1,37 @@
+import type { Editor } from '@tiptap/core';
+import type { ScenePartProps } from '../../manuscript/places';
+import { part } from '../../shell/parts';
+import type { RewriteTarget } from '../../shell/window-events';
+import { useRewriting } from './use-rewriting';
+
+const RewriteDialog = part(() => import('./RewriteDialog'), 'RewriteDialog');
+const RewriteProgressPanel = part(() => import('./RewriteProgressPanel'), 'RewriteProgressPanel');
+
+interface RewritingProps {
+  editor: Editor | null;
+  target: RewriteTarget;
+  /** How the writer calls the text. */
+  label: string;
+}
+
+/** Makes a text one that models can rewrite. It stands below the editor. */
+export function Rewriting(props: RewritingProps) {
+  const { key, asked, pass, start, closeDialog, ...actions } = useRewriting(props);
+  return (
+    <>
+      {pass && (
+        <RewriteProgressPanel
+          {...actions}
+          runKey={key}
+          pass={pass}
+          onLeave={() => props.editor?.view.focus()}
+        />
+      )}
+      {asked && <RewriteDialog request={asked} start={start} closeDialog={closeDialog} />}
+    </>
+  );
+}
+
+export const SceneRewriting = ({ scene: { id, subtitle }, editor }: ScenePartProps) => (
+  <Rewriting editor={editor} target={{ type: 'scene', id }} label={subtitle ?? id} />
+);

@@ -1,0 +1,46 @@
+import type { Node } from '@tiptap/pm/model';
+import { docToMarkdown, docToPlainText } from '#shared/documents/index';
+import type { DocumentRange } from '../../editor/transactions';
+
+export const isBeat = ({ type }: Node) => type.name === 'beat';
+export const isHiddenFromAi = ({ type, attrs }: Node) =>
+  type.name === 'collapsible' && attrs.hideFromAi === true;
+
+/** Whether such a node is in the range, or the range in such a node. */
+export function rangeTouchesNode(
+  doc: Node,
+  { from, to }: DocumentRange,
+  test: (node: Node) => boolean,
+): boolean {
+  let isTouched = false;
+  doc.nodesBetween(from, to, (node) => {
+    isTouched ||= test(node);
+    return !isTouched && !node.isTextblock;
+  });
+  return isTouched;
+}
+
+/** The stretches of a scene between its beats and what is hidden from models. Those are never sent and never replaced. */
+export function rewriteSceneSegments(doc: Node): DocumentRange[] {
+  const segments: DocumentRange[] = [];
+  let isOpen = false;
+  doc.forEach((block, from) => {
+    const isKept = isBeat(block) || isHiddenFromAi(block);
+    const to = from + block.nodeSize;
+    if (!isKept && isOpen) segments.at(-1)!.to = to;
+    else if (!isKept) segments.push({ from, to });
+    isOpen = !isKept;
+  });
+  return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
+}
+
+const leftOut = { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true };
+
+/** What a model is given to read of a passage. */
+export function readPassage(doc: Node, { from, to }: DocumentRange) {
+  const passage = doc.cut(from, to).toJSON();
+  return {
+    sourceText: docToPlainText(passage, leftOut).trim(),
+    sourceMarkdown: docToMarkdown(passage, leftOut).trim(),
+  };
+}

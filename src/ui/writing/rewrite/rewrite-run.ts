@@ -1,0 +1,125 @@
+import type { Editor } from '@tiptap/core';
+import { markdownTextToDoc } from '#shared/documents/index';
+import type { TextEnhancementRequest } from '#shared/records/ai-requests';
+import type { Prompt } from '#shared/records/prompts';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { placeOfPassage } from '../../editor/pending-text';
+import type { DocumentRange } from '../../editor/transactions';
+import type { AiJobSource } from '../../jobs/job';
+import { cancelAiJob } from '../../jobs/queue';
+import { startSceneRewriteJob } from '../../jobs/requests';
+import type { RewriteRequest, RewriteTarget } from '../../shell/window-events';
+import { tellOfTakenText } from '../beats/beat-writing';
+import { proseReader } from '../prose';
+import { TextRun } from '../text-run';
+import { readPassage } from './passages';
+import { mapRewriteInputs } from './rewrite-inputs';
+
+export const rewriteKey = (target: RewriteTarget) =>
+  target.type === 'loreEntry'
+    ? `rewrite:${target.type}:${target.id}:${target.fieldKind}:${target.fieldId ?? ''}`
+    : `rewrite:${target.type}:${target.id}`;
+
+export interface RewriteOrder extends Pick<RewriteRequest, 'target' | 'scope'> {
+  editor: Editor;
+  passage: DocumentRange;
+  prompt: Prompt;
+  prompts: Prompt[];
+  instruction: string;
+  segmentIndex: number;
+  segmentCount: number;
+  novelId: string | null;
+  label: string;
+  spellcheckSettings: SpellcheckSettings | null;
+  waitForReady: () => Promise<unknown>;
+}
+
+/** Has a passage written anew, in its own place. */
+export function rewrite(order: RewriteOrder): TextRun {
+  const { editor, target, passage, prompt, waitForReady } = order;
+  const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
+  const isScene = target.type === 'scene';
+  const source = isScene ? sourceText : sourceMarkdown;
+  const model = (prompt.models ?? []).find(
+    ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
+  );
+  const modelSelection = model ? { connectionId: model.connectionId, modelId: model.modelId!.trim() } : null;
+  const { segmentIndex, segmentCount, instruction } = order;
+  const payload: TextEnhancementRequest = {
+    promptId: prompt.id,
+    sourceText,
+    ...(!isScene && { sourceMarkdown }),
+    instruction,
+    segmentIndex,
+    segmentCount,
+    inputValues: mapRewriteInputs(prompt, order.prompts, { source, instruction, scope: order.scope }),
+    ...(modelSelection && { model: modelSelection }),
+    ...requested(order),
+  };
+  return new TextRun({
+    key: rewriteKey(target),
+    editor,
+    findPlace: (doc) => placeOfPassage(doc, passage),
+    read: isScene
+      ? proseReader(order.spellcheckSettings, sourceText)
+      : (text) => markdownTextToDoc(text).content,
+    ask(callId, callbacks) {
+      const { jobId } = startSceneRewriteJob({
+        callId,
+        callbacks,
+        payload,
+        source: sourceOf(order),
+        modelSelectionForQueue: modelSelection,
+        providerLabel: modelSelection?.connectionId,
+        modelLabel: model?.name?.trim() || modelSelection?.modelId,
+        waitForReady,
+      });
+      return () => void cancelAiJob(jobId);
+    },
+    onTaken: isScene ? tellOfTakenText(target.id, 'rewrite_apply') : () => {},
+    isOwnStep: !isScene,
+    keepsFailedText: true,
+  });
+}
+
+function requested({ target, scope }: RewriteOrder) {
+  switch (target.type) {
+    case 'scene':
+      return { targetType: 'scene', sceneId: target.id, scope } as const;
+    case 'note':
+      return { targetType: 'note', noteId: target.id, scope: 'selection' } as const;
+    case 'loreEntry': {
+      const { id, fieldKind, fieldId, fieldLabel } = target;
+      return {
+        targetType: 'loreEntry',
+        loreEntryId: id,
+        fieldKind,
+        fieldId,
+        fieldLabel,
+        scope: 'selection',
+      } as const;
+    }
+  }
+}
+
+function sourceOf({ target, scope, label, novelId, segmentIndex, segmentCount }: RewriteOrder): AiJobSource {
+  const about = { label, novelId, segmentIndex, segmentCount };
+  switch (target.type) {
+    case 'scene':
+      return { ...about, kind: 'scene_rewrite', sceneId: target.id, scope };
+    case 'note':
+      return { ...about, kind: 'note_rewrite', noteId: target.id, scope: 'selection' };
+    case 'loreEntry': {
+      const { id: loreEntryId, fieldKind, fieldId = null, fieldLabel = null } = target;
+      return {
+        ...about,
+        kind: 'lore_rewrite',
+        loreEntryId,
+        fieldKind,
+        fieldId,
+        fieldLabel,
+        scope: 'selection',
+      };
+    }
+  }
+}

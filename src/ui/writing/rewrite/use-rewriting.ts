@@ -1,0 +1,139 @@
+import type { Editor } from '@tiptap/core';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { Prompt } from '#shared/records/prompts';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { isModelAt } from '../../editor/model-at-work';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { bridge } from '../../shell/bridge';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { readWholeList } from '../../shell/whole-list';
+import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
+import { runAt, subscribeRuns } from '../runs';
+import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
+import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
+import { rewrite, rewriteKey } from './rewrite-run';
+
+interface Rewritten {
+  editor: Editor | null;
+  target: RewriteTarget;
+  /** How the writer calls the text. */
+  label: string;
+}
+
+/** One rewriting of a text: of a selection, or of a whole scene part by part. */
+export interface RewritePass extends RewriteRequest {
+  prompt: Prompt;
+  prompts: Prompt[];
+  spellcheckSettings: SpellcheckSettings | null;
+  instruction: string;
+  segmentIndex: number;
+  segmentCount: number;
+}
+
+/** Hears what shall be rewritten in a text, and leads the writer through it. */
+export function useRewriting({ editor, target, label }: Rewritten) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  const { novelStructure } = useNovelEditor();
+  const [asked, setAsked] = useState<RewriteRequest | null>(null);
+  const [pass, setPass] = useState<RewritePass | null>(null);
+  const key = rewriteKey(target);
+  const text = (name: string, context?: string) =>
+    translate(`novels.manuscript.rewrite.${name}`, context ? { context } : {});
+  const warn = (name: string) => notify(text(name), { type: 'warning' });
+
+  const passageOf = ({ scope, selection, segmentIndex }: RewritePass) => {
+    const { doc } = editor!.state;
+    return scope === 'selection' ? selection : rewriteSceneSegments(doc)[segmentIndex];
+  };
+  const begin = (next: RewritePass): boolean => {
+    const passage = editor && passageOf(next);
+    if (!passage || !readPassage(editor.state.doc, passage).sourceText) warn('errors.noText');
+    else if (isModelAt(editor.state, passage)) warn('disabledAtWork');
+    else {
+      const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
+      rewrite({
+        ...next,
+        editor,
+        passage,
+        novelId: novelStructure?.id ?? null,
+        label: `${title} > ${label.trim() || target.id}`,
+        waitForReady: () => ensureSaved({ timeout: 0 }),
+      });
+      setPass(next);
+      return true;
+    }
+    setPass(null);
+    return false;
+  };
+
+  const start = async (request: RewriteRequest, instruction: string, promptId?: string): Promise<boolean> => {
+    if (!editor) return false;
+    const [prompts, preferences] = await Promise.all([
+      readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
+      novelStructure && bridge.novelPreferences.get(novelStructure.id),
+    ]);
+    const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;
+    const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
+    const prompt = rewriting.find(({ id }) => id === promptId) ?? usualRewritePrompt(rewriting);
+    const { from, to } = editor.state.selection;
+    const selection = request.selection ?? { from, to };
+    const { doc } = editor.state;
+    if (!prompt) warn('errors.unavailableNoPrompt');
+    else if (runAt(key)) warn('disabledAtWork');
+    else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
+      warn('disabledHiddenSectionSelection');
+    else {
+      const segmentCount = request.scope === 'scene' ? rewriteSceneSegments(doc).length : 1;
+      const isBegun = begin({
+        ...{ ...request, selection, prompt, prompts, instruction, spellcheckSettings },
+        segmentIndex: 0,
+        segmentCount,
+      });
+      // The next letter shall not take the place of the passage.
+      if (isBegun && request.scope === 'selection') editor.commands.setTextSelection(selection.to);
+      return isBegun;
+    }
+    return false;
+  };
+
+  usePageEvent('tamberlyn:textEnhancementRequested', (request) => {
+    if (rewriteKey(request.target) !== key || !editor) return;
+    const { mode } = request;
+    if (mode === 'custom' || mode === 'prompt') setAsked(request);
+    else void start(request, text(`instructions.${modeTexts[mode]}`, 'action_instruction'));
+  });
+
+  const isKept = useSyncExternalStore(subscribeRuns, () => Boolean(runAt(key)));
+  // The passage has gone, and the run with it.
+  useEffect(() => {
+    if (!isKept) setPass(null);
+  }, [isKept]);
+
+  const thenNext = (decide: () => void) => () => {
+    decide();
+    if (!pass) return;
+    const segmentIndex = pass.segmentIndex + 1;
+    if (segmentIndex < pass.segmentCount) begin({ ...pass, segmentIndex });
+    else setPass(null);
+  };
+  const run = () => runAt(key);
+  return {
+    key,
+    asked,
+    pass,
+    start,
+    closeDialog: () => setAsked(null),
+    onStop: () => run()?.stop(),
+    onApply: thenNext(() => run()?.take()),
+    onDiscard: thenNext(() => run()?.drop()),
+    onRetry: () => {
+      const place = run()?.drop();
+      if (pass) begin(place ? { ...pass, selection: place } : pass);
+    },
+  };
+}
+
+export type Rewriting = ReturnType<typeof useRewriting>;

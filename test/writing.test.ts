@@ -1,0 +1,145 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import type { Act, Scene } from '#shared/records/structure';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+
+/** Writing with a model, in the running program: real pages and keys, and a service that answers over the wire. */
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+const answer = 'The river rose.\n\nNobody slept.';
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+beforeAll(async () => {
+  models = await startModels({ pace: 20, play: () => ({ text: answer }) });
+  program = await startProgram({ scripted: false });
+  page = program.page;
+  page.setDefaultTimeout(20_000);
+  await page.setViewport({ width: 1300, height: 900 });
+  await page.waitForFunction(() => location.hash.startsWith('#/novels'));
+  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', id);
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+});
+
+const paragraph = (text: string, id: string): DocumentNode => ({
+  type: 'paragraph',
+  attrs: { id },
+  content: [{ type: 'text', text }],
+});
+const beat = (id: string): DocumentNode => ({
+  type: 'beat',
+  attrs: { id },
+  content: [paragraph('Ann wakes her brother and they take the boat.', `${id} text`)],
+});
+
+const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+
+/** A novel with one scene, open in the manuscript. */
+async function open(...content: DocumentNode[]) {
+  const novel = await call<{ id: string }>('novels.create', { title: 'The Weir' });
+  const [act] = await call<Act[]>('acts.getOutline', novel.id);
+  const { id } = act!.chapters![0]!.scenes![0]!;
+  await call('scenes.update', id, { content: { type: 'doc', content } });
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.waitForSelector(textIn(id));
+  return id;
+}
+
+/** What stands in the scene, without the beats. */
+const shown = (sceneId: string) =>
+  page.$eval(textIn(sceneId), (text) =>
+    [...text.children]
+      .filter((block) => block.tagName === 'P')
+      .map((block) => block.textContent)
+      .join('|'),
+  );
+async function stored(sceneId: string) {
+  const { content } = await call<Scene>('scenes.getOne', sceneId);
+  return docToPlainText(content, { excludeNodeTypes: ['beat'] }).replaceAll('\n\n', '|');
+}
+const press = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
+const generate = () => press('General Prose Generation');
+const undo = async () => {
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+};
+const putCaretAfter = async (sceneId: string, words: string) => {
+  await page.focus(textIn(sceneId));
+  await page.evaluate(
+    (selector, sought) => {
+      const texts = document.createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const at = texts.currentNode.textContent!.indexOf(sought);
+        if (at >= 0) return getSelection()!.collapse(texts.currentNode, at + sought.length);
+      }
+    },
+    textIn(sceneId),
+    words,
+  );
+};
+
+test('prose grows below a beat while the writer types, and is theirs once they take it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'), paragraph('Morning.', 'b'));
+  await generate();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.', { delay: 20 });
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.|Morning. Light came.');
+  await expect.poll(() => stored(scene)).toBe('It was late.|Morning. Light came.');
+
+  await press('Apply');
+  const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
+  await expect.poll(() => stored(scene)).toBe(whole);
+  await undo();
+  await expect.poll(() => shown(scene)).toBe('It was late.|Morning. Light came.');
+  await expect.poll(() => stored(scene)).toBe('It was late.|Morning. Light came.');
+});
+
+test('what was stopped, discarded and tried again leaves nothing behind', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('second'));
+  models.setting.pace = 150;
+  await generate();
+  await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
+  await press('Stop');
+  await press('Retry');
+  await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
+  await press('Discard');
+  await page.locator('.scene button::-p-text(General Prose Generation)').wait();
+  expect(await shown(scene)).toBe('It was late.');
+  await expect.poll(() => models.answering.size).toBe(0);
+  models.setting.pace = 20;
+  expect(await stored(scene)).toBe('It was late.');
+});
+
+test('a selected passage is rewritten in its place, and comes back when the writer likes it better', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  const rewrite = async () => {
+    await putCaretAfter(scene, 'late');
+    await page.keyboard.down('Shift');
+    for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
+    await page.keyboard.up('Shift');
+    await page.locator('[aria-label="Rewrite selected text"]').click();
+    await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  };
+  await rewrite();
+  expect(await shown(scene)).toBe('It was lateThe river rose.|Nobody slept..');
+  await press('Discard');
+  expect(await shown(scene)).toBe('It was late and cold.');
+  await rewrite();
+  await press('Apply');
+  await expect.poll(() => stored(scene)).toBe('It was lateThe river rose.|Nobody slept..');
+  await undo();
+  await expect.poll(() => stored(scene)).toBe('It was late and cold.');
+});
