@@ -34,7 +34,6 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       role="dialog"
       aria-label={label}
       elevation={8}
-      onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (!closes(event)) return;
         onClose();
