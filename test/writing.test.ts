@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
@@ -142,4 +143,20 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene)).toBe('It was lateThe river rose.|Nobody slept..');
   await undo();
   await expect.poll(() => stored(scene)).toBe('It was late and cold.');
+});
+
+test('the summary follows the prose that the writer takes, and goes back with it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('third'));
+  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
+  const autoSummarySettings = { mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null };
+  await call('novelPreferences.save', { novelId, autoSummarySettings });
+  await generate();
+  await press('Apply');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, { timeout: 20_000 }).toBe(answer);
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(() => stored(scene)).toBe('It was late.');
+  expect(await summary()).toBeFalsy();
 });

@@ -8,6 +8,7 @@ import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
+import { useModelActions } from '../writing/summary/scene-actions';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
@@ -18,6 +19,7 @@ export const manuscriptProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   SceneCheckNews,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
+  part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),
 ];
 
 /** In the toolbar, before the button of the novel's revisions. */
@@ -45,7 +47,7 @@ export interface AddedSceneActions extends Partial<StructureActionsMenuProps> {
 }
 
 /** Hooks for more entries of a scene's actions menu, and for what its summary tells of them. */
-export const sceneActions: ((scene: StructureScene) => AddedSceneActions)[] = [];
+export const sceneActions: ((scene: StructureScene) => AddedSceneActions)[] = [useModelActions];
 
 /** Told after a scene's text was stored. */
 export const afterSceneSaved: ((sceneId: string) => void)[] = [];

@@ -23,7 +23,7 @@ export function tellOfRuns() {
   for (const listener of [...listeners]) listener();
 }
 
-export function subscribeRuns(listener: () => void) {
+function subscribeRuns(listener: () => void) {
   listeners.add(listener);
   return () => {
     listeners.delete(listener);
@@ -36,3 +36,6 @@ export const useRun = (key: string): TextRunState | null =>
     const state = runs.get(key)?.state;
     return state && !state.isHidden ? state : null;
   });
+
+/** Whether a place is taken, also by a text that the writer has deleted and may bring back. */
+export const useIsTaken = (key: string): boolean => useSyncExternalStore(subscribeRuns, () => runs.has(key));

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -9,7 +9,7 @@ import { bridge } from '../../shell/bridge';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { readWholeList } from '../../shell/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
-import { runAt, subscribeRuns } from '../runs';
+import { runAt, useIsTaken } from '../runs';
 import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
 import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
@@ -106,7 +106,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else void start(request, text(`instructions.${modeTexts[mode]}`, 'action_instruction'));
   });
 
-  const isKept = useSyncExternalStore(subscribeRuns, () => Boolean(runAt(key)));
+  const isKept = useIsTaken(key);
   // The passage has gone, and the run with it.
   useEffect(() => {
     if (!isKept) setPass(null);

@@ -1,0 +1,114 @@
+import { Alert, Button, Snackbar } from '@mui/material';
+import { type ReactNode, useRef, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useHistoryRefresh } from '../../novel/structure-actions';
+import { bridge } from '../../shell/bridge';
+import { reportCrash } from '../../shell/crash-reports';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { useOptionalUndoActions } from '../../shell/undo/UndoRedoProvider';
+import { announce, usePageEvent } from '../../shell/window-events';
+import { workOnSummary } from './summary-queue';
+import { findStep, isFollowed, readSummarySettings, type SyncJob, syncSummary } from './summary-sync';
+
+type Outcome = { job: SyncJob; failure?: string };
+
+/** Lets the summary of a scene follow the prose that the writer takes from a model, and tells how that went. */
+export function AutoSceneSummary({ novelId }: { novelId: string }) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  const refreshHistory = useHistoryRefresh();
+  const undoActions = useOptionalUndoActions();
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+  const text = (name: string, values?: object) => translate(`novels.manuscript.autoSummary.${name}`, values);
+  const surroundings = useRef({ ensureSaved, refreshHistory });
+  surroundings.current = { ensureSaved, refreshHistory };
+
+  const enqueue = (job: SyncJob) =>
+    workOnSummary(job.sceneId, async () => {
+      try {
+        const isWritten = await syncSummary(job, () => surroundings.current.ensureSaved());
+        if (!isWritten) return;
+        announce('tamberlyn:novelStructureChanged');
+        surroundings.current.refreshHistory();
+        setOutcome({ job });
+      } catch (error) {
+        const { sceneId, jobId, undoGroupId } = job;
+        console.error('Scene summary auto-sync job failed.', { sceneId, jobId, undoGroupId, error });
+        reportCrash(error, { tags: { feature: 'auto_scene_summary', mode: job.settings.mode } });
+        setOutcome({ job, failure: messageOf(error) });
+      }
+    });
+
+  usePageEvent('tamberlyn:sceneAiApplied', async ({ sceneId, undoGroupId, appliedProse, source }) => {
+    try {
+      const { data: preferences } = await bridge.novelPreferences.get(novelId);
+      const settings = readSummarySettings(preferences?.autoSummarySettings);
+      if (!isFollowed(settings, { source })) return;
+      void enqueue({ jobId: crypto.randomUUID(), novelId, sceneId, undoGroupId, appliedProse, settings });
+    } catch (error) {
+      notify(messageOf(error) || text('queueError'), { type: 'error' });
+    }
+  });
+
+  const undo = async ({ undoGroupId }: SyncJob) => {
+    setOutcome(null);
+    try {
+      const step = await findStep(undoGroupId);
+      if (step) await undoActions?.undoById(step.id);
+      else notify(text('undoUnavailable'), { type: 'warning' });
+    } catch (error) {
+      notify(messageOf(error) || text('undoError'), { type: 'error' });
+    }
+  };
+  if (!outcome) return null;
+  const { job, failure } = outcome;
+  const retry = () => {
+    setOutcome(null);
+    void enqueue(job);
+  };
+  return failure === undefined ? (
+    <Notice
+      key={job.jobId}
+      severity="success"
+      hideAfter={6000}
+      onClose={() => setOutcome(null)}
+      action={[translate('history.undo'), () => void undo(job)]}
+    >
+      {text('success')}
+    </Notice>
+  ) : (
+    <Notice
+      severity="error"
+      onClose={() => setOutcome(null)}
+      action={[translate('ai.generationControls.retry'), retry]}
+    >
+      {text('failure', { message: failure })}
+    </Notice>
+  );
+}
+
+interface NoticeProps {
+  severity: 'success' | 'error';
+  hideAfter?: number;
+  action: [name: string, act: () => void];
+  onClose: () => void;
+  children: ReactNode;
+}
+
+const Notice = ({ severity, hideAfter, action: [name, act], onClose, children }: NoticeProps) => (
+  <Snackbar open autoHideDuration={hideAfter} onClose={(_, reason) => reason !== 'clickaway' && onClose()}>
+    <Alert
+      severity={severity}
+      onClose={onClose}
+      action={
+        <Button color="inherit" size="small" onClick={act}>
+          {name}
+        </Button>
+      }
+    >
+      {children}
+    </Alert>
+  </Snackbar>
+);

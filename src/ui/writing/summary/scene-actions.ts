@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { ModelConfig } from '#shared/records/models';
+import type { AddedSceneActions } from '../../manuscript/places';
+import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { chaptersOf, type StructureScene } from '../../novel/novel-structure';
+import { useHistoryRefresh } from '../../novel/structure-actions';
+import { defaultPromptInputValues } from '../../prompts/collected-inputs';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { useWholeList } from '../../shell/whole-list';
+import { announce } from '../../shell/window-events';
+import { rewriteKey } from '../rewrite/rewrite-run';
+import { useIsTaken } from '../runs';
+import { summarize } from './summarize';
+import { useIsSummarySyncing } from './summary-queue';
+
+/** The connection's id has no colon, a model's may. */
+function readModelKey(key?: string): ModelConfig | null {
+  const [, connectionId, modelId] = /^([^:]+):(.+)$/s.exec(key ?? '') ?? [];
+  return connectionId && modelId ? { connectionId, modelId } : null;
+}
+
+/** What models can do for a scene as a whole: summarise it, or write it anew. */
+export function useModelActions(scene: StructureScene): AddedSceneActions {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  const { novelStructure, refetch } = useNovelEditor();
+  const refreshHistory = useHistoryRefresh();
+  const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
+  const isSummarySyncing = useIsSummarySyncing(scene.id);
+  const [isSummaryGenerating, setGenerating] = useState(false);
+  const prompts = all.filter(({ type }) => type === 'scene_summarization');
+
+  const write = async (promptId: string, modelKey?: string) => {
+    const prompt = prompts.find(({ id }) => id === promptId);
+    if (isSummaryGenerating || isSummarySyncing || !prompt) return;
+    const chapter =
+      novelStructure &&
+      chaptersOf(novelStructure).find(({ scenes }) => scenes.some(({ id }) => id === scene.id));
+    setGenerating(true);
+    try {
+      await ensureSaved();
+      const summary = await summarize({
+        payload: { sceneId: scene.id, promptId, inputValues: defaultPromptInputValues(prompt, all) },
+        novelId: novelStructure?.id ?? null,
+        label: `${chapter?.title.trim() || chapter?.id} > ${scene.subtitle?.trim() || scene.id}`,
+        model: readModelKey(modelKey),
+      });
+      await bridge.scenes.update(scene.id, { summary });
+      await refetch();
+      refreshHistory();
+      notify('novels.manuscript.autoSummary.written', { type: 'info' });
+    } catch (error) {
+      notify(messageOf(error), { type: 'error' });
+    }
+    setGenerating(false);
+  };
+  const isRewriting = useIsTaken(rewriteKey({ type: 'scene', id: scene.id }));
+  const canRewrite = all.some(({ type }) => type === 'text_enhancement');
+  const whyNoRewrite = canRewrite ? 'disabledAtWork' : 'disabledNoPrompt';
+  return {
+    isSummaryGenerating,
+    isSummarySyncing,
+    summarizeSceneOptions: {
+      prompts: prompts.map(({ id, name, description, models = [] }) => ({ id, name, description, models })),
+      promptsLoading: isLoading,
+      isGenerating: isSummaryGenerating || isSummarySyncing,
+      onGenerate: (promptId, modelKey) => void write(promptId, modelKey),
+    },
+    rewriteSceneOptions: {
+      enabled: canRewrite && !isRewriting,
+      disabledReason: translate(`novels.manuscript.rewrite.${whyNoRewrite}`),
+      isRunning: false,
+      onRewrite: (mode) =>
+        announce('tamberlyn:textEnhancementRequested', {
+          target: { type: 'scene', id: scene.id },
+          scope: 'scene',
+          mode,
+        }),
+    },
+  };
+}

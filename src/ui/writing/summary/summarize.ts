@@ -1,0 +1,25 @@
+import type { SceneSummaryRequest } from '#shared/records/ai-requests';
+import type { ModelConfig } from '#shared/records/models';
+import { texts } from '../../i18n';
+import { runSceneSummaryJob } from '../../jobs/requests';
+
+interface SummaryOrder {
+  payload: SceneSummaryRequest;
+  novelId: string | null;
+  label: string;
+  model: ModelConfig | null;
+}
+
+/** Has a scene summarised. An answer without words is none: the summary that stands is better. */
+export async function summarize({ payload, novelId, label, model }: SummaryOrder): Promise<string> {
+  const { sceneId } = payload;
+  const { data } = await runSceneSummaryJob({
+    payload: { ...payload, ...(model && { model }) },
+    source: { kind: 'scene_summary', label, novelId, sceneId },
+    modelSelectionForQueue: model,
+    providerLabel: model?.connectionId,
+    modelLabel: model?.modelId,
+  });
+  if (!data.summary?.trim()) throw new Error(texts.translate('ai.generationControls.nothingWritten'));
+  return data.summary;
+}

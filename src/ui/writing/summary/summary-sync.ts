@@ -1,0 +1,87 @@
+import { docToPlainText } from '#shared/documents/index';
+import {
+  type AutoSummarySettings,
+  defaultAutoSummarySettings,
+  AutoSummarySettings as SettingsRecord,
+} from '#shared/records/preferences';
+import { texts } from '../../i18n';
+import { defaultPromptInputValues } from '../../prompts/collected-inputs';
+import { bridge } from '../../shell/bridge';
+import { readWholeList } from '../../shell/whole-list';
+import type { PageEvents } from '../../shell/window-events';
+import { summarize } from './summarize';
+
+/** A text that the writer has taken, and after which the summary of its scene shall follow. */
+export interface SyncJob {
+  jobId: string;
+  novelId: string;
+  sceneId: string;
+  undoGroupId: string;
+  appliedProse: string;
+  settings: AutoSummarySettings;
+}
+
+/** As they are stored, or switched off where that cannot be read. */
+export function readSummarySettings(stored: unknown): AutoSummarySettings {
+  const { data } = SettingsRecord.safeParse({ ...defaultAutoSummarySettings, ...(stored as object | null) });
+  return data ?? defaultAutoSummarySettings;
+}
+
+/** Whether summaries follow what the writer has taken there. A line of dialogue changes no summary. */
+export const isFollowed = (
+  { mode, includeRewriteApply }: AutoSummarySettings,
+  { source }: Pick<PageEvents['tamberlyn:sceneAiApplied'], 'source'>,
+) => mode !== 'off' && (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
+
+/** Writes the summary of one scene anew. False when the text that it was for has been undone meanwhile. */
+export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
+  const { jobId, novelId, sceneId, undoGroupId, appliedProse, settings } = job;
+  await saveAll();
+  const [{ data: scene }, prompts] = await Promise.all([
+    bridge.scenes.getOne(sceneId),
+    readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
+  ]);
+  if (!scene) throw new Error('Scene not found while auto-syncing summary.');
+  const isUpdate =
+    settings.mode === 'update' || (settings.mode === 'smart' && Boolean(scene.summary?.trim()));
+  const mode = isUpdate ? 'update' : 'regenerate';
+  const promptId = (isUpdate ? settings.updatePromptId : settings.regeneratePromptId)?.trim();
+  const prompt = prompts.find(({ id }) => id === promptId);
+  if (!prompt) {
+    const name = texts.translate(`novels.settings.autoSummary.modes.${mode}`);
+    const problem = promptId ? 'promptMissing' : 'promptNotConfigured';
+    throw new Error(texts.translate(`novels.manuscript.autoSummary.${problem}`, { mode: name, promptId }));
+  }
+  const summary = await summarize({
+    payload: {
+      sceneId,
+      promptId: prompt.id,
+      inputValues: defaultPromptInputValues(prompt, prompts),
+      mode,
+      existingSummary: scene.summary ?? null,
+      appliedProse,
+      sceneProseContext: docToPlainText(scene.content, { excludeAiHiddenSections: true }),
+      jobId,
+      undoGroupId,
+    },
+    novelId,
+    label: scene.subtitle?.trim() || sceneId,
+    model: trimmed(settings.model),
+  });
+  if (!(await findStep(undoGroupId))) return false;
+  await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId });
+  return true;
+}
+
+function trimmed(model: AutoSummarySettings['model']) {
+  const connectionId = model?.connectionId.trim();
+  return connectionId ? { connectionId, modelId: model!.modelId.trim() } : null;
+}
+
+const withinReach = 200;
+
+/** A step of the group that can still be undone. */
+export async function findStep(undoGroupId: string) {
+  const { data } = await bridge.undoHistory.list({ status: 'undo', limit: withinReach });
+  return data.find(({ groupId }) => groupId === undoGroupId);
+}
