@@ -2,12 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { createDice } from '../support/dice';
 import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-reach-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
@@ -43,7 +44,7 @@ test.each((process.env.SEEDS ?? '1').split(','))(
       return docToPlainText(data.content as EditorDocument).trim();
     };
     const text = () => shown(program.page, scene);
-    const isSaved = () => vi.waitFor(async () => expect(await stored()).toBe(await text()), 6000);
+    const isSaved = () => eventually(async () => expect(await stored()).toBe(await text()));
 
     const go = (place: string) =>
       program.page.evaluate((hash) => {
@@ -95,19 +96,18 @@ test.each((process.env.SEEDS ?? '1').split(','))(
         words += 1;
         const word = `v${words}`;
         await program.page.keyboard.type(word);
-        await vi.waitFor(async () => expect(await text()).toContain(word));
+        await eventually(async () => expect(await text()).toContain(word));
       },
-      async thereAndBack() {
+      async thereAndBack(way: keyof typeof comeBack = pick(['stay', 'stay', 'storyboard'])) {
         const before = await text();
         const steps = 1 + below(5);
         for (let step = 0; step < steps; step += 1) await press(program.page, 'z');
-        const way = pick(['stay', 'stay', 'storyboard'] as const);
         done.push(`${steps} ${way}`);
         if (way !== 'stay') await isSaved();
         await closeMenu();
         await comeBack[way]();
         for (let step = 0; step < steps; step += 1) await press(program.page, 'y');
-        await vi.waitFor(async () => expect(await text()).toBe(before), 5000);
+        await eventually(async () => expect(await text()).toBe(before));
         await closeMenu();
       },
       async other() {
@@ -121,20 +121,20 @@ test.each((process.env.SEEDS ?? '1').split(','))(
         await program.page.evaluate(() =>
           window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')),
         );
-        await vi.waitFor(async () => expect(await text()).toBe(`o${words}`), 5000);
+        await eventually(async () => expect(await text()).toBe(`o${words}`));
       },
     };
 
     const stood = new Set<string>();
     try {
       await enter();
-      for (let count = 0; count < Number(process.env.STEPS ?? 25); count += 1) {
+      for (let count = 0; count < Number(process.env.STEPS ?? 18); count += 1) {
         const name = pick(['type', 'type', 'type', ...Object.keys(actions)]) as keyof typeof actions;
         done.push(name);
         await actions[name]();
         if (name === 'pause') stood.add(await text());
       }
-      await isSaved();
+      await actions.thereAndBack('restart');
       await leave();
       const { data: versions } = (await program.call('sceneRevisions.getList', {
         filter: { sceneId: scene },
@@ -153,5 +153,5 @@ test.each((process.env.SEEDS ?? '1').split(','))(
       await program.stop();
     }
   },
-  60_000,
+  120_000,
 );

@@ -14,6 +14,7 @@ type Held = Map<string, UnsentRequest>;
  */
 export function serveLastWords(router: Router): () => void {
   const pages = new Map<Page, Held>();
+  let isOver = false;
 
   const heldFor = (page: Page): Held => {
     const known = pages.get(page);
@@ -29,7 +30,7 @@ export function serveLastWords(router: Router): () => void {
 
   const send = (page: Page) => {
     const held = pages.get(page);
-    for (const { channel, payload } of held?.values() ?? []) {
+    for (const { channel, payload } of isOver ? [] : (held?.values() ?? [])) {
       router
         .ask(channel, payload, page)
         .catch((error) => log.error(`What was typed last could not be saved: ${channel}`, error));
@@ -46,5 +47,6 @@ export function serveLastWords(router: Router): () => void {
   router.hear(lastWords.forget, (key, page) => heldFor(page).delete(key));
   return () => {
     for (const page of pages.keys()) send(page);
+    isOver = true;
   };
 }
