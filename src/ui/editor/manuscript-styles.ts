@@ -187,8 +187,9 @@ function findingStyles({ palette }: Theme): CSSObject {
   const hidden = { backgroundColor: 'transparent', boxShadow: 'none', padding: 0, margin: 0 };
   return {
     '.lore-match': {
-      backgroundColor: amber(0.2),
-      borderRadius: 4,
+      // A text full of names is still read as a text.
+      boxShadow: `inset 0 -2px ${amber(0.4)}`,
+      borderRadius: 2,
       padding: '1px',
       // A name that is marked, or no longer, moves no text.
       margin: '0 -1px',

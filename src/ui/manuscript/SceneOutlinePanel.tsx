@@ -7,6 +7,7 @@ import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
+import { PartNames } from '../novel/PartNames';
 import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/part-names';
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
@@ -65,7 +66,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
       aria-label={translate('novels.parts.sceneOutline', { place: shownPlace[structureMode].join(' ') })}
     >
       <Heading className="outline-title">
-        {name}
+        <PartNames>{name}</PartNames>
         <SceneWords sceneId={scene.id} />
       </Heading>
       <PovLine scene={scene} novelId={novelId} />

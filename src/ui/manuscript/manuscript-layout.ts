@@ -1,4 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
+import { toolsWhereAttended } from '../shell/attended';
 import { sceneSummaryLook } from './scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 88px)';
@@ -7,6 +8,7 @@ const belowBars = 'var(--tamber-context-layout-offset, 88px)';
 export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   pt: 3,
   pb: '50vh',
+  containerType: 'inline-size',
 
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
@@ -97,4 +99,16 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400, whiteSpace: 'nowrap' },
   ...sceneSummaryLook(palette),
   '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
+
+  ...toolsWhereAttended({
+    '.row': '.outline-panel > .MuiButton-root, .scene-menus, .MuiChip-deleteIcon',
+  }),
+
+  // Side by side neither the text nor its outline would have room to be read.
+  '@container (max-width: 640px)': {
+    '.scene-text .ProseMirror, .scene-subtitle, .chapter-heading': { px: 3 },
+    '.outline-column': { flex: 'none', minWidth: 0 },
+    '.row.scene': { flexDirection: 'column', gap: 0 },
+    '.scene .outline-panel': { position: 'static', px: 3 },
+  },
 });

@@ -10,8 +10,6 @@ export const sceneSummaryLook = (palette: Palette) => {
       '& .ProseMirror, & .summary-text': {
         whiteSpace: 'pre-wrap',
         overflowWrap: 'anywhere',
-        maxHeight: '11.6em',
-        overflowY: 'auto',
         outline: 'none',
         cursor: 'text',
       },

@@ -87,6 +87,29 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // The buttons end where the text above them ends.
     MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
+    RaNotification: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({
+          // What went well is told in passing: small, in the corner, and no obstacle for the mouse.
+          '&:not(:has(.RaNotification-error, .RaNotification-warning, button))': {
+            left: 16,
+            right: 'auto',
+            bottom: 12,
+            transform: 'none',
+            pointerEvents: 'none',
+            '& .MuiSnackbarContent-root': {
+              minWidth: 0,
+              padding: '0 12px',
+              border: `1px solid ${theme.palette.divider}`,
+              color: theme.palette.text.secondary,
+              backgroundColor: theme.palette.background.paper,
+              fontSize: '0.8rem',
+              boxShadow: 'none',
+            },
+          },
+        }),
+      },
+    },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: {

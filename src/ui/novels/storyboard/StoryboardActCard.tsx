@@ -7,6 +7,7 @@ import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { AddCardButton } from './AddCardButton';
+import { CardEnd } from './CardEnd';
 import { CardTitle } from './CardTitle';
 import { EditLink } from './EditLink';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
@@ -24,7 +25,6 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
       <header>
         <DragHandle className="act-drag-handle" label={translate('novels.storyboard.drag', { part })} />
         <CardTitle kind="act" heading={act} label={label} part={part} />
-        <span className="card-count">{text('chapters', { count: act.chapters.length })}</span>
         <AddCardButton
           variant="outlined"
           size="small"
@@ -33,17 +33,19 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
         >
           {text('newChapter', { context: 'action_command' })}
         </AddCardButton>
-        <EditLink
-          to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
-          tooltip={text('editAct', { context: 'action_command' })}
-          label={translate('novels.storyboard.edit', { part })}
-        />
-        <StructureActionsMenu
-          renderAs="icon"
-          ariaLabelPrefix={part}
-          onCopy={() => actions.onCopyAct(act)}
-          onDelete={() => actions.onDeleteAct(act.id)}
-        />
+        <CardEnd count={text('chapters', { count: act.chapters.length })}>
+          <EditLink
+            to={`/novels/${actions.novelId}/manuscript/act/${act.id}`}
+            tooltip={text('editAct', { context: 'action_command' })}
+            label={translate('novels.storyboard.edit', { part })}
+          />
+          <StructureActionsMenu
+            renderAs="icon"
+            ariaLabelPrefix={part}
+            onCopy={() => actions.onCopyAct(act)}
+            onDelete={() => actions.onDeleteAct(act.id)}
+          />
+        </CardEnd>
       </header>
       <SortableList
         className="act-chapters"

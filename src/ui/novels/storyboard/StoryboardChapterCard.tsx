@@ -7,6 +7,7 @@ import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { AddCardButton } from './AddCardButton';
+import { CardEnd } from './CardEnd';
 import { CardTitle } from './CardTitle';
 import { EditLink } from './EditLink';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
@@ -36,18 +37,19 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
       <header>
         <DragHandle className="chapter-drag-handle" label={translate('novels.storyboard.drag', { part })} />
         <CardTitle kind="chapter" heading={chapter} label={label} part={part} />
-        <span className="card-count">{text('scenes', { count: scenes.length })}</span>
-        <EditLink
-          to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
-          tooltip={text('editChapter', { context: 'action_command' })}
-          label={translate('novels.storyboard.edit', { part })}
-        />
-        <StructureActionsMenu
-          renderAs="icon"
-          ariaLabelPrefix={part}
-          onCopy={() => actions.onCopyChapter(chapter)}
-          onDelete={() => actions.onDeleteChapter(id)}
-        />
+        <CardEnd count={text('scenes', { count: scenes.length })}>
+          <EditLink
+            to={`/novels/${actions.novelId}/manuscript/chapter/${id}`}
+            tooltip={text('editChapter', { context: 'action_command' })}
+            label={translate('novels.storyboard.edit', { part })}
+          />
+          <StructureActionsMenu
+            renderAs="icon"
+            ariaLabelPrefix={part}
+            onCopy={() => actions.onCopyChapter(chapter)}
+            onDelete={() => actions.onDeleteChapter(id)}
+          />
+        </CardEnd>
       </header>
       <SortableList
         className="chapter-scenes"

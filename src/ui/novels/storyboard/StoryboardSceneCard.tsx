@@ -4,10 +4,12 @@ import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import { useAwake } from '../../novel/nearest-first';
 import type { StructureScene } from '../../novel/novel-structure';
+import { PartNames } from '../../novel/PartNames';
 import { usePartName } from '../../novel/part-names';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
 import { DragHandle } from '../../shell/sorting/DragHandle';
+import { CardEnd } from './CardEnd';
 import { EditLink } from './EditLink';
 import { useStoryboardContext } from './storyboard-context';
 
@@ -37,7 +39,9 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
       ) : (
         <>
           <header>
-            <h4>{headingOf(scene, label)}</h4>
+            <h4>
+              <PartNames>{headingOf(scene, label)}</PartNames>
+            </h4>
           </header>
           <div className="scene-summary">{scene.summary}</div>
           <div className="scene-menus" />
@@ -60,19 +64,22 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
           className="scene-drag-handle"
           label={translate('novels.storyboard.drag', { part: label })}
         />
-        <h4>{headingOf(scene, label)}</h4>
-        <Words sceneId={scene.id} />
-        <EditLink
-          to={`/novels/${novelId}/manuscript/all/${scene.id}`}
-          tooltip={translate('novels.storyboard.sceneCard.editScene', { context: 'action_command' })}
-          label={translate('novels.storyboard.edit', { part: label })}
-        />
-        <StructureActionsMenu
-          renderAs="icon"
-          ariaLabelPrefix={label}
-          onCopy={() => onCopyScene(scene)}
-          onDelete={() => onDeleteScene(scene.id)}
-        />
+        <h4>
+          <PartNames>{headingOf(scene, label)}</PartNames>
+        </h4>
+        <CardEnd count={<Words sceneId={scene.id} />}>
+          <EditLink
+            to={`/novels/${novelId}/manuscript/all/${scene.id}`}
+            tooltip={translate('novels.storyboard.sceneCard.editScene', { context: 'action_command' })}
+            label={translate('novels.storyboard.edit', { part: label })}
+          />
+          <StructureActionsMenu
+            renderAs="icon"
+            ariaLabelPrefix={label}
+            onCopy={() => onCopyScene(scene)}
+            onDelete={() => onDeleteScene(scene.id)}
+          />
+        </CardEnd>
       </header>
       <SceneCardSummary scene={scene} sceneName={label} novelId={novelId} onChanged={onLabelChange} />
     </>
@@ -82,5 +89,5 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
 function Words({ sceneId }: { sceneId: string }) {
   const translate = useTranslate();
   const count = useWordsOf([sceneId]);
-  return <span className="card-count">{translate('novels.storyboard.sceneCard.words', { count })}</span>;
+  return translate('novels.storyboard.sceneCard.words', { count });
 }

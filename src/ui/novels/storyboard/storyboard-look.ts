@@ -1,6 +1,8 @@
 import type { SxProps, Theme } from '@mui/material';
 import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
 
+import { toolsWhereAttended } from '../../shell/attended';
+
 const belowBars = 'var(--tamber-context-layout-offset, 128px)';
 
 /** One sheet for all cards: a novel has hundreds of them. */
@@ -26,6 +28,17 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     },
     '.card-number, .card-count': { color: 'text.secondary', fontSize: '0.75rem', whiteSpace: 'nowrap' },
     '.card-count': { px: 0.5, fontVariantNumeric: 'tabular-nums' },
+    '.card-end': { display: 'grid', flexShrink: 0, alignItems: 'center', justifyItems: 'end' },
+    '.card-end > *': { gridArea: '1 / 1' },
+    '.card-tools': { display: 'flex' },
+    ...toolsWhereAttended({
+      '.act-card > header, .chapter-card > header, .scene-card': '.card-tools',
+      '.chapter-card': '.add-scene',
+      '.scene-card': '.scene-menus, .MuiChip-deleteIcon',
+    }),
+    '& :is(.act-card > header, .chapter-card > header, .scene-card):is(:hover, :focus-within) .card-count': {
+      opacity: 0,
+    },
     '.place-of-carried-item': { outline: `2px dashed ${palette.divider}`, outlineOffset: -2 },
 
     '.act-card': { mb: 4, backgroundColor: 'background.default', borderRadius: 3 },

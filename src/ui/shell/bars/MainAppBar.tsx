@@ -1,6 +1,7 @@
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { barParts } from '../areas';
+import { BackToNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { MainNavigation } from './MainNavigation';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
@@ -12,6 +13,7 @@ export function MainAppBar() {
   const gear = barParts.providersDialog ? 'aiSupport' : 'settings';
   return (
     <WindowTitleBar
+      left={<BackToNovel />}
       center={
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
           <MainNavigation />

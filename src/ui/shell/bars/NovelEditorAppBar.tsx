@@ -15,6 +15,7 @@ import { BackToNovels } from '../sidebar/BackToNovels';
 import { hasSidebar } from '../sidebar/tabs';
 import { useUIState } from '../UIStateProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
+import { usePlaceInNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
 import { noDrag, WindowTitleBar } from './WindowTitleBar';
@@ -29,6 +30,7 @@ const modes = [
 /** The bar of an open novel: it begins where the sidebar ends. */
 export function NovelEditorAppBar() {
   const translate = useTranslate();
+  usePlaceInNovel();
   const { novelStructure } = useNovelEditor();
   const routeNovelId = useOpenNovelId();
   const novelId = novelStructure?.id ?? routeNovelId;
@@ -100,9 +102,12 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
           variant={isActive ? 'contained' : 'outlined'}
           sx={isActive ? activeMode : inactiveMode}
         >
-          <Icon sx={{ fontSize: 20, display: isActive ? 'block' : narrowOnly }} />
+          <Icon sx={[{ fontSize: 20 }, !isActive && { [withTitles]: { display: 'none' } }]} />
           {/* Taken away from under the mouse, it would leave its tooltip behind. */}
-          <Box component="span" sx={{ display: isActive ? 'none' : wideOnly }}>
+          <Box
+            component="span"
+            sx={[{ display: 'none' }, !isActive && { [withTitles]: { display: 'inline' } }]}
+          >
             {title}
           </Box>
         </Button>
@@ -111,17 +116,17 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   );
 }
 
-/** A narrow window has room for the pictures only. */
-const narrowOnly = { xs: 'block', md: 'none' };
-const wideOnly = { xs: 'none', md: 'inline' };
+/** A narrower bar has room for the pictures only. */
+const withTitles = '@container (min-width: 700px)';
 
 const activeMode = { ...noDrag, px: '10px', py: '6px', minWidth: 44, border: 1, borderColor: 'divider' };
 const inactiveMode = (theme: Theme) => {
   const isDark = theme.palette.mode === 'dark';
   return {
     ...noDrag,
-    padding: { xs: '6px 10px', md: '6px 16px' },
-    minWidth: { xs: 44, md: 64 },
+    padding: '6px 10px',
+    minWidth: 44,
+    [withTitles]: { padding: '6px 16px', minWidth: 64 },
     color: 'text.primary',
     backgroundColor: 'background.paper',
     borderColor: alpha(isDark ? '#ffffff' : '#000000', 0.5),

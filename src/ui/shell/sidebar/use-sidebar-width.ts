@@ -46,6 +46,10 @@ export function useSidebarWidth() {
   };
 }
 
+/** In a narrow window the text comes first. */
+const roomForText = 540;
+
 function showWidth(width: number) {
-  document.documentElement.style.setProperty('--ra-sidebar-width', `${width}px`);
+  const shown = `min(${width}px, max(${narrowest}px, 100vw - ${roomForText}px))`;
+  document.documentElement.style.setProperty('--ra-sidebar-width', shown);
 }

@@ -1,0 +1,35 @@
+import ArrowBack from '@mui/icons-material/ArrowBack';
+import { IconButton, Tooltip } from '@mui/material';
+import { useEffect } from 'react';
+import { useTranslate } from 'react-admin';
+import { useLocation } from 'react-router';
+import { useLink } from '../link';
+
+/** Where the writer was when they left an open novel for a page of the whole program. */
+let placeInNovel: string | null = null;
+
+export function usePlaceInNovel() {
+  const { pathname, search } = useLocation();
+  useEffect(() => {
+    placeInNovel = pathname + search;
+  }, [pathname, search]);
+}
+
+/** On the shelf the next novel is chosen; from anywhere else one goes on where one was. */
+export function BackToNovel() {
+  const { pathname } = useLocation();
+  const name = useTranslate()('system.nav.backToNovel', { context: 'action_command' });
+  const link = useLink(placeInNovel ?? '/novels');
+  const isOnShelf = pathname.startsWith('/novels');
+  useEffect(() => {
+    if (isOnShelf) placeInNovel = null;
+  }, [isOnShelf]);
+  if (!placeInNovel || isOnShelf) return null;
+  return (
+    <Tooltip title={name}>
+      <IconButton {...link} aria-label={name}>
+        <ArrowBack fontSize="small" />
+      </IconButton>
+    </Tooltip>
+  );
+}
