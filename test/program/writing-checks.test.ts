@@ -132,6 +132,20 @@ describe('while the writer goes on', () => {
   });
 });
 
+test('the card leads to the setting of its rule, and a change there reaches the text', async () => {
+  const { novelId, ids } = await writeNovel(paragraph('The rain stopped and he left the house.'));
+  await untilMarked('stopped and');
+  await program.page.click('.grammar-check-finding');
+  await program.page.locator(inCard('settings')).click();
+  await program.page.locator('label ::-p-text(Comma before and/or/but)').click();
+  await eventually(async () => {
+    const { data } = (await program.call('novelPreferences.get', novelId)) as { data: NovelPreferences };
+    expect(data.spellcheckSettings).toMatchObject({ commaBeforeAndRuleEnabled: false });
+  });
+  await openNovel(novelId, ids[0]!);
+  await untilMarked();
+});
+
 test('what is ignored stays so after a restart and the next sentence; a learnt word is right everywhere', async () => {
   const { novelId, ids } = await writeNovel(
     paragraph('He could of gone to Zorvath.'),

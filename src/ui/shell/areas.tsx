@@ -2,6 +2,7 @@ import EditNoteOutlined from '@mui/icons-material/EditNoteOutlined';
 import FileDownloadOutlined from '@mui/icons-material/FileDownloadOutlined';
 import InfoOutlined from '@mui/icons-material/InfoOutlined';
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
+import Spellcheck from '@mui/icons-material/Spellcheck';
 import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
 import { NovelList } from '../novels/list/NovelList';
@@ -41,6 +42,15 @@ export const novelSettingsTabs = [
     label: 'novels.settings.writingTab',
     icon: EditNoteOutlined,
     screen: part(() => import('../novels/settings/writing/NovelWritingSettings'), 'NovelWritingSettings'),
+  },
+  {
+    path: 'spellcheck',
+    label: 'editor.novelEditor.appBar.spellcheckQuickAccess',
+    icon: Spellcheck,
+    screen: part(
+      () => import('../novels/settings/checks/NovelSpellcheckSettings'),
+      'NovelSpellcheckSettings',
+    ),
   },
   {
     path: 'labels',

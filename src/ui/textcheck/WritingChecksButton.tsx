@@ -16,12 +16,12 @@ import {
   Typography,
 } from '@mui/material';
 import { useId, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
-import { defaultSpellcheckLocales, offeredSpellcheckLocales } from '#shared/textcheck/locales';
+import { useTranslate } from 'react-admin';
+import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { RoundButton } from '../shell/bars/RoundButton';
-import { messageOf } from '../shell/errors';
 import { useOpenNovelId } from '../shell/refreshers';
-import { type CheckSettingsChange, useCheckSettings } from './check-settings';
+import { useCheckSettings } from './check-settings';
+import { useLocaleChoices } from './locale-choices';
 import { walkFromHere } from './walk';
 
 /** In the manuscript's toolbar: whether the novel is checked, in which language, and the way to what was found. */
@@ -49,16 +49,12 @@ export function WritingChecksButton() {
 
 function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void }) {
   const translate = useTranslate();
-  const notify = useNotify();
   const titleId = useId();
   const { settings, isLoading, error, change } = useCheckSettings(useOpenNovelId());
   const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
-  const save = (changes: CheckSettingsChange) =>
-    change(changes).catch((failure) =>
-      notify(messageOf(failure) || 'novels.settings.spellcheck.saveError', { type: 'warning' }),
-    );
+  const locales = useLocaleChoices(settings.locales[0]);
   const walk = (step: 1 | -1) => {
     onClose();
     // The text takes the focus when the popover has given it back.
@@ -90,7 +86,7 @@ function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void
               disabled={isUnread}
               onChange={(_, isWanted) => {
                 if (!isWanted) onClose();
-                save({ locales: isWanted ? [...defaultSpellcheckLocales] : [] });
+                change({ locales: isWanted ? [...defaultSpellcheckLocales] : [] });
               }}
             />
           }
@@ -101,7 +97,7 @@ function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void
             <Switch
               checked={settings.grammarCheckEnabled}
               disabled={isUnread}
-              onChange={(_, grammarCheckEnabled) => save({ grammarCheckEnabled })}
+              onChange={(_, grammarCheckEnabled) => change({ grammarCheckEnabled })}
             />
           }
           label={text('grammarCheckEnable', 'action_command')}
@@ -113,11 +109,11 @@ function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void
             id="context-bar-spellcheck-locales"
             label={text('spellcheckLocalesLabel')}
             value={settings.locales[0] ?? ''}
-            onChange={({ target }) => save({ locales: [target.value] })}
+            onChange={({ target }) => change({ locales: [target.value] })}
           >
-            {offeredSpellcheckLocales.map(({ id, name, labelKey }) => (
-              <MenuItem key={id} value={id}>
-                {translate(labelKey, { _: name })}
+            {locales.map(({ id, name, isMissing }) => (
+              <MenuItem key={id} value={id} disabled={isMissing}>
+                {name}
               </MenuItem>
             ))}
           </Select>

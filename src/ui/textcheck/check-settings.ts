@@ -1,13 +1,16 @@
 import { useMemo } from 'react';
+import { useNotify } from 'react-admin';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { messageOf } from '../shell/errors';
 import { useNovelPreferences } from '../shell/novel-preferences';
 
-export type CheckSettingsChange =
+type CheckSettingsChange =
   Partial<SpellcheckSettings> | ((current: SpellcheckSettings) => Partial<SpellcheckSettings>);
 
 /** How a novel is checked. A change is made to what is stored by then, whoever has stored it. */
 export function useCheckSettings(novelId: string | null | undefined) {
+  const notify = useNotify();
   const { preferences, isLoading, error, save } = useNovelPreferences(novelId);
   const stored = preferences?.spellcheckSettings;
   const settings = useMemo(() => resolveNovelSpellcheckSettings(stored), [stored]);
@@ -17,6 +20,8 @@ export function useCheckSettings(novelId: string | null | undefined) {
       return {
         spellcheckSettings: { ...newest, ...(changes instanceof Function ? changes(newest) : changes) },
       };
-    });
+    }).catch((failure) =>
+      notify(messageOf(failure) || 'novels.settings.spellcheck.saveError', { type: 'warning' }),
+    );
   return { settings, isLoading, error, change };
 }

@@ -1,0 +1,102 @@
+import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
+import AutoFixNormalOutlined from '@mui/icons-material/AutoFixNormalOutlined';
+import {
+  Alert,
+  FormControlLabel,
+  FormHelperText,
+  IconButton,
+  Popover,
+  Switch,
+  Tooltip,
+  Typography,
+} from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { AutocorrectContext, SpellcheckSettings } from '#shared/records/textcheck';
+import type { useCheckSettings } from '../../../textcheck/check-settings';
+
+type Marks = 'quotes' | 'apostrophes' | 'dashes';
+type Switches = Partial<Record<AutocorrectContext, boolean>>;
+
+const everywhere: AutocorrectContext[] = ['aiGeneratedProse', 'typedInput', 'pastedText'];
+const kinds = {
+  quotes: { texts: 'autocorrectQuotes', contexts: everywhere },
+  apostrophes: { texts: 'autocorrectApostrophes', contexts: everywhere },
+  dashes: { texts: 'autocorrectDashes', contexts: everywhere.filter((context) => context !== 'typedInput') },
+};
+
+const switchesOf = ({ autocorrect, dashAutocorrect }: SpellcheckSettings, marks: Marks): Switches =>
+  marks === 'dashes' ? dashAutocorrect : autocorrect[marks];
+
+/** A policy that leaves the choice open has nothing to correct to. */
+const isAvailable = ({ apostrophePolicy, dashPunctuationPolicy }: SpellcheckSettings, marks: Marks) =>
+  ({
+    quotes: true,
+    apostrophes: apostrophePolicy === 'typographic' || apostrophePolicy === 'typewriter',
+    dashes: dashPunctuationPolicy === 'editorial',
+  })[marks];
+
+/** Where the marks of a text are brought into the chosen form without being asked. */
+export function Autocorrect({
+  settings,
+  change,
+  marks,
+}: ReturnType<typeof useCheckSettings> & { marks: Marks }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const { texts, contexts } = kinds[marks];
+  const switches = switchesOf(settings, marks);
+  const canCorrect = isAvailable(settings, marks);
+  const set = (context: AutocorrectContext, isOn: boolean) =>
+    change((current) => {
+      const next = { ...switchesOf(current, marks), [context]: isOn };
+      if (marks === 'dashes') return { dashAutocorrect: next as SpellcheckSettings['dashAutocorrect'] };
+      return { autocorrect: { ...current.autocorrect, [marks]: next } };
+    });
+  return (
+    <>
+      <Tooltip title={text('autocorrectButtonLabel')}>
+        <IconButton
+          size="small"
+          aria-label={text('autocorrectButtonLabel')}
+          onClick={(event) => setAnchor(event.currentTarget)}
+        >
+          {contexts.some((context) => switches[context]) ? (
+            <AutoFixHigh fontSize="small" />
+          ) : (
+            <AutoFixNormalOutlined fontSize="small" />
+          )}
+        </IconButton>
+      </Tooltip>
+      <Popover
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+        slotProps={{ paper: { sx: { width: 320, p: 2 } } }}
+      >
+        <Typography variant="subtitle1">{text(`${texts}Title`)}</Typography>
+        <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
+          {text(`${texts}Description`)}
+        </Typography>
+        {!canCorrect && <Alert severity="info">{text(`${texts}UnavailableHelp`)}</Alert>}
+        {contexts.map((context) => {
+          const name = `autocorrect${context.charAt(0).toUpperCase()}${context.slice(1)}`;
+          return (
+            <div key={context}>
+              <FormControlLabel
+                disabled={!canCorrect}
+                control={
+                  <Switch checked={Boolean(switches[context])} onChange={(_, isOn) => set(context, isOn)} />
+                }
+                label={text(`${name}Label`)}
+              />
+              <FormHelperText sx={{ mt: 0, ml: 6 }}>{text(`${name}Help`)}</FormHelperText>
+            </div>
+          );
+        })}
+      </Popover>
+    </>
+  );
+}

@@ -1,0 +1,249 @@
+import InfoOutlined from '@mui/icons-material/InfoOutlined';
+import {
+  Box,
+  FormControlLabel,
+  FormHelperText,
+  IconButton,
+  MenuItem,
+  Popover,
+  Switch,
+  TextField,
+  Tooltip,
+  Typography,
+} from '@mui/material';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useSearchParams } from 'react-router';
+import {
+  ApostrophePolicy,
+  CompoundHyphenationPolicy,
+  DashPunctuationPolicy,
+  QuoteStyle,
+  type SpellcheckSettings,
+  UkrainianOrthographyMode,
+} from '#shared/records/textcheck';
+import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
+import type { useCheckSettings } from '../../../textcheck/check-settings';
+import { useLocaleChoices } from '../../../textcheck/locale-choices';
+import type { SpellcheckRuleAnchor } from '../../spellcheck-settings';
+import { Autocorrect } from './Autocorrect';
+
+type Checks = ReturnType<typeof useCheckSettings>;
+type SwitchName = {
+  [Name in keyof SpellcheckSettings]: SpellcheckSettings[Name] extends boolean ? Name : never;
+}[keyof SpellcheckSettings];
+
+const useTexts = () => {
+  const translate = useTranslate();
+  return (key: string, values?: object) => translate(`novels.settings.spellcheck.${key}`, values);
+};
+
+/** The language of the whole novel. */
+export function LocaleChoice({ settings, change }: Checks) {
+  const text = useTexts();
+  return (
+    <TextField
+      select
+      size="small"
+      label={text('localesLabel')}
+      helperText={text('localesHelp')}
+      value={settings.locales[0] ?? ''}
+      onChange={({ target }) => change({ locales: [target.value] })}
+    >
+      {useLocaleChoices(settings.locales[0]).map(({ id, name, isMissing }) => (
+        <MenuItem key={id} value={id} disabled={isMissing}>
+          {name}
+        </MenuItem>
+      ))}
+    </TextField>
+  );
+}
+
+export const Switches = ({ names, ...checks }: Checks & { names: SwitchName[] }) =>
+  names.map((name) => <SettingSwitch key={name} {...checks} name={name} texts={name} />);
+
+interface SettingSwitchProps extends Checks {
+  name: SwitchName;
+  /** What its texts are called. */
+  texts: string;
+  info?: ReactNode;
+}
+
+function SettingSwitch({ settings, change, name, texts, info }: SettingSwitchProps) {
+  const text = useTexts();
+  return (
+    <Box>
+      <Box sx={{ display: 'flex', alignItems: 'center' }}>
+        <FormControlLabel
+          control={<Switch checked={settings[name]} onChange={(_, isOn) => change({ [name]: isOn })} />}
+          label={text(`${texts}Label`)}
+        />
+        {info}
+      </Box>
+      <FormHelperText sx={{ mt: 0, ml: 6 }}>{text(`${texts}Help`)}</FormHelperText>
+    </Box>
+  );
+}
+
+type RuleProps = Checks & { name: SwitchName; texts: string; anchor?: SpellcheckRuleAnchor };
+
+/** A rule with a switch of its own. */
+export const Rule = ({ texts, anchor, ...checks }: RuleProps) => (
+  <Anchor name={anchor}>
+    <SettingSwitch
+      {...checks}
+      texts={texts === 'doubleHyphen' ? 'doubleHyphenRuleEnabled' : `${texts}Enabled`}
+      info={<Info texts={texts} />}
+    />
+  </Anchor>
+);
+
+const policies = {
+  quoteStyle: QuoteStyle.options,
+  apostrophePolicy: ApostrophePolicy.options,
+  compoundHyphenationPolicy: CompoundHyphenationPolicy.options,
+  dashPunctuationPolicy: DashPunctuationPolicy.options,
+  ukrainianOrthographyMode: UkrainianOrthographyMode.options,
+};
+const infoOf: Partial<Record<keyof typeof policies, string>> = {
+  quoteStyle: 'quoteStyle',
+  apostrophePolicy: 'apostrophePolicy',
+  compoundHyphenationPolicy: 'compoundHyphenation',
+  dashPunctuationPolicy: 'dashPunctuation',
+};
+
+const correctedMarks = {
+  quoteStyle: 'quotes',
+  apostrophePolicy: 'apostrophes',
+  dashPunctuationPolicy: 'dashes',
+} as const;
+
+export function PolicyChoice({ name, ...checks }: Checks & { name: keyof typeof policies }) {
+  const text = useTexts();
+  const { settings, change } = checks;
+  const marks = name in correctedMarks && correctedMarks[name as keyof typeof correctedMarks];
+  const info = infoOf[name];
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 0.5 }}>
+      <TextField
+        select
+        fullWidth
+        size="small"
+        label={text(`${name}Label`)}
+        helperText={text(`${name}Help`)}
+        value={settings[name]}
+        onChange={({ target }) => change({ [name]: target.value })}
+      >
+        {policies[name].map((option) => (
+          <MenuItem key={option} value={option}>
+            {text(`${name}Options.${option}`)}
+          </MenuItem>
+        ))}
+      </TextField>
+      {info && <Info texts={info} />}
+      {marks && <Autocorrect {...checks} marks={marks} />}
+    </Box>
+  );
+}
+
+const [shortest, longest] = [5, 100];
+
+export function SentenceLength({ settings: { tooLongSentence }, change }: Checks) {
+  const text = useTexts();
+  const [typed, setTyped] = useState<string | null>(null);
+  const isValid = (value: string) => Number(value) >= shortest && Number(value) <= longest;
+  const hasError = typed !== null && typed !== '' && !isValid(typed);
+  const set = (part: Partial<typeof tooLongSentence>) =>
+    change((current) => ({ tooLongSentence: { ...current.tooLongSentence, ...part } }));
+  return (
+    <Anchor name="too-long-sentence">
+      <Box sx={{ display: 'flex', alignItems: 'center' }}>
+        <FormControlLabel
+          control={<Switch checked={tooLongSentence.enabled} onChange={(_, enabled) => set({ enabled })} />}
+          label={text('tooLongSentenceEnabledLabel')}
+        />
+        <Info texts="tooLongSentence" />
+      </Box>
+      <FormHelperText sx={{ mt: 0, mb: 2, ml: 6 }}>{text('tooLongSentenceEnabledHelp')}</FormHelperText>
+      <TextField
+        fullWidth
+        size="small"
+        disabled={!tooLongSentence.enabled}
+        label={text('tooLongSentenceMaxWordsLabel')}
+        error={hasError}
+        helperText={
+          hasError
+            ? text('tooLongSentenceMaxWordsError', { min: shortest, max: longest })
+            : text('tooLongSentenceMaxWordsHelp')
+        }
+        value={typed ?? tooLongSentence.maxWords}
+        onChange={({ target: { value } }) => {
+          if (!/^\d*$/.test(value)) return;
+          setTyped(value);
+          if (isValid(value)) set({ maxWords: Number(value) });
+        }}
+        onBlur={() => setTyped(null)}
+        slotProps={{ htmlInput: { inputMode: 'numeric', min: shortest, max: longest } }}
+      />
+    </Anchor>
+  );
+}
+
+function Info({ texts }: { texts: string }) {
+  const translate = useTranslate();
+  const text = useTexts();
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const label = translate('system.common.moreInformation');
+  return (
+    <>
+      <Tooltip title={label}>
+        <IconButton size="small" aria-label={label} onClick={(event) => setAnchor(event.currentTarget)}>
+          <InfoOutlined fontSize="small" />
+        </IconButton>
+      </Tooltip>
+      <Popover
+        open={anchor !== null}
+        anchorEl={anchor}
+        onClose={() => setAnchor(null)}
+        anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
+        slotProps={{ paper: { sx: { maxWidth: 420, p: 2 } } }}
+      >
+        <Typography variant="subtitle1">{text(`${texts}InfoTitle`)}</Typography>
+        <ChatMessageMarkdown tone="assistant" content={text(`${texts}InfoContent`)} />
+      </Popover>
+    </>
+  );
+}
+
+/** In milliseconds; long enough to see what another screen has led to. */
+const timeToSee = 1400;
+
+/** The place of a rule, to which the card of its findings leads. */
+function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [search, setSearch] = useSearchParams();
+  const isSought = name !== undefined && search.get('focusRule') === name;
+  const leave = useRef(() => {});
+  leave.current = () => {
+    search.delete('focusRule');
+    setSearch(search, { replace: true });
+  };
+  useEffect(() => {
+    if (!isSought) return;
+    place.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    const timer = setTimeout(() => leave.current(), timeToSee);
+    return () => clearTimeout(timer);
+  }, [isSought]);
+  return (
+    <Box
+      ref={place}
+      sx={{
+        borderRadius: 1,
+        transition: 'box-shadow 400ms',
+        boxShadow: isSought ? '0 0 0 4px #f59e0b66' : 'none',
+      }}
+    >
+      {children}
+    </Box>
+  );
+}

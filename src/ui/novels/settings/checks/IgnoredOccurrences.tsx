@@ -1,0 +1,102 @@
+import { Box, Button, Divider, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { IgnoredGrammarOccurrence } from '#shared/records/ignored-grammar';
+import { bridge } from '../../../shell/bridge';
+import { messageOf } from '../../../shell/errors';
+import { SettingsGroup } from './SettingsGroup';
+
+/** What the writer chose to ignore. What is taken off the list is found again. */
+export function IgnoredOccurrences({ novelId }: { novelId: string }) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const text = (key: string) => translate(`novels.settings.spellcheck.ignoredOccurrences.${key}`);
+  const [busy, setBusy] = useState<string | null>(null);
+  const { data, isLoading, error, refetch } = useQuery({
+    queryKey: ['ignoredGrammarOccurrences', 'getList', { novelId }],
+    queryFn: async () => (await bridge.ignoredGrammarOccurrences.list({ novelId })).data,
+    staleTime: 0,
+  });
+  const run = async (name: string, request: () => Promise<unknown>, failure: string) => {
+    setBusy(name);
+    try {
+      await request();
+      await refetch();
+    } catch (reason) {
+      notify(messageOf(reason) || text(failure), { type: 'warning' });
+    } finally {
+      setBusy(null);
+    }
+  };
+  const clear = () => bridge.ignoredGrammarOccurrences.clearForNovel({ novelId });
+  return (
+    <SettingsGroup title={text('title')} help={text('description')}>
+      {!data?.length && (
+        <Typography variant="body2">{text(isLoading ? 'loading' : error ? 'loadError' : 'empty')}</Typography>
+      )}
+      {data?.map((occurrence) => (
+        <Box key={occurrence.id}>
+          <Occurrence occurrence={occurrence}>
+            <Button
+              size="small"
+              disabled={busy === occurrence.id}
+              onClick={() =>
+                run(
+                  occurrence.id,
+                  () => bridge.ignoredGrammarOccurrences.delete({ id: occurrence.id }),
+                  'deleteError',
+                )
+              }
+            >
+              {text('remove')}
+            </Button>
+          </Occurrence>
+          <Divider sx={{ mt: 1 }} />
+        </Box>
+      ))}
+      <Button
+        variant="outlined"
+        size="small"
+        disabled={!data?.length || busy === 'all'}
+        onClick={() => run('all', clear, 'clearError')}
+        sx={{ alignSelf: 'flex-start' }}
+      >
+        {text('clearAll')}
+      </Button>
+    </SettingsGroup>
+  );
+}
+
+interface OccurrenceProps {
+  occurrence: IgnoredGrammarOccurrence;
+  children: React.ReactNode;
+}
+
+function Occurrence({ occurrence, children }: OccurrenceProps) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.ignoredOccurrences.${key}`);
+  const { sceneTitle, surface, ruleId, prefix, matchedText, suffix } = occurrence;
+  return (
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
+      <Box sx={{ flexGrow: 1, minWidth: 0, overflowWrap: 'anywhere' }}>
+        <Typography variant="subtitle2">{sceneTitle || text('unknownScene')}</Typography>
+        <Typography variant="caption" color="text.secondary" component="p">
+          {text(`surface.${surface}`)} • {ruleId}
+        </Typography>
+        <Typography variant="body2">
+          {prefix}
+          {gapBetween(prefix, matchedText)}
+          <strong>{matchedText}</strong>
+          {gapBetween(matchedText, suffix)}
+          {suffix}
+        </Typography>
+      </Box>
+      {children}
+    </Box>
+  );
+}
+
+/** What is kept of the text has lost the blanks at its ends. */
+const gapBetween = (before: string, after: string) =>
+  /[\p{L}\p{N}]$/u.test(before) && /^[\p{L}\p{N}]/u.test(after) ? ' ' : '';

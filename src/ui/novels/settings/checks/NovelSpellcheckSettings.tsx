@@ -1,0 +1,109 @@
+import { Box, Stack } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import { useParams } from 'react-router';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { TagsInput } from '../../../shell/TagsInput';
+import { useCheckSettings } from '../../../textcheck/check-settings';
+import { SettingsCard } from '../writing/SettingsCard';
+import { LocaleChoice, PolicyChoice, Rule, SentenceLength, Switches } from './CheckFields';
+import { IgnoredOccurrences } from './IgnoredOccurrences';
+import { SettingsGroup } from './SettingsGroup';
+
+/** How a novel is checked, which words it knows, and what its writer chose to ignore. */
+export function NovelSpellcheckSettings() {
+  const { novelId = '' } = useParams();
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  return (
+    <SettingsCard
+      novelId={novelId}
+      title={text('title')}
+      description={text('description')}
+      loading={text('loading')}
+    >
+      {() => <Choices novelId={novelId} />}
+    </SettingsCard>
+  );
+}
+
+function Choices({ novelId }: { novelId: string }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const checks = useCheckSettings(novelId);
+  const isUkrainian = checks.settings.locales[0] === 'uk-UA';
+  const english = (
+    <SettingsGroup key="english" title={text('englishHeader')} isFolded={isUkrainian}>
+      <PolicyChoice {...checks} name="apostrophePolicy" />
+      <PolicyChoice {...checks} name="compoundHyphenationPolicy" />
+      <PolicyChoice {...checks} name="dashPunctuationPolicy" />
+      <Rule {...checks} name="commaBeforeAndRuleEnabled" texts="commaBeforeAnd" anchor="comma-before-and" />
+      <Rule
+        {...checks}
+        name="englishWordRepeatBeginningRuleEnabled"
+        texts="wordRepeatBeginning"
+        anchor="english-word-repeat-beginning"
+      />
+      <Rule
+        {...checks}
+        name="plainEnglishReplaceRuleEnabled"
+        texts="plainEnglishReplace"
+        anchor="plain-english-replace"
+      />
+      <Rule {...checks} name="doubleHyphenRuleEnabled" texts="doubleHyphen" />
+      <Switches {...checks} names={['autoAcceptLorePossessiveForms']} />
+    </SettingsGroup>
+  );
+  const ukrainian = (
+    <SettingsGroup key="ukrainian" title={text('ukrainianHeader')} isFolded={!isUkrainian}>
+      <PolicyChoice {...checks} name="ukrainianOrthographyMode" />
+    </SettingsGroup>
+  );
+  return (
+    <>
+      <Box
+        sx={{
+          display: 'grid',
+          gap: 2,
+          alignItems: 'start',
+          gridTemplateColumns: { xs: '1fr', lg: '1fr 1fr' },
+        }}
+      >
+        <SettingsGroup title={text('coverageHeader')}>
+          <LocaleChoice {...checks} />
+          <Switches
+            {...checks}
+            names={[
+              'grammarCheckEnabled',
+              'summarySpellcheckEnabled',
+              'summaryGrammarCheckEnabled',
+              'chatGrammarCheckEnabled',
+              'notesGrammarCheckEnabled',
+            ]}
+          />
+        </SettingsGroup>
+        <Stack spacing={2}>
+          <SettingsGroup title={text('generalHeader')}>
+            <PolicyChoice {...checks} name="quoteStyle" />
+            <SentenceLength {...checks} />
+          </SettingsGroup>
+          {isUkrainian ? [ukrainian, english] : [english, ukrainian]}
+          <SettingsGroup title={text('vocabularyHeader')} help={text('customWordsHelp')}>
+            <TagsInput
+              value={checks.settings.customWords}
+              onChange={(words) => checks.change(withWords(checks.settings.customWords, words))}
+            />
+          </SettingsGroup>
+        </Stack>
+      </Box>
+      <IgnoredOccurrences novelId={novelId} />
+    </>
+  );
+}
+
+/** Only what the writer added or took away: another text may have learnt a word meanwhile. */
+const withWords =
+  (before: readonly string[], after: readonly string[]) =>
+  ({ customWords }: SpellcheckSettings) => {
+    const kept = customWords.filter((word) => after.includes(word) || !before.includes(word));
+    return { customWords: [...new Set([...kept, ...after.filter((word) => !before.includes(word))])] };
+  };

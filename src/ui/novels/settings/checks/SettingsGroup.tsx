@@ -1,0 +1,45 @@
+import ExpandMore from '@mui/icons-material/ExpandMore';
+import { Accordion, AccordionDetails, AccordionSummary, Stack, Typography } from '@mui/material';
+import { type ReactNode, useEffect, useState } from 'react';
+
+interface SettingsGroupProps {
+  title: string;
+  help?: string;
+  /** Given for a group that can be folded: whether it is so at first. */
+  isFolded?: boolean;
+  children: ReactNode;
+}
+
+/** Settings that belong together, in a frame. */
+export function SettingsGroup({ title, help, isFolded, children }: SettingsGroupProps) {
+  const [isOpen, setOpen] = useState(!isFolded);
+  useEffect(() => setOpen(!isFolded), [isFolded]);
+  const canFold = isFolded !== undefined;
+  return (
+    <Accordion
+      variant="outlined"
+      disableGutters
+      expanded={isOpen}
+      onChange={(_, next) => canFold && setOpen(next)}
+      sx={{ borderRadius: 2, '&::before': { display: 'none' } }}
+    >
+      <AccordionSummary
+        expandIcon={canFold && <ExpandMore />}
+        tabIndex={canFold ? 0 : -1}
+        sx={canFold ? undefined : { pointerEvents: 'none' }}
+      >
+        <Typography variant="subtitle1" component="h3">
+          {title}
+        </Typography>
+      </AccordionSummary>
+      <AccordionDetails>
+        {help && (
+          <Typography variant="body2" color="text.secondary" sx={{ mb: 1.5 }}>
+            {help}
+          </Typography>
+        )}
+        <Stack spacing={2}>{children}</Stack>
+      </AccordionDetails>
+    </Accordion>
+  );
+}
