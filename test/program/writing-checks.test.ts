@@ -133,8 +133,8 @@ describe('while the writer goes on', () => {
 });
 
 test('the card leads to the setting of its rule, and a change there reaches the text', async () => {
-  const { novelId, ids } = await writeNovel(paragraph('The rain stopped and he left the house.'));
-  await untilMarked('stopped and');
+  const { novelId, ids } = await writeNovel(paragraph('She laughed and he left the house at noon.'));
+  await untilMarked('laughed and');
   await program.page.click('.grammar-check-finding');
   await program.page.locator(inCard('settings')).click();
   await program.page.locator('label ::-p-text(Comma before and/or/but)').click();
