@@ -6,7 +6,7 @@ import { programFolder } from './ground.js';
 const rooms = {
   shared: [],
   ruleproof: [],
-  host: [],
+  host: ['shared'],
   bridge: ['shared'],
   ui: ['shared'],
   'main/storage': ['shared'],

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { CDPEvents, CDPSession } from 'puppeteer-core';
-import { Signal } from './signal';
+import { Signal } from '#shared/signal';
 
 /** What a browser says: the answer to a command, or an event. */
 export interface BrowserMessage {

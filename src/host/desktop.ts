@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
+import { Signal } from '#shared/signal';
 import { Backdrop } from './backdrop';
 import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
@@ -13,7 +14,6 @@ import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
 import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askInWords, askWhereToSave, type SaveQuestion } from './save-dialog';
-import { Signal } from './signal';
 import { DesktopWindow, type Size, type WindowOptions } from './window';
 
 /** How long a browser may take to come up, in milliseconds. */

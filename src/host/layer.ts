@@ -1,6 +1,6 @@
+import { Signal } from '#shared/signal';
 import type { Session } from './debugging';
 import { FramePage, type LineEnd } from './line';
-import { Signal } from './signal';
 
 export interface Point {
   x: number;

@@ -1,6 +1,6 @@
+import { Signal } from '#shared/signal';
 import type { Session } from './debugging';
 import type { Parcels } from './parcels';
-import { Signal } from './signal';
 
 /** The names under which the program and the bridge script find each other in a page. */
 const BINDING = 'tamberlynLine';

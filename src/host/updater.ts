@@ -4,8 +4,8 @@ import { access, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { Signal } from '#shared/signal';
 import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
-import { Signal } from './signal';
 import { unpack } from './unpack';
 
 export interface UpdateFeed {

@@ -1,9 +1,9 @@
 import type { Protocol } from 'puppeteer-core';
+import { Signal } from '#shared/signal';
 import type { Session } from './debugging';
 import { Layer, type Point, placeLayer } from './layer';
 import { FramePage, type LineEnd, layLine } from './line';
 import { ORIGIN } from './page-server';
-import { Signal } from './signal';
 
 export interface WindowOptions {
   /** What the page shows: the part of its address behind the "#". */

@@ -21,9 +21,9 @@ import {
   ownFolder,
   programFolder,
   programVersion,
-  Signal,
   Updater,
 } from '#host';
+import { Signal } from '#shared/signal';
 import {
   type Environment,
   loadEnvironment,

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { toError } from '#shared/errors';
+import { Signal } from '#shared/signal';
 import { messageOf } from '../shell/errors';
 import {
   type AiJob,
@@ -18,7 +19,7 @@ import {
  * connections work side by side.
  */
 const jobs = new Map<string, AiJob>();
-const listeners = new Set<() => void>();
+const changed = new Signal();
 let snapshot: { jobs: AiJobView[] } | undefined;
 
 /** For jobs of which nobody knows yet on which connection they will run. */
@@ -155,16 +156,11 @@ function inOrder(one: AiJobView, other: AiJobView): number {
 
 function tell() {
   snapshot = undefined;
-  for (const listener of listeners) listener();
+  changed.emit();
 }
 
 /** Hears of every change; returns what ends the listening. */
-export function subscribeAiJobs(listener: () => void) {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
+export const subscribeAiJobs = changed.subscribe;
 
 export function listAiJobs() {
   snapshot ??= { jobs: [...jobs.values()].map(toAiJobView).sort(inOrder) };

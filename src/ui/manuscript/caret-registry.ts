@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { TextSelection } from '@tiptap/pm/state';
+import { Signal } from '#shared/signal';
 
 /** The one caret of the manuscript at which the AI may write. */
 export interface TrackedCaret {
@@ -9,7 +10,7 @@ export interface TrackedCaret {
 }
 
 let tracked: TrackedCaret | null = null;
-const listeners = new Set<() => void>();
+const changed = new Signal();
 
 function readCaret(sceneId: string, editor: Editor): TrackedCaret | null {
   if (editor.isDestroyed || !editor.view.dom.isConnected) return null;
@@ -25,7 +26,7 @@ const isSame = (one: TrackedCaret | null, other: TrackedCaret | null) =>
 function set(caret: TrackedCaret | null) {
   if (isSame(caret, tracked)) return;
   tracked = caret;
-  for (const listener of listeners) listener();
+  changed.emit();
 }
 
 /** Follows the editor's caret; a selected range is none. */
@@ -44,9 +45,4 @@ export function getTrackedCaret(): TrackedCaret | null {
 }
 
 /** Returns what ends the listening. */
-export function onTrackedCaretChange(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
+export const onTrackedCaretChange = changed.subscribe;

@@ -1,5 +1,6 @@
 import type { SceneText } from '#shared/channels/structure';
 import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { Signal } from '#shared/signal';
 import { bridge } from '../shell/bridge';
 
 export type SceneContent = EditorDocument | null;
@@ -29,7 +30,7 @@ export class SceneTexts {
   /** Of the whole novel; null until all of it has been read. */
   wordCount: number | null = null;
   private readonly known = new Map<string, KnownText>();
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private readonly uncounted = new Set<string>();
   private countTimer: ReturnType<typeof setTimeout> | undefined;
   private isWhole = false;
@@ -38,12 +39,7 @@ export class SceneTexts {
 
   constructor(private readonly request = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.changed.subscribe;
 
   /** Undefined until it has been read. */
   readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
@@ -153,7 +149,7 @@ export class SceneTexts {
   }
 
   private tell() {
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 }
 

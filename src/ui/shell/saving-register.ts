@@ -1,3 +1,5 @@
+import { Signal } from '#shared/signal';
+
 export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** `idle` and `saved` both mean that nothing is pending under the key. */
 export type ReportedStatus = SavingStatus | 'idle';
@@ -13,15 +15,10 @@ export class SavingRegister {
   lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, Flush>();
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private waiters: { resolve: () => void; reject: (error: Error) => void }[] = [];
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.changed.subscribe;
 
   readonly reportStatus = (key: string, status: ReportedStatus, failure?: string) => {
     if (failure) this.lastFailure = failure;
@@ -73,7 +70,7 @@ export class SavingRegister {
     if (next === this.globalStatus) return;
     this.globalStatus = next;
     if (next === 'saved' || next === 'error') this.settleWaiters(next);
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 
   private settleWaiters(outcome: 'saved' | 'error') {

@@ -1,3 +1,4 @@
+import { Signal } from '#shared/signal';
 import { findTextOccurrences } from '#shared/text-occurrences';
 import type { SearchMark } from '../message/markdown-tree';
 import type { ReadingPlace } from '../thread/reading-place';
@@ -36,16 +37,13 @@ export class ChatSearch {
   /** Of the list that is searched. */
   private place: ReadingPlace | null = null;
   private list: HTMLElement | null = null;
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private marks = new Map<string, Marks>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private readonly changes = new MutationObserver(() => this.refreshSoon());
   private focusedBefore: Element | null = null;
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.changed.subscribe;
 
   readonly marksOf = (messageId: string) => this.marks.get(messageId);
 
@@ -159,7 +157,7 @@ export class ChatSearch {
   private show(change: Partial<ChatSearchState>): void {
     this.state = { ...this.state, ...change };
     this.marks = this.draw();
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 
   /** Messages whose marks have not changed keep them, and need not be drawn again. */

@@ -1,3 +1,4 @@
+import { Signal } from '#shared/signal';
 import { bringToMiddle } from '../../novel/bring-to-middle';
 import { bridge } from '../../shell/bridge';
 import { saveViewPosition } from '../remembered-place';
@@ -50,7 +51,7 @@ export class NovelSearch {
     searchSummaries: false,
     searchInputFocusKey: 0,
   };
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private readonly texts = new Set<SearchedText>();
   private highlights = new Map<string, readonly EditorHighlight[]>();
   private isBrowsing = false;
@@ -68,12 +69,7 @@ export class NovelSearch {
     private readonly onBrowsing: (isBrowsing: boolean) => void,
   ) {}
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.changed.subscribe;
 
   readonly openSearch = () => {
     const searchInputFocusKey = this.state.searchInputFocusKey + 1;
@@ -273,7 +269,7 @@ export class NovelSearch {
 
   private set(change: Partial<NovelSearchState>) {
     this.state = { ...this.state, ...change };
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 }
 

@@ -1,20 +1,14 @@
 import { useSyncExternalStore } from 'react';
+import { Signal } from '#shared/signal';
 
 let isCarrying = false;
-const listeners = new Set<() => void>();
+const changed = new Signal();
 
 export function setCarrying(next: boolean) {
   if (next === isCarrying) return;
   isCarrying = next;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void) {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
+  changed.emit();
 }
 
 /** Whether the writer holds an item of a sortable list. What is on the table should then stay where it is. */
-export const useIsCarrying = () => useSyncExternalStore(subscribe, () => isCarrying);
+export const useIsCarrying = () => useSyncExternalStore(changed.subscribe, () => isCarrying);

@@ -4,6 +4,7 @@ import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
+import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { announce } from '../window-events';
 import { focusedSceneId, isInFocus } from './focus-scope';
@@ -58,7 +59,7 @@ export class UndoRedo {
     editorCanRedo: false,
     menu: null,
   };
-  private readonly listeners = new Set<() => void>();
+  private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private editor: Editor | null = null;
   private nextCheck: ReturnType<typeof setTimeout> | undefined;
@@ -72,12 +73,7 @@ export class UndoRedo {
 
   constructor(public surroundings: UndoSurroundings) {}
 
-  readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
+  readonly subscribe = this.changed.subscribe;
 
   readonly registerUndoAnchor = (element: HTMLElement | null) => {
     this.anchors.undo = element;
@@ -249,7 +245,7 @@ export class UndoRedo {
 
   private set(change: Partial<UndoRedoState>) {
     this.state = { ...this.state, ...change };
-    for (const listener of this.listeners) listener();
+    this.changed.emit();
   }
 }
 
