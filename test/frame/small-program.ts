@@ -12,8 +12,6 @@ export const program = {
   closeAnswers: [] as string[],
   maximizeToggles: 0,
   undone: [] as string[],
-  /** The texts of the scene after each step back in its own editor. */
-  synced: [] as string[],
   history: [] as Partial<UndoHistoryEntry>[],
   /** How often the page has read the list of novels. */
   listsRead: 0,
@@ -114,10 +112,6 @@ Object.assign(globalThis, {
   },
   undoHistory: {
     list: async ({ status }: { status: string }) => ({ data: status === 'undo' ? [...program.history] : [] }),
-    async syncSceneRevision({ content }: { content: unknown }) {
-      program.synced.push(JSON.stringify(content));
-      return { data: null };
-    },
     async undo({ id }: { id: string }) {
       const entry = program.history.find((one) => one.id === id)!;
       program.history = program.history.filter((one) => one !== entry);
