@@ -54,7 +54,14 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
   const translate = useTranslate();
   const { data: history, error } = useRevisionHistory(novel.id);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
-  if (!history) return <Waiting />;
+  if (!history) {
+    return (
+      <Box role="status" sx={{ textAlign: 'center' }}>
+        <Waiting />
+        {translate('novels.revisions.loading')}
+      </Box>
+    );
+  }
   if (history.length === 0) return <Alert severity="info">{translate('novels.revisions.emptyState')}</Alert>;
   return <Rows novel={novel} history={history} />;
 }
@@ -100,7 +107,8 @@ const tableSx = {
   '& td': { p: 2, verticalAlign: 'top', borderTop: 1, borderColor: 'divider' },
   '& th:first-of-type': { width: '22%' },
   '& th:last-child, & td:last-child': { width: '1%', textAlign: 'end', whiteSpace: 'nowrap' },
-  '& tr[aria-current]': { backgroundColor: 'action.selected' },
+  '& tr[aria-current] td:first-of-type': { boxShadow: 'inset 3px 0 currentColor' },
+  '& .MuiChip-outlinedInfo': { color: 'text.primary' },
   '& strong': { fontWeight: 600, overflowWrap: 'anywhere' },
   '& small': { display: 'block', typography: 'caption', color: 'text.secondary' },
   '& dl': {

@@ -61,7 +61,9 @@ export const RevisionRow = memo(function RevisionRow({
         <Button
           variant="outlined"
           size="small"
-          {...useLink(`/novels/${novel.id}/diff?revisionId=${encodeURIComponent(entry.id)}`)}
+          {...useLink(
+            `/novels/${novel.id}/diff?${new URLSearchParams({ revisionId: entry.id, rightRevisionId: '' })}`,
+          )}
         >
           {text('actions.compare')}
         </Button>

@@ -77,7 +77,7 @@ const toneColors = { added: 'success', removed: 'error' } as const;
 type ChangeTone = keyof typeof toneColors;
 
 const tintSx = (tone: ChangeTone | undefined) => (theme: Theme) =>
-  tone ? { backgroundColor: alpha(theme.palette[toneColors[tone]].main, 0.08) } : {};
+  tone ? { backgroundColor: alpha(theme.palette[toneColors[tone]].main, 0.03) } : {};
 
 function ChapterGroup({ group, showsAll }: { group: DiffChapterGroup; showsAll: boolean }) {
   const translate = useTranslate();

@@ -8,7 +8,7 @@ export const toneSx = ({ palette }: Theme) => {
   const isDark = palette.mode === 'dark';
   const paint = ({ main, light, dark }: Theme['palette']['success']) => ({
     color: isDark ? light : dark,
-    backgroundColor: alpha(main, isDark ? 0.22 : 0.14),
+    backgroundColor: alpha(main, isDark ? 0.2 : 0.08),
     border: `1px solid ${alpha(main, 0.35)}`,
   });
   return { added: paint(palette.success), removed: paint(palette.error) };

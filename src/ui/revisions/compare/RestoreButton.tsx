@@ -21,26 +21,35 @@ interface RestoreButtonProps {
 export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButtonProps) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.diffMock.actions.${name}`);
-  const [isAsking, setAsking] = useState(false);
+  const notify = useNotify();
+  const client = useQueryClient();
+  /** The scene's own revision, which the writer is asked about. */
+  const [versionId, setVersionId] = useState<string | null>(null);
   const { isRestoring, restore } = useRestore();
+  const ask = async () => {
+    const { sceneRevisionMap } = await readRevision(client, revisionId!);
+    const held = sceneRevisionMap[sceneId!];
+    if (held) setVersionId(held);
+    else notify(text('restoreError'), { type: 'error' });
+  };
   return (
     <>
       <Button
         variant="contained"
         startIcon={<Restore />}
         disabled={!sceneId || !revisionId || isRestoring}
-        onClick={() => setAsking(true)}
+        onClick={ask}
       >
         {text('restore')}
       </Button>
-      {isAsking && sceneId && revisionId && (
+      {versionId && sceneId && revisionId && (
         <DeletionDialog
           question={text('restoreConfirm')}
           action={text('restore')}
           onDelete={async () => {
-            if (await restore(sceneId, revisionId)) onRestored(revisionId);
+            if (await restore(sceneId, versionId)) onRestored(revisionId);
           }}
-          onClose={() => setAsking(false)}
+          onClose={() => setVersionId(null)}
         />
       )}
     </>
@@ -50,17 +59,15 @@ export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButton
 function useRestore() {
   const translate = useTranslate();
   const notify = useNotify();
-  const client = useQueryClient();
   const { refetch } = useNovelStructure();
   const refreshHistory = useHistoryRefresh();
   const [isRestoring, setRestoring] = useState(false);
 
-  const restore = async (sceneId: string, revisionId: string) => {
+  const restore = async (sceneId: string, versionId: string) => {
     setRestoring(true);
     try {
-      const textId = (await readRevision(client, revisionId)).sceneRevisionMap[sceneId];
-      const { data: version } = await bridge.sceneRevisions.getOne(textId ?? '');
-      if (!version) throw new Error('The revision does not hold this scene.');
+      const { data: version } = await bridge.sceneRevisions.getOne(versionId);
+      if (!version) throw new Error('Scene revision not found');
       const content = (version.contentJson ?? null) as EditorDocument | null;
       await bridge.scenes.update(sceneId, { content });
       await bridge.sceneRevisions.create({ sceneId, content, source: 'manual' });

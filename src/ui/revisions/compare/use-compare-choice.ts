@@ -30,10 +30,12 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
     }
     navigate({ search: `?${params}` }, { replace: true, state: { isFound: found } });
   };
+  // An empty name in the address asks for the draft, whatever was compared last time.
+  const rightId = params.get('rightRevisionId') ?? localStorage.getItem(rightRevisionKey(novelId));
   return {
     scope: parseDiffScope(params.get('scope') ?? (sceneId && `scene:${sceneId}`)),
     leftId: isFound ? null : listed(params.get('revisionId')),
-    rightId: listed(params.get('rightRevisionId') ?? localStorage.getItem(rightRevisionKey(novelId))),
+    rightId: listed(rightId),
     chooseLeft: (revisionId: string) => write({ revisionId }, false),
     chooseScope: (scope: string) => write({ scope }),
     chooseRight(rightRevisionId: string | null) {

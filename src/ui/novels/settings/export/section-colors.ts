@@ -16,7 +16,7 @@ export function includedSectionColors(settings: NovelPreferences['exportSettings
 export function useSectionColors(novelId: string) {
   const translate = useTranslate();
   const notify = useNotify();
-  const { preferences, isLoading, error, save } = useNovelPreferences(novelId);
+  const { preferences, isLoading, save } = useNovelPreferences(novelId);
   const settings = preferences?.exportSettings;
   const stored = useMemo(() => includedSectionColors(settings), [settings]);
   const { value, change } = useAutosave({
@@ -27,5 +27,5 @@ export function useSectionColors(novelId: string) {
     onFailure: (message) =>
       notify(message || translate('novels.settings.export.sectionColorsSaveError'), { type: 'warning' }),
   });
-  return { colors: value, change, isRead: !isLoading && !error };
+  return { colors: value, change, isRead: !isLoading };
 }

@@ -9,9 +9,8 @@ import {
 } from '#shared/records/preferences';
 import { modelOptionKey } from '../../../models/model-options';
 import { useKnownModels } from '../../../models/use-models';
-import { PromptCollectionDialog } from '../../../prompts/collection/PromptCollectionDialog';
-import { byName } from '../../../prompts/collection/PromptCollectionMaster';
-import { useWholeList } from '../../../shell/whole-list';
+import { usePrompts } from '../../../prompts/use-prompts';
+import { barParts } from '../../../shell/areas';
 import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
 import { PromptChoice } from './PromptChoice';
 import { SettingsCard, useKeptSettings } from './SettingsCard';
@@ -42,8 +41,7 @@ const modes: AutoSummaryMode[] = ['off', 'regenerate', 'update', 'smart'];
 
 function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySettings }) {
   const text = useAutoSummaryTexts();
-  const { data } = useWholeList('prompts', byName);
-  const prompts = data?.filter(({ type }) => type === 'scene_summarization');
+  const prompts = usePrompts('scene_summarization');
   const { value: settings, change: changeAll } = useKeptSettings({
     novelId,
     stored,
@@ -117,6 +115,7 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
 function ManagePrompts() {
   const text = useAutoSummaryTexts();
   const [isOpen, setOpen] = useState(false);
+  const { promptCollectionDialog: PromptCollectionDialog } = barParts;
   return (
     <Box>
       <Button variant="outlined" startIcon={<Tune />} onClick={() => setOpen(true)}>
@@ -125,7 +124,7 @@ function ManagePrompts() {
       <Typography variant="caption" component="p" color="text.secondary" sx={{ mt: 0.5 }}>
         {text('managePromptsHelp')}
       </Typography>
-      <PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />
+      {PromptCollectionDialog && <PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />}
     </Box>
   );
 }

@@ -1,8 +1,7 @@
 import { useTranslate } from 'react-admin';
 import { type DialogueLineSettings, defaultDialogueLineSettings } from '#shared/records/preferences';
-import { byName } from '../../../prompts/collection/PromptCollectionMaster';
 import { resolveDialogueLinePrompt } from '../../../prompts/dialogue-line-prompt';
-import { useWholeList } from '../../../shell/whole-list';
+import { usePrompts } from '../../../prompts/use-prompts';
 import { PromptChoice } from './PromptChoice';
 import { SettingsCard, useKeptSettings } from './SettingsCard';
 
@@ -30,8 +29,7 @@ export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
 
 function Fields({ novelId, stored }: { novelId: string; stored: DialogueLineSettings }) {
   const text = useDialogueLineTexts();
-  const { data } = useWholeList('prompts', byName);
-  const prompts = data?.filter(({ type }) => type === 'dialogue_line');
+  const prompts = usePrompts('dialogue_line');
   const settings = useKeptSettings({
     novelId,
     stored,

@@ -1,0 +1,11 @@
+import { useMemo } from 'react';
+import type { PromptType } from '#shared/records/prompts';
+import { useWholeList } from '../shell/whole-list';
+
+const byName = { sort: { field: 'name', order: 'ASC' } } as const;
+
+/** The writer's prompts of one type, by name; undefined while they are read. */
+export function usePrompts(type: PromptType) {
+  const { data } = useWholeList('prompts', byName);
+  return useMemo(() => data?.filter((prompt) => prompt.type === type), [data, type]);
+}
