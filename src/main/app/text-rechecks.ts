@@ -56,6 +56,7 @@ export class TextRechecks {
 
   /** After the data of a language came or went: its novels were checked without it, or with it. */
   refreshNovelsUsing = (language: 'en' | 'uk'): void => {
+    this.program.spellcheck.forgetDraft();
     for (const novelId of this.program.spellcheck.novelsUsing(language))
       void this.refreshNovelTextChecks(novelId);
   };

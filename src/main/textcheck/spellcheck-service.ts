@@ -231,6 +231,11 @@ export class SpellcheckService {
     return resolveCheckSettings(this.db, novelId);
   }
 
+  /** What was found with other language data counts no more. */
+  forgetDraft() {
+    this.draft = undefined;
+  }
+
   /** The novels whose results depend on this downloaded data. */
   novelsUsing(language: 'en' | 'uk'): string[] {
     return novelsUsing(this.db, language);

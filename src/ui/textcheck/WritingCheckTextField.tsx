@@ -27,8 +27,6 @@ export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'
   onEditorReady?: (editor: Editor | null) => void;
   onFocus?: () => void;
   onBlur?: () => void;
-  /** Answers true for a key that it has taken. */
-  onKeyDown?: (event: KeyboardEvent) => boolean;
 }
 
 const searchFields = ['id', 'from', 'to', 'isActive'] as const;
@@ -51,7 +49,7 @@ const toDocument = (text: string) => ({
 });
 const textOf = (editor: Editor) => editor.getText({ blockSeparator: '\n' });
 
-/** Enter is another thing's key where it ends a message. */
+/** Otherwise the browser puts in a break, which no line can hold. */
 const NewLine = Extension.create({
   name: 'newLine',
   addKeyboardShortcuts() {
@@ -131,7 +129,6 @@ function createEditor(latest: { current: Latest }): Editor {
       }),
       Placeholder.configure({ text: latest.current.placeholder ?? '' }),
     ],
-    editorProps: { handleKeyDown: (_, event) => latest.current.onKeyDown?.(event) ?? false },
     enableInputRules: false,
     enablePasteRules: false,
     onUpdate: ({ editor, transaction }) => latest.current.onChange(textOf(editor), historyStep(transaction)),
