@@ -128,6 +128,7 @@ function Content({ finding, suggestions, onSuggestionClick, ...more }: ContentPr
           color={isSpelling ? 'error' : 'info'}
           label={text(`type.${isSpelling ? 'spelling' : 'grammarOrthography'}`)}
           data-testid="writing-check-type"
+          sx={{ color: 'text.primary' }}
         />
       </Box>
       <div>
