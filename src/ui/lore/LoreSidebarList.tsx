@@ -1,7 +1,7 @@
 import { Box, Typography } from '@mui/material';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { useLoreByName } from '../novel/lore-of-novel';
+import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { isFound } from '../shell/lists/found';
 import { SearchField } from '../shell/lists/SearchField';
 import { Waiting } from '../shell/lists/Waiting';
@@ -21,6 +21,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   const translate = useTranslate();
   const novelId = useOpenNovelId();
   const [search, setSearch] = useState('');
+  const { isLoading } = useLoreOfNovel(novelId);
   const entries = useLoreByName(novelId);
   const sought = useDeferredValue(search);
   const found = useMemo(
@@ -39,8 +40,8 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
         <NewEntryMenu onCreate={onSelectEntry} />
         <LoreSettingsMenu />
       </Box>
-      {!found && <Waiting />}
-      {entries?.length === 0 && <EmptyState />}
+      {isLoading && <Waiting />}
+      {!isLoading && !entries?.length && <EmptyState />}
       {found && (
         <LoreEntryGroupedList
           entries={found}
