@@ -1,8 +1,10 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { floaterOverlay } from '#shared/channels/index';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
+import { sendToWindow } from '../src/main/app/sending';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
 
@@ -159,4 +161,30 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(() => stored(scene)).toBe('It was late.');
   expect(await summary()).toBeFalsy();
+});
+
+test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {
+  const scene = await open(paragraph('She looked up. He was gone.', 'a'));
+  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const { id: sourceId } = await call<{ id: string }>('loreEntries.create', {
+    novelId,
+    name: 'Ann',
+    type: 'character',
+  });
+  const ask = async () => {
+    await putCaretAfter(scene, 'up.');
+    // As the window with the characters does, which alone may ask.
+    sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+    await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
+  };
+  await ask();
+  expect(await shown(scene)).toBe('She looked up.|The river rose.| He was gone.');
+  expect(await stored(scene)).toBe('She looked up. He was gone.');
+  await page.locator('.MuiPopper-root button::-p-text(Discard)').click();
+  expect(await shown(scene)).toBe('She looked up. He was gone.');
+  await ask();
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  await expect.poll(() => stored(scene)).toBe('She looked up.|The river rose.| He was gone.');
+  await undo();
+  await expect.poll(() => stored(scene)).toBe('She looked up. He was gone.');
 });

@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { asOwnWords } from './model-at-work';
 
 /**
  * What can be done to a whole block, given its position. Each is an undo step of its own, and the writer's selection
@@ -39,7 +40,9 @@ export function dissolveBlock(editor: Editor, position: number | undefined) {
 
 export function duplicateBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
-  if (block) editor.view.dispatch(newStep(editor).insert(position! + block.nodeSize, block));
+  if (!block) return;
+  const { content } = asOwnWords(new Slice(Fragment.from(block), 0, 0));
+  editor.view.dispatch(newStep(editor).insert(position! + block.nodeSize, content));
 }
 
 export function clearBlockFormatting(editor: Editor, position: number | undefined) {

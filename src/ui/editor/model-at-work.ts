@@ -60,7 +60,12 @@ export const ModelAtWork = Extension.create({
       props: {
         decorations(state) {
           const { waiting } = workIn(state);
-          return waiting.length ? DecorationSet.create(state.doc, waiting.map(draw)) : null;
+          return waiting.length
+            ? DecorationSet.create(
+                state.doc,
+                waiting.map((each) => draw(each, state.doc)),
+              )
+            : null;
         },
         transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
       },
@@ -82,12 +87,14 @@ const flags = (callId: string, look: object) => ({
   ...look,
 });
 
-function draw({ callId, place: { from, to }, label }: Waiting): Decoration {
+function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decoration {
   if (label === undefined) return Decoration.inline(from, to, flags(callId, { 'data-is-queued': 'true' }));
   const look = flags(callId, { 'data-is-processing': 'true', 'data-processing-label': label });
+  const isWithinText = doc.resolve(from).parent.isTextblock;
   const toDom = () => {
     const span = document.createElement('span');
     for (const [name, value] of Object.entries(look)) span.setAttribute(name, value);
+    if (isWithinText) return span;
     const line = document.createElement('p');
     line.append(span);
     return line;
@@ -147,6 +154,7 @@ export function withoutStrayMarks(doc: Node): Node {
   return tr.doc;
 }
 
+/** A copy of a model's text is the writer's. */
 export function asOwnWords({ content, openStart, openEnd }: Slice): Slice {
   const read = (fragment: Fragment): Fragment =>
     Fragment.from(

@@ -7,6 +7,7 @@ import { part } from '../shell/parts';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';
+import { RunNews } from '../writing/RunNews';
 import { SceneRewriting } from '../writing/rewrite/Rewriting';
 import { useModelActions } from '../writing/summary/scene-actions';
 
@@ -19,7 +20,9 @@ export const manuscriptProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   SceneCheckNews,
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
+  RunNews,
   part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),
+  part(() => import('../writing/dialogue/DialogueLineController'), 'DialogueLineController'),
 ];
 
 /** In the toolbar, before the button of the novel's revisions. */

@@ -6,6 +6,7 @@ const runs = new Map<string, TextRun>();
 const listeners = new Set<() => void>();
 
 export const runAt = (key: string) => runs.get(key);
+export const listRuns = () => [...runs.values()];
 
 /** Two models never write at one place. */
 export function keepRun(key: string, run: TextRun) {
@@ -23,7 +24,7 @@ export function tellOfRuns() {
   for (const listener of [...listeners]) listener();
 }
 
-function subscribeRuns(listener: () => void) {
+export function subscribeRuns(listener: () => void) {
   listeners.add(listener);
   return () => {
     listeners.delete(listener);

@@ -1,0 +1,123 @@
+import { Paper, Popper } from '@mui/material';
+import type { Editor } from '@tiptap/core';
+import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { defaultDialogueLineSettings } from '#shared/records/preferences';
+import { isModelAt } from '../../editor/model-at-work';
+import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/caret-registry';
+import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
+import { bridge } from '../../shell/bridge';
+import { useNovelPreferences } from '../../shell/novel-preferences';
+import { useWholeList } from '../../shell/whole-list';
+import { GenerationControls } from '../GenerationControls';
+import { runAt, useRun } from '../runs';
+import { dialogueKey, writeDialogueLine } from './dialogue-line';
+
+const errorFor = 4000;
+
+interface Asked {
+  sourceId: string;
+  caret: TrackedCaret;
+}
+
+/** Writes the lines for which the characters over the manuscript are asked, and tells them how that goes. */
+export function DialogueLineController({ novelId }: { novelId: string }) {
+  const { preferences } = useNovelPreferences(novelId);
+  const { data: prompts = [] } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
+  const prompt = resolveDialogueLinePrompt(
+    preferences?.dialogueLineSettings ?? defaultDialogueLineSettings,
+    prompts,
+  );
+  const run = useRun(dialogueKey);
+  const [asked, setAsked] = useState<Asked | null>(null);
+  const [errorSourceId, setErrorSourceId] = useState<string | null>(null);
+  const hasCaret = useSyncExternalStore(onTrackedCaretChange, () => getTrackedCaret() !== null);
+  const activeSourceId = (run && asked?.sourceId) ?? null;
+  const hasPrompt = Boolean(prompt);
+
+  useEffect(() => {
+    if (!errorSourceId) return;
+    const timer = setTimeout(() => setErrorSourceId(null), errorFor);
+    return () => clearTimeout(timer);
+  }, [errorSourceId]);
+  useEffect(() => {
+    const state = { manuscriptTargetAvailable: hasCaret, hasDialogueLinePrompt: hasPrompt };
+    void bridge.floaterOverlay
+      .updateDialogueState({ ...state, activeSourceId, errorSourceId })
+      .catch(console.error);
+  }, [hasCaret, hasPrompt, activeSourceId, errorSourceId]);
+
+  const ask = (sourceId: string, caret = getTrackedCaret()) => {
+    // A line that the writer has deleted makes way.
+    if (!prompt || (runAt(dialogueKey) && !runAt(dialogueKey)!.state.isHidden)) return;
+    const from = caret?.from ?? 0;
+    if (!caret || caret.editor.isDestroyed || isModelAt(caret.editor.state, { from: from - 1, to: from + 1 }))
+      return setErrorSourceId(sourceId);
+    setErrorSourceId(null);
+    setAsked({ sourceId, caret });
+    writeDialogueLine({
+      caret,
+      loreEntryId: sourceId,
+      promptId: prompt.id,
+      spellcheckSettings: preferences?.spellcheckSettings ?? null,
+      onFailed() {
+        runAt(dialogueKey)?.drop();
+        setErrorSourceId(sourceId);
+      },
+    });
+  };
+  const latest = useRef(ask);
+  latest.current = ask;
+  useEffect(() => bridge.floaterOverlay.onDialogueRequest(({ sourceId }) => latest.current(sourceId)), []);
+
+  if (!run || !asked) return null;
+  const { editor, sceneId } = asked.caret;
+  return (
+    <BelowText editor={editor} callId={runAt(dialogueKey)!.callId}>
+      <GenerationControls
+        isAtWork={run.phase !== 'over'}
+        wordCount={run.words}
+        onStop={() => runAt(dialogueKey)?.stop()}
+        onApply={() => runAt(dialogueKey)?.take()}
+        onDiscard={() => runAt(dialogueKey)?.drop()}
+        onRetry={() => {
+          const from = runAt(dialogueKey)?.drop()?.from ?? asked.caret.from;
+          ask(asked.sourceId, { editor, sceneId, from });
+        }}
+        onLeave={() => editor.view.focus()}
+      />
+    </BelowText>
+  );
+}
+
+interface BelowTextProps {
+  editor: Editor;
+  callId: string;
+  children: ReactNode;
+}
+
+/** Floats below the text of a call, also while the page scrolls. */
+function BelowText({ editor, callId, children }: BelowTextProps) {
+  const anchor = useMemo(
+    () => ({
+      contextElement: editor.view.dom,
+      getBoundingClientRect() {
+        const pieces = editor.view.dom.querySelectorAll(`[data-ai-call="${callId}"]`);
+        return (pieces[pieces.length - 1] ?? editor.view.dom).getBoundingClientRect();
+      },
+    }),
+    [editor, callId],
+  );
+  return (
+    <Popper
+      open
+      anchorEl={anchor}
+      placement="bottom-start"
+      popperOptions={{ strategy: 'fixed' }}
+      sx={{ zIndex: 1400 }}
+    >
+      <Paper elevation={6} sx={{ mt: '10px', p: 1 }}>
+        {children}
+      </Paper>
+    </Popper>
+  );
+}

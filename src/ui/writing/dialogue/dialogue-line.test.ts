@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { editorSchemas } from '#shared/documents/editor-schema';
+import { paragraph } from '../../../../test/support/small-novel';
+import { defaultNovelSpellcheckSettings } from '../../novels/spellcheck-settings';
+import { finalizeDialogueLine, placeOfLine, textAroundCaret } from './dialogue-line';
+
+const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as const };
+
+test.each([
+  ['\n\n"Come  in,"\nhe said.\n\nShe came.', '«Come in,» he said.'],
+  [' \n ', ''],
+])('%j is the line %j', (said, line) => expect(finalizeDialogueLine(said, settings)).toBe(line));
+
+const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: paragraph('Secret.').content };
+const doc = editorSchemas.scene.nodeFromJSON({
+  type: 'doc',
+  content: [hidden, ...paragraph('One two').content!, { type: 'paragraph' }],
+});
+const start = doc.child(0).nodeSize;
+
+test('a line stands between paragraphs, and knows what models may read around it', () => {
+  const place = (caret: number) => Object.values(placeOfLine(doc, caret)).slice(0, 2);
+  expect(place(start + 1)).toEqual([start, start]);
+  expect(place(start + 5)).toEqual([start + 5, start + 5]);
+  expect(place(start + 8)).toEqual([start + 9, start + 9]);
+  expect(place(start + 10)).toEqual([start + 9, start + 11]);
+  expect(textAroundCaret(doc, start + 5)).toEqual({ textBeforeCursor: 'One', textAfterCursor: 'two' });
+});

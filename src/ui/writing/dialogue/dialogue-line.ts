@@ -1,0 +1,77 @@
+import type { Node } from '@tiptap/pm/model';
+import { Selection } from '@tiptap/pm/state';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import type { DialogueLineRequest } from '#shared/records/ai-requests';
+import type { SpellcheckSettings } from '#shared/records/textcheck';
+import type { PendingPlace } from '../../editor/pending-text';
+import { smartenText } from '../../editor/smart-punctuation';
+import { texts } from '../../i18n';
+import type { TrackedCaret } from '../../manuscript/caret-registry';
+import { bridge } from '../../shell/bridge';
+import { tellOfTakenText } from '../beats/beat-writing';
+import { TextRun } from '../text-run';
+
+export const dialogueKey = 'dialogue-line';
+
+/** A line is a paragraph of its own: where the caret stands in the middle of one, that makes way. */
+export function placeOfLine(doc: Node, caret: number): PendingPlace {
+  const $caret = Selection.near(doc.resolve(Math.min(caret, doc.content.size))).$from;
+  const { parent, parentOffset, pos } = $caret;
+  const [from, to] = !parent.content.size
+    ? [$caret.before(), $caret.after()]
+    : parentOffset === 0
+      ? [$caret.before(), $caret.before()]
+      : parentOffset === parent.content.size
+        ? [$caret.after(), $caret.after()]
+        : [pos, pos];
+  return { from, to, isInline: false };
+}
+
+/** What stands before and after the caret, as far as models may read it. */
+export function textAroundCaret(doc: Node, caret: number) {
+  const read = (part: Node) => docToPlainText(part.toJSON(), { excludeAiHiddenSections: true });
+  return { textBeforeCursor: read(doc.cut(0, caret)), textAfterCursor: read(doc.cut(caret)) };
+}
+
+/** The first paragraph of what the model says, in the novel's own punctuation. */
+export function finalizeDialogueLine(said: string, settings: SpellcheckSettings | null): string {
+  const paragraphs = said.replace(/\r\n?/g, '\n').split(/\n\s*\n/);
+  const line = paragraphs.map((text) => text.replace(/\s+/g, ' ').trim()).find(Boolean) ?? '';
+  return smartenText(line, settings);
+}
+
+interface LineOrder {
+  caret: TrackedCaret;
+  loreEntryId: string;
+  promptId: string;
+  spellcheckSettings: SpellcheckSettings | null;
+  onFailed: () => void;
+}
+
+/** Has a character say something at the caret. */
+export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, onFailed }: LineOrder) {
+  const { editor, sceneId, from } = caret;
+  const request: DialogueLineRequest = {
+    ...{ sceneId, loreEntryId, promptId, inputValues: {} },
+    ...textAroundCaret(editor.state.doc, from),
+  };
+  return new TextRun({
+    key: dialogueKey,
+    editor,
+    findPlace: (doc) => placeOfLine(doc, from),
+    label: texts.translate('ai.generationControls.writingLine'),
+    read(said): DocumentNode[] {
+      const text = finalizeDialogueLine(said, spellcheckSettings);
+      return [{ type: 'paragraph', content: [{ type: 'text', text }] }];
+    },
+    ask(callId, callbacks) {
+      const stopHearing = bridge.ai.generateDialogueLine(request, callbacks, { callId });
+      return () => {
+        stopHearing();
+        bridge.ai.abortDialogueLine({ callId });
+      };
+    },
+    onTaken: tellOfTakenText(sceneId, 'dialogue_line_insert'),
+    onFailed,
+  });
+}
