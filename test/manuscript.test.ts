@@ -781,6 +781,15 @@ test('find goes through the novel as it stands, and back to where the writer was
   await eventually(async () => expect(await page.evaluate(() => scrollY)).toBeLessThan(200));
   await page.keyboard.type('!');
   expect(await shown(page, first)).toContain('The other keeper and the!');
+
+  await press(page, 'f');
+  await page.keyboard.type('another keeper');
+  await eventually(async () => expect(await active()).toBe(second));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await page.keyboard.type(' sings');
+  expect(await shown(page, second)).toMatch(/Another keeper sings\.$/);
 });
 
 test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {

@@ -9,11 +9,15 @@ import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEdi
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import { replaceDocument } from '../../src/ui/editor/hosted-document';
 import * as models from '../../src/ui/editor/model-at-work';
+import { selectionTools } from '../../src/ui/editor/places';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/shell/themes';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';
+
+// What other areas add to an editor needs the whole program around it.
+selectionTools.length = 0;
 
 const isDark = new URLSearchParams(location.search).get('theme') === 'dark';
 const theme = createTheme((isDark ? darkTheme : lightTheme) as Parameters<typeof createTheme>[0]);

@@ -1,3 +1,4 @@
+export { WRITTEN_DIVIDER, withWrittenDividers } from './dividers';
 export {
   addMarkToNodes,
   childNodes,

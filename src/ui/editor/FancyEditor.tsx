@@ -11,6 +11,7 @@ import {
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from './configuration';
+import { copiedText } from './copied-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
@@ -160,6 +161,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     enablePasteRules: false,
     editorProps: {
+      clipboardTextSerializer: copiedText,
       attributes: () => ({
         spellcheck: 'false',
         'aria-multiline': 'true',

@@ -782,6 +782,18 @@ describe('the toolbar over a selection', () => {
   });
 });
 
+test('copied text has one blank line between its blocks, however deep they lie', async () => {
+  const item = (words: string) => block('listItem', {}, paragraph(words));
+  const rule: DocumentNode = { type: 'horizontalRule' };
+  const list = block('bulletList', {}, item('two'), item('three'));
+  await open({ value: doc(paragraph('one '), block('collapsible', {}, list), rule, paragraph('four')) });
+  await press('Control+a');
+  const copied = await withEditor(
+    ({ view, state }) => view.serializeForClipboard(state.selection.content()).text,
+  );
+  expect(copied).toBe('one \n\ntwo\n\nthree\n\n* * *\n\nfour');
+});
+
 describe('pasted text', () => {
   test.each([
     [

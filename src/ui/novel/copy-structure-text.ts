@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useNotify } from 'react-admin';
-import { docToPlainText } from '#shared/documents/index';
+import { docToPlainText, withWrittenDividers } from '#shared/documents/index';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { useLatestText } from './use-scene-texts';
 
@@ -12,7 +12,7 @@ export function useCopyStructureText() {
     const copy = async (kind: string, scenes: readonly Pick<StructureScene, 'id'>[]) => {
       try {
         const texts: string[] = [];
-        for (const { id } of scenes) texts.push(docToPlainText(await latestText(id)));
+        for (const { id } of scenes) texts.push(docToPlainText(withWrittenDividers(await latestText(id))));
         await navigator.clipboard.writeText(texts.join('\n\n'));
         notify(`novels.notices.copied.${kind}`, { type: 'info' });
       } catch (error) {

@@ -129,6 +129,7 @@ function createEditor(latest: { current: Latest }): Editor {
       }),
       Placeholder.configure({ text: latest.current.placeholder ?? '' }),
     ],
+    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     enableInputRules: false,
     enablePasteRules: false,
     onUpdate: ({ editor, transaction }) => latest.current.onChange(textOf(editor), historyStep(transaction)),

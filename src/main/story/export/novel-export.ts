@@ -1,5 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
-import { childNodes, type DocumentNode, docToPlainText } from '#shared/documents/index';
+import { docToPlainText, withWrittenDividers } from '#shared/documents/index';
 import type { ExportFormat } from '#shared/records/export';
 import type { StructureMode } from '#shared/records/novels';
 import type { NovelFormatSettings } from '#shared/records/preferences';
@@ -108,7 +108,7 @@ export class NovelExportService {
       .from(scenesTable)
       .where(eq(scenesTable.id, sceneId))
       .get();
-    const text = withWrittenDividers(scene?.content);
+    const text = withWrittenDividers(scene?.content, DIVIDER);
     return docToPlainText(text, { excludeNodeTypes: ['beat'], includedSectionColors })
       .split(/\n{2,}/)
       .map((paragraph) => paragraph.trim())
@@ -119,14 +119,6 @@ export class NovelExportService {
 
 /** No text holds this character: it cannot be typed, and a stored text ends there. */
 const DIVIDER = '\0';
-
-/** A divider has no words, and would be missing among those of a scene. */
-function withWrittenDividers<Node extends DocumentNode>(node: Node | null | undefined): Node | undefined {
-  if (!node) return undefined;
-  if (node.type === 'horizontalRule')
-    return { ...node, type: 'paragraph', content: [{ type: 'text', text: DIVIDER }] };
-  return { ...node, content: node.content && childNodes(node).map((child) => withWrittenDividers(child)!) };
-}
 
 /** What stands before a scene's text: its act's and chapter's heading where it opens them, a divider, its own. */
 function openingBlocks(

@@ -1,4 +1,5 @@
 import Close from '@mui/icons-material/Close';
+import EditOutlined from '@mui/icons-material/EditOutlined';
 import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import NotesOutlined from '@mui/icons-material/NotesOutlined';
@@ -17,7 +18,7 @@ function useTexts() {
 /** Find in the manuscript, in the place of the toolbar. */
 export function FindBar() {
   const text = useTexts();
-  const { search, matches } = useNovelSearch();
+  const { search, matches, activeMatch } = useNovelSearch();
   return (
     <Box role="search" sx={{ display: 'flex', alignItems: 'center', flexGrow: 1, gap: 0.5, minWidth: 0 }}>
       <QueryField />
@@ -38,6 +39,14 @@ export function FindBar() {
         onClick={search.goToNextMatch}
       >
         <KeyboardArrowDown />
+      </FindButton>
+      <FindButton
+        label={text('write')}
+        testId="novel-search-write"
+        disabled={!activeMatch}
+        onClick={search.writeAtMatch}
+      >
+        <EditOutlined />
       </FindButton>
       <FindButton
         label={text('close', { context: 'action_command' })}

@@ -9,6 +9,8 @@ export interface FindActions {
   goToNextMatch: () => void;
   goToPreviousMatch: () => void;
   closeSearch: () => void;
+  /** Where what was found can be changed. */
+  writeAtMatch?: () => void;
 }
 
 interface FindFieldProps {
@@ -32,6 +34,7 @@ export function FindField({ search, query, focusKey, placeholder, label, testId 
     if (event.nativeEvent.isComposing || !['Escape', 'Enter'].includes(event.key)) return;
     event.preventDefault();
     if (event.key === 'Escape') search.closeSearch();
+    else if (search.writeAtMatch && (event.ctrlKey || event.metaKey)) search.writeAtMatch();
     else if (event.shiftKey) search.goToPreviousMatch();
     else search.goToNextMatch();
   };

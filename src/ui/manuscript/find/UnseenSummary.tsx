@@ -24,6 +24,8 @@ export function UnseenSummary({ sceneId, summary, orderIndex, place }: UnseenSum
           const { top = 0 } = place.current?.getBoundingClientRect() ?? {};
           return { top, bottom: top };
         },
+        // Once it has come into view another text stands for it.
+        enter: () => place.current?.scrollIntoView(),
       }),
     [search, sceneId, summary, orderIndex, place],
   );

@@ -127,6 +127,17 @@ export class NovelSearch {
   readonly goToNextMatch = () => this.step(1);
   readonly goToPreviousMatch = () => this.step(-1);
 
+  /** Behind the match that is shown, the writer goes on. */
+  readonly writeAtMatch = async () => {
+    // A quick writer means what they have typed, not what was found for its beginning.
+    if (this.timer) await this.search();
+    const { activeMatch } = this.state;
+    if (!activeMatch) return;
+    this.letGo();
+    activeMatch.text.enter(activeMatch.to);
+    this.commitPeekNavigation();
+  };
+
   /** Adds a text to what is searched; returns what takes it out again. */
   readonly register = (text: SearchedText) => {
     this.texts.add(text);
@@ -149,10 +160,12 @@ export class NovelSearch {
   private schedule(isAnchoring: boolean) {
     this.isAnchoring ||= isAnchoring;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => this.search(), searchAfter);
+    this.timer = setTimeout(this.search, searchAfter);
   }
 
-  private search() {
+  private readonly search = async () => {
+    clearTimeout(this.timer);
+    this.timer = undefined;
     const { isAnchoring } = this;
     this.isAnchoring = false;
     this.searches += 1;
@@ -165,10 +178,10 @@ export class NovelSearch {
     const matches = this.textsInOrder()
       .filter(({ kind }) => kind !== 'summary' || searchSummaries)
       .flatMap((text) => findMatches(text, options));
-    if (isAnchoring) this.anchor(matches);
+    if (isAnchoring) await this.anchor(matches);
     else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
     if (!this.texts.size) this.countInIndex();
-  }
+  };
 
   private textsInOrder(): SearchedText[] {
     const kindOf = ({ kind }: SearchedText) => textKinds.indexOf(kind);

@@ -1,6 +1,7 @@
 import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
+import { enterText } from '../enter';
 
 /** In the order in which they are read. */
 export const textKinds = ['subtitle', 'summary', 'editor'] as const;
@@ -15,6 +16,8 @@ export interface SearchedText {
   /** Positions in the editor's document, or in the characters of the field. */
   find: (options: OccurrenceOptions) => TextRange[];
   rectAt: (position: number) => Pick<DOMRect, 'top' | 'bottom'>;
+  /** Puts the caret there. */
+  enter: (position: number) => void;
 }
 
 export interface NovelSearchMatch extends TextRange {
@@ -29,16 +32,26 @@ export const findMatches = (text: SearchedText, options: OccurrenceOptions): Nov
 
 const nowhere = { top: 0, bottom: 0 };
 
-export function searchable(source: Editor | HTMLInputElement): Pick<SearchedText, 'find' | 'rectAt'> {
+export function searchable(
+  source: Editor | HTMLInputElement,
+): Pick<SearchedText, 'find' | 'rectAt' | 'enter'> {
   if (!(source instanceof Editor)) {
     return {
       find: (options) => findTextOccurrences(source.value, options),
       rectAt: () => source.getBoundingClientRect(),
+      enter: (position) => {
+        source.focus();
+        source.setSelectionRange(position, position);
+      },
     };
   }
   return {
     find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
     rectAt: (position) => (source.isDestroyed ? nowhere : rectInEditor(source, position)),
+    enter: (position) => {
+      unfold(source, position);
+      enterText(source, position);
+    },
   };
 }
 
@@ -50,6 +63,14 @@ function rectInEditor({ view }: Editor, position: number): Pick<DOMRect, 'top' |
   let shown = node instanceof Element ? node : node.parentElement;
   while (shown && !shown.getClientRects().length) shown = shown.parentElement;
   return shown?.getBoundingClientRect() ?? nowhere;
+}
+
+function unfold({ state: { doc, tr }, view }: Editor, position: number) {
+  const place = doc.resolve(position);
+  for (let depth = 1; depth <= place.depth; depth++) {
+    if (place.node(depth).attrs.collapsed) tr.setNodeAttribute(place.before(depth), 'collapsed', false);
+  }
+  if (tr.docChanged) view.dispatch(tr);
 }
 
 /** Every stretch of equally formatted text is searched by itself. */
