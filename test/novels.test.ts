@@ -256,6 +256,32 @@ test('a language that is added is offered for a new novel', async () => {
   expect(languages.find(({ name }) => name === 'Old Norse')?.id).toBe(novels[0]!.language);
 });
 
+test('the list of languages has no name twice, and Escape leaves nothing behind in it', async () => {
+  await go('/settings');
+  await see('Add Language');
+  const names = () =>
+    page.$$eval('[data-language-id] input', (fields) =>
+      (fields as HTMLInputElement[]).map(({ value }) => value),
+    );
+  const before = await names();
+  const add = async () => {
+    await press('Add Language');
+    await page.waitForFunction(() =>
+      (document.activeElement as HTMLInputElement).value?.startsWith('Untitled language'),
+    );
+  };
+  await add();
+  await page.keyboard.type('Klin');
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await names()).toEqual(before));
+  await add();
+  await page.keyboard.type(` ${before[0]!.toUpperCase()}`);
+  await add();
+  await eventually(async () =>
+    expect(await names()).toEqual([...before, 'Untitled language', 'Untitled language 2']),
+  );
+});
+
 test('the shelf shows the ten newest novels, and a search reaches the others', async () => {
   await call('novels.create', { title: 'The Oldest' });
   for (let number = 1; number <= 10; number += 1) await call('novels.create', { title: `Volume ${number}` });

@@ -1,5 +1,5 @@
 import { Autocomplete, createFilterOptions, TextField } from '@mui/material';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 import { useAutosave } from '../../shell/autosave';
@@ -10,20 +10,27 @@ import { useLanguageTexts } from './texts';
 interface LanguageRowProps {
   language: Language;
   isNew: boolean;
+  /** No two languages have one name. */
+  others: readonly Language[];
   onUpdate: (id: string, name: string) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
   onNewRowFocused: () => void;
+  /** The writer has thought better of it, and the row is gone. */
+  onNewRowCancelled: () => void;
 }
 
+const plain = (name: string) => name.trim().toLocaleLowerCase();
+
 export function LanguageRow(props: LanguageRowProps) {
-  const { language, onUpdate, onDelete } = props;
+  const { language, others, onUpdate, onDelete } = props;
   const text = useLanguageTexts();
   const name = language.name || text('untitled');
+  const isTaken = (typed: string) => others.some((other) => plain(other.name) === plain(typed));
   const typedName = useAutosave({
     statusKey: `language-${language.id}`,
     stored: language.name,
     delay: 800,
-    isSame: (typed, stored) => typed.trim() === '' || typed.trim() === stored,
+    isSame: (typed, stored) => typed.trim() === '' || typed.trim() === stored || isTaken(typed),
     save: (typed) => onUpdate(language.id, typed.trim()),
   });
   const remove = async () => {
@@ -42,7 +49,16 @@ export function LanguageRow(props: LanguageRowProps) {
         run: remove,
       }}
     >
-      <NameField {...props} name={typedName} />
+      <NameField
+        {...props}
+        name={typedName}
+        isTaken={isTaken}
+        onCancel={() => {
+          typedName.discard();
+          void onDelete(language.id);
+          props.onNewRowCancelled();
+        }}
+      />
     </KeptRow>
   );
 }
@@ -51,17 +67,21 @@ const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ nam
 
 type NameFieldProps = Pick<LanguageRowProps, 'isNew' | 'onNewRowFocused'> & {
   name: ReturnType<typeof useAutosave<string>>;
+  isTaken: (name: string) => boolean;
+  onCancel: () => void;
 };
 
-function NameField({ name, isNew, onNewRowFocused }: NameFieldProps) {
+function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFieldProps) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
   const [wasAdded] = useState(isNew);
+  const isFirstVisit = useRef(isNew);
+  const nameBefore = useRef(name.value);
   const input = useFocusOfNewRow(isNew, onNewRowFocused);
 
   const choose = (chosen: string) => {
-    if (chosen.trim() === '') return name.discard();
+    if (chosen.trim() === '' || isTaken(chosen)) return name.discard();
     name.change(chosen.trim());
     name.flush().catch(() => undefined);
   };
@@ -70,7 +90,6 @@ function NameField({ name, isNew, onNewRowFocused }: NameFieldProps) {
       freeSolo
       disableClearable
       openOnFocus
-      clearOnEscape
       fullWidth
       size="small"
       options={suggestions}
@@ -86,15 +105,31 @@ function NameField({ name, isNew, onNewRowFocused }: NameFieldProps) {
       }}
       filterOptions={(options, state) => {
         const typed = state.inputValue.trim();
-        if (wasAdded && (typed === '' || typed === text('untitled'))) return options;
+        if (wasAdded && (typed === '' || typed.startsWith(text('untitled')))) return options;
         const found = filterByName(options, state);
         return found.length > 0 ? found : options;
       }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        if (isFirstVisit.current) onCancel();
+        else choose(nameBefore.current);
+      }}
+      onFocus={() => {
+        nameBefore.current = name.value;
+      }}
       onBlur={() => {
-        if (name.value.trim() === '') name.discard();
+        isFirstVisit.current = false;
+        if (name.value.trim() === '' || isTaken(name.value)) name.discard();
       }}
       renderInput={(params) => (
-        <TextField {...params} margin="none" inputRef={input} placeholder={text('namePlaceholder')} />
+        <TextField
+          {...params}
+          error={isTaken(name.value)}
+          margin="none"
+          inputRef={input}
+          placeholder={text('namePlaceholder')}
+        />
       )}
     />
   );

@@ -1,5 +1,6 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Card, Typography } from '@mui/material';
+import { useRef } from 'react';
 import { Loading, useLocaleState } from 'react-admin';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { LanguageRow } from './LanguageRow';
@@ -11,6 +12,7 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, forgetNew, ...changes } = useLanguages();
+  const addButton = useRef<HTMLButtonElement>(null);
   if (isPending) return <Loading />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
 
@@ -32,7 +34,7 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
       )}
       <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mb: 2 }}>
         <Button onClick={sort}>{text('sort', { context: 'action_command' })}</Button>
-        <Button variant="contained" startIcon={<Add />} onClick={changes.add}>
+        <Button ref={addButton} variant="contained" startIcon={<Add />} onClick={changes.add}>
           {text('add', { context: 'action_command' })}
         </Button>
       </Box>
@@ -50,9 +52,11 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
               key={language.id}
               language={language}
               isNew={language.id === newId}
+              others={languages.filter(({ id }) => id !== language.id)}
               onUpdate={changes.update}
               onDelete={changes.remove}
               onNewRowFocused={forgetNew}
+              onNewRowCancelled={() => addButton.current?.focus()}
             />
           ))}
         </SortableList>

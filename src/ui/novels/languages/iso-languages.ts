@@ -9,8 +9,9 @@ export interface LanguageSuggestion {
 export function isoLanguageOptions(locale: string): LanguageSuggestion[] {
   const names = new Intl.DisplayNames([locale], { type: 'language', fallback: 'none' });
   const { compare } = new Intl.Collator(locale);
-  return iso
-    .getAllCodes()
-    .map((id) => ({ id, name: names.of(id) || iso.getName(id) || id }))
-    .sort((one, other) => compare(one.name, other.name));
+  const options = iso.getAllCodes().map((id) => ({ id, name: names.of(id) || iso.getName(id) || id }));
+  // Some languages have two codes.
+  return [...new Map(options.map((option) => [option.name, option])).values()].sort((one, other) =>
+    compare(one.name, other.name),
+  );
 }

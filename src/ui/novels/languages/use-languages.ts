@@ -6,12 +6,20 @@ import { useLanguageTexts } from './texts';
 
 export function useLanguages() {
   const text = useLanguageTexts();
+  const list = useWholeList('languages', languageOrder);
+  const newName = () => {
+    const untitled = text('untitled');
+    const isFree = (name: string) => !list.data?.some((language) => language.name === name);
+    let name = untitled;
+    for (let number = 2; !isFree(name); number += 1) name = `${untitled} ${number}`;
+    return name;
+  };
   return useKeptList({
     statusKey: 'languages-manager',
-    list: useWholeList('languages', languageOrder),
+    list,
     text,
     store: {
-      add: (position) => bridge.languages.create({ name: text('untitled'), position }),
+      add: (position) => bridge.languages.create({ name: newName(), position }),
       update: (id, name: string) => bridge.languages.update(id, { name }),
       delete: bridge.languages.delete,
       reorder: (orderedLanguageIds) => bridge.languages.reorder({ orderedLanguageIds }),
