@@ -1,5 +1,5 @@
 import { TextField } from '@mui/material';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 
 interface MessageFieldProps {
   value: string;
@@ -18,6 +18,11 @@ interface MessageFieldProps {
 
 export function MessageField(props: MessageFieldProps) {
   const { value, onChange, label, placeholder = label, isDisabled, autoFocus, onEnter, onEnterWith } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    // The writer goes on at the end of what is there.
+    if (autoFocus) field.current?.setSelectionRange(-1, -1);
+  }, [autoFocus]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     if (event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return onEnterWith?.(event);
@@ -37,6 +42,7 @@ export function MessageField(props: MessageFieldProps) {
       onKeyDown={onKeyDown}
       placeholder={placeholder}
       autoFocus={autoFocus}
+      inputRef={field}
       slotProps={{ htmlInput: { 'aria-label': label, readOnly: isDisabled, 'aria-disabled': isDisabled } }}
       sx={{ opacity: isDisabled ? 0.6 : 1 }}
     />

@@ -47,7 +47,9 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
           size={14}
           thickness={6}
           value={used}
-          aria-label={translate('chat.contextUsage.label')}
+          // Nobody waits for it to be full.
+          role="img"
+          aria-hidden
         />
         <Typography variant="caption" color="text.secondary">
           {translate('chat.contextUsage.label')} {Math.round(used)}%

@@ -81,8 +81,8 @@ function useReadingPlace(thread: Thread, conversationId: string, from: number, i
     Object.assign(place.current!, { from, isEndThere });
     place.current!.keep();
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was held is there when the talk has been read
-  useLayoutEffect(() => place.current!.release(), [talk]);
+  const askedAt = talk?.askedAt ?? 0;
+  useLayoutEffect(() => place.current!.release(askedAt), [place, askedAt]);
   return scroller;
 }
 

@@ -11,7 +11,7 @@ import { messageSelector, type ReadingPlace } from './reading-place';
 export interface OpenTalk {
   messages: readonly ChatMessage[];
   slots: readonly ChatBranchSlot[];
-  place: ReadingPlace | null;
+  place: { readonly current: ReadingPlace | null };
   /** Shows another branch of the chat. */
   selectBranch: (branchId: string) => void;
   say: (request: ChatSendRequest) => void;
@@ -31,7 +31,7 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     return messages.slice(0, messages.indexOf(message));
   };
   const hold = (message: ChatMessage | undefined) =>
-    talk.current.place?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
+    talk.current.place.current?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
 
   async function regenerate(answer: ChatMessage) {
     const { attempt, say } = talk.current;
@@ -69,7 +69,7 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
     if (!next || !(await talk.current.editing.leave())) return;
     const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
-    talk.current.place?.hold({
+    talk.current.place.current?.hold({
       at: [navigator, messageSelector(anchorMessageId)],
       focus: `${navigator} [data-step="${step}"]`,
     });

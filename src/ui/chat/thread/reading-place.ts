@@ -48,7 +48,7 @@ export class ReadingPlace {
   private top = 0;
   /** The first of these that is still there counts. */
   private anchors: { find: Find; top: number }[] = [];
-  private held: Hold | null = null;
+  private held: (Hold & { since: number }) | null = null;
 
   constructor(
     private readonly conversationId: string,
@@ -83,15 +83,16 @@ export class ReadingPlace {
     this.note();
   }
 
-  /** Until `release`. */
+  /** Until the talk has been read again. */
   hold(held: Hold): void {
-    this.held = held;
+    this.held = { ...held, since: performance.now() };
     this.note();
   }
 
-  release(): void {
+  /** The talk on the page was asked for at this time, by the page's own clock. */
+  release(askedAt: number): void {
     const { held, scroller } = this;
-    if (!held) return;
+    if (!held || askedAt < held.since) return;
     this.keep();
     this.held = null;
     const seen = held.isRevealed && scroller.querySelector(held.at.join());

@@ -33,7 +33,7 @@ export function useThread(conversationId: string | null) {
   const talkNow = {
     messages: shown.messages,
     slots: talk?.slots ?? [],
-    place: place.current,
+    place,
     selectBranch,
     say,
     ask,

@@ -1,0 +1,270 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ChatMessage } from '#shared/records/chat';
+import { inspectPage, untilCalm } from './support/inspect-page';
+import { storeLongTalk } from './support/long-talk';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+import { eventually, patience } from './support/waiting';
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-chats-'));
+let models: Awaited<ReturnType<typeof startModels>>;
+let running: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+
+const ANSWER = Array.from({ length: 60 }, (_, line) => `The bell was **heard** ${line} times.`).join('\n\n');
+
+beforeAll(async () => {
+  models = await startModels({ play: () => ({ text: ANSWER }) });
+  running = await startProgram({ scripted: false, dataDir });
+  page = running.page;
+  page.setDefaultTimeout(patience);
+  await page.setViewport({ width: 1300, height: 800 });
+  storeLongTalk(dataDir, { title: 'Nights', length: 80 });
+  await running.call('llmProviders.create', models.connection('ollama'));
+  await page.waitForSelector('#main-content h1');
+  await page.evaluate(() => {
+    location.hash = '#/novels/novel/manuscript';
+  });
+  await pressTab('Chat');
+});
+afterAll(async () => {
+  await running?.stop();
+  await models?.stop();
+  rmSync(dataDir, { recursive: true, force: true });
+});
+beforeEach(() => Object.assign(models.setting, { pace: 0, fault: null }));
+
+const pressTab = (name: string) => page.locator(`aside [role=tab][aria-label="${name}"]`).click();
+const press = (label: string, where = page) => where.locator(`[aria-label="${label}"]`).click();
+const pressText = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const rows = (count: number, where = page) =>
+  where.waitForFunction((wanted) => document.querySelectorAll('article').length === wanted, {}, count);
+const lastText = (where = page) =>
+  where.$$eval(
+    'article',
+    (all) => all.at(-1)?.querySelector('[data-chat-message-content]')?.textContent ?? '',
+  );
+const isOver = (where = page) => where.waitForSelector('[aria-label="Send chat message"]');
+/** A chat of its own for a test, with one exchange in it. */
+const beginWith = async (answer: string) => {
+  models.setting.play = () => ({ text: answer });
+  await isOver();
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await say('What was heard?');
+  await rows(2);
+  await isOver();
+};
+const say = async (text: string) => {
+  await isOver();
+  await page.locator('aside textarea').click();
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+};
+/** Where a message stands on the screen, by what it begins with. */
+const topOf = (text: string) =>
+  page.$$eval(
+    'article',
+    (all, sought) => all.find((row) => row.textContent?.includes(sought))?.getBoundingClientRect().top,
+    text,
+  );
+const distanceToEnd = () =>
+  page.$eval('[role=feed]', ({ parentElement: list }) =>
+    Math.round(list!.scrollHeight - list!.scrollTop - list!.clientHeight),
+  );
+/** What the newest chat holds, as the program keeps it. */
+const stored = async () => {
+  const listed = (await running.call('chat.listConversations', { novelId: 'novel' })) as {
+    data: { id: string; activeBranchId: string }[];
+  };
+  const { id: conversationId, activeBranchId: branchId } = listed.data[0]!;
+  const held = (await running.call('chat.listMessages', { conversationId, branchId })) as {
+    data: ChatMessage[];
+  };
+  return held.data;
+};
+
+test('a reply grows at the end of a long talk, in which nothing else is drawn anew', async () => {
+  await rows(80);
+  await page.evaluate(() => {
+    const before = new Set([...document.querySelectorAll('article')].slice(0, -1));
+    const touched = new Set<Element>();
+    Object.assign(window, { touched });
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const row = (target instanceof Element ? target : target.parentElement)?.closest('article');
+        if (row && before.has(row)) touched.add(row);
+      }
+    }).observe(document.querySelector('[role=feed]')!, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+      attributes: true,
+    });
+  });
+  models.setting.pace = 2;
+  await say('What was heard?');
+  await page.waitForFunction(() => document.body.textContent.includes('heard 40 times'));
+  await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
+  await isOver();
+  await eventually(async () => expect((await stored()).at(-1)!.content).toBe(ANSWER));
+  expect(await lastText()).toContain('heard 59 times.');
+  expect(await page.evaluate(() => (window as unknown as { touched: Set<Element> }).touched.size)).toBe(0);
+});
+
+test('who reads further up stays there, and finds what was heard until the stop', async () => {
+  const counted = Array.from({ length: 900 }, (_, number) => `${number}`).join(' ');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: counted }) });
+  await say('And then?');
+  await page.waitForSelector('article [role=status]');
+  await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
+  const top = await topOf('What about night 77?');
+  await page.waitForFunction(() =>
+    document.querySelector('article:last-child')!.textContent.includes(' 200 '),
+  );
+  expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
+
+  await pressText('Stop');
+  await isOver();
+  const kept = (await stored()).at(-1)!.content;
+  expect(counted.startsWith(kept) && kept.length < counted.length).toBe(true);
+  await eventually(async () => expect(await lastText()).toBe(kept.trim()));
+  expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
+});
+
+test('a reply goes on while the writer looks at the notes, and is there afterwards', async () => {
+  Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
+  await press('Create new chat');
+  await say('Once more, please.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await pressTab('Note Book');
+  await page.waitForSelector('article', { hidden: true });
+  await pressTab('Chat');
+  await page.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
+  await isOver();
+  await rows(2);
+});
+
+test('by the keyboard alone the writer goes through three answers, and keeps place and focus', async () => {
+  await beginWith('The first answer.');
+  for (const number of ['second', 'third']) {
+    models.setting.play = () => ({ text: `The ${number} answer.` });
+    await press('Regenerate response');
+    await page.waitForFunction(
+      (text) => document.body.textContent.includes(text),
+      {},
+      `The ${number} answer.`,
+    );
+    await isOver();
+  }
+  await page.waitForFunction(() => document.body.textContent.includes('Branch 3 of 3'));
+  await page.focus('[data-step="-1"]');
+  const place = () => page.$eval('[data-testid=chat-branch-nav]', (nav) => nav.getBoundingClientRect().top);
+  for (const shown of ['The second answer.', 'The first answer.']) {
+    await page.keyboard.press('Enter');
+    await page.waitForFunction((text) => document.body.textContent.includes(text), {}, shown);
+  }
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe(
+    'Previous branch',
+  );
+  const low = await place();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.body.textContent.includes('The second answer.'));
+  expect(await place()).toBeLessThanOrEqual(low);
+  expect((await stored()).at(-1)!.content).toBe('The second answer.');
+});
+
+test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
+  await beginWith('The second answer.');
+  await press('Edit this reply');
+  await page.keyboard.type(' Or was it?');
+  await pressTab('Note Book');
+  await pressTab('Chat');
+  const field = () => page.$eval('aside textarea', ({ value }) => value);
+  await eventually(async () => expect(await field()).toBe('The second answer. Or was it?'));
+  await page.keyboard.press('Escape');
+  await pressText('Keep editing');
+  await page.locator('aside textarea').click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('Or was it?'),
+  );
+  expect((await stored()).at(-1)!.content).toBe('The second answer. Or was it?');
+});
+
+test('a reply that fails says why, and comes when it is asked for again', async () => {
+  await beginWith('Nothing.');
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await say('Who was it?');
+  await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
+  await isOver();
+  models.setting.play = () => ({ text: 'The keeper.' });
+  await pressText('Retry');
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('The keeper.'),
+  );
+  await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
+  expect((await stored()).map(({ content }) => content).slice(-2)).toEqual(['Who was it?', 'The keeper.']);
+});
+
+test('a word is found across its formatting, and Escape leaves the talk as it was', async () => {
+  await beginWith('The **light**house, and a light.');
+  const drawn = () => page.$eval('[role=feed]', (feed) => feed.innerHTML.replace(/ class="[^"]*"/g, ''));
+  const marks = () =>
+    page.$$eval('mark', (all) =>
+      all.map(({ textContent, dataset }) => `${textContent} ${dataset.chatSearchActive}`),
+    );
+  const before = await drawn();
+  await press('Search chat');
+  await page.keyboard.type('lighthouse');
+  await eventually(async () => expect(await marks()).toEqual(['light true', 'house true']));
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await drawn()).toBe(before));
+});
+
+test('a chat moves to a window of its own in the middle of a reply, and back', async () => {
+  await beginWith('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  await say('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await press('Open chat in separate window');
+  await eventually(async () => expect(await running.windows()).toHaveLength(2));
+  const window = (await running.windows())[1]!;
+  window.setDefaultTimeout(patience);
+  await window.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
+  expect(await page.$eval('aside', ({ textContent }) => textContent?.includes('Tell me all.'))).toBe(false);
+
+  await press('Merge chat back to the main window', window);
+  await eventually(async () => expect(await running.windows()).toHaveLength(1));
+  await page.waitForFunction(() =>
+    document.querySelector('[role=feed]')?.textContent?.includes('heard 59 times'),
+  );
+});
+
+test.each([
+  ['light', 'en'],
+  ['dark', 'en'],
+  ['light', 'uk'],
+])('a talk can be read and reached (%s, %s)', async (theme, locale) => {
+  await page.evaluate(
+    (settings) => {
+      for (const [name, value] of Object.entries(settings))
+        localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
+      document.body.id = 'former';
+      setTimeout(() => location.reload());
+    },
+    { theme, locale },
+  );
+  await page.waitForSelector('body:not(#former) aside [role=tab]');
+  await page.locator('#sidebar-tab-2').click();
+  await page.waitForSelector('article');
+  await untilCalm(page);
+  expect(await inspectPage(page)).toEqual([]);
+});
