@@ -44,21 +44,23 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const prompts = new PromptsModel(db, undoLog);
 
   const novelRevisions = new NovelRevisionsModel(db);
-  const novels = new NovelsModel(db, undoLog, novelRevisions);
-  const acts = new ActsModel(db, undoLog, novelSearchIndex, mentions);
-  const chapters = new ChaptersModel(db, undoLog, novelSearchIndex, mentions);
-  const sceneRevisions = new SceneRevisionsModel(db, undoLog, novelRevisions);
+  const novels = new NovelsModel(db, { undoLog, novelRevisions });
+  const structureDesk = { undoLog, mentions, searchIndex: novelSearchIndex };
+  const acts = new ActsModel(db, structureDesk);
+  const chapters = new ChaptersModel(db, structureDesk);
+  const sceneRevisions = new SceneRevisionsModel(db, { undoLog, novelRevisions });
   const editorSteps = new EditorSteps(undoLog, sceneRevisions);
   const textKeeper = new SceneTextKeeper(sceneRevisions, editorSteps);
-  const scenes = new ScenesModel(db, mentions, undoLog, novelSearchIndex, textKeeper);
+  const scenes = new ScenesModel(db, { ...structureDesk, textKeeper });
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const loreEntries = new LoreEntriesModel(db, mentions, undoLog, entitySearchIndex);
+  const codexDesk = { undoLog, mentions, searchIndex: entitySearchIndex };
+  const loreEntries = new LoreEntriesModel(db, codexDesk);
   const loreMatches = new LoreMatchesModel(db);
-  const loreFields = new LoreFieldsModel(db, undoLog, entitySearchIndex);
+  const loreFields = new LoreFieldsModel(db, codexDesk);
   const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
-  const notes = new NotesModel(db, mentions, undoLog, entitySearchIndex);
+  const notes = new NotesModel(db, codexDesk);
 
   return {
     novelSearchIndex,
@@ -98,7 +100,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
     prompts,
     undoLog,
     undoHistory: new UndoHistoryService(db, {
-      undoHistoryModel: undoLog,
+      undoLog,
       notesModel: notes,
       scenesModel: scenes,
       novelsModel: novels,

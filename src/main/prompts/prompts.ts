@@ -38,7 +38,7 @@ export interface PromptWriteOptions extends Pick<MutationOptions, 'skipUndo' | '
 export class PromptsModel {
   constructor(
     private readonly db: Database,
-    private readonly undo?: UndoHistoryModel,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {
@@ -195,6 +195,6 @@ export class PromptsModel {
     merging?: UndoRecordOptions,
   ): void {
     const options = { skipUndo, source, undoGroupId: groupId };
-    recordChange(this.undo, connection, options, { entityType: 'prompt', ...change }, merging);
+    recordChange(this.undoLog, connection, options, { entityType: 'prompt', ...change }, merging);
   }
 }

@@ -1,12 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import type { ListParams } from '#shared/records/common';
 import { createTestDatabase } from '../../../test/support/database';
+import { buildStory } from '../app/story';
 import { DeferredLogger } from '../storage/logging';
 import { novelsTable } from '../storage/schema';
-import { NovelsModel } from '../story/novels';
 
-const { db } = createTestDatabase();
-const novels = new NovelsModel(db);
+const handles = createTestDatabase();
+const { db } = handles;
+const { novels } = buildStory(handles);
 const time = (second: number) => `2024-05-01T10:00:${String(second).padStart(2, '0')}.000Z`;
 for (let index = 0; index < 30; index += 1) {
   const number = String(index).padStart(2, '0');
@@ -39,10 +40,10 @@ it.each<[string, ListParams, number, string, number?]>([
 });
 
 it('sorts titles as the alphabet has them', () => {
-  const { db } = createTestDatabase();
+  const { novels } = buildStory(createTestDatabase());
   for (const title of ['Zebra', 'Яма', 'éclair', 'Їжак', 'Apple'])
-    new NovelsModel(db).create({ title, tense: 'past', language: 'en' });
-  const { data } = new NovelsModel(db).list({ sort: { field: 'title', order: 'ASC' } });
+    novels.create({ title, tense: 'past', language: 'en' });
+  const { data } = novels.list({ sort: { field: 'title', order: 'ASC' } });
   expect(data.map(({ title }) => title)).toEqual(['Apple', 'éclair', 'Zebra', 'Їжак', 'Яма']);
 });
 

@@ -4,7 +4,7 @@ import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log'
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
 export function recordChange(
-  undo: UndoHistoryModel | undefined,
+  undoLog: UndoHistoryModel,
   connection: Connection,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
@@ -12,7 +12,7 @@ export function recordChange(
 ): void {
   if (skipUndo) return;
   const novelId = draft.novelId ?? historyNovelId;
-  undo?.record(connection, { source, groupId: undoGroupId, ...draft, novelId }, merging);
+  undoLog.record(connection, { source, groupId: undoGroupId, ...draft, novelId }, merging);
 }
 
 /** Changes of one kind that follow one another within the time become one step of undo. */

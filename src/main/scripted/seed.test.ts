@@ -2,12 +2,10 @@ import { resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findNodes } from '#shared/documents/index';
 import { createTestDatabase } from '../../../test/support/database';
+import { buildStory } from '../app/story';
 import { findPromptLibrary, loadPromptLibraryFiles } from '../prompts/library/files';
 import { seedPromptLibrary } from '../prompts/library/seed';
-import { PromptsModel } from '../prompts/prompts';
 import { getLanguageName } from '../story/languages';
-import { NovelsModel } from '../story/novels';
-import { ScenesModel } from '../story/scenes';
 import { EntitySearchIndexService } from '../story/search/entity-index';
 import { EntitySearchService } from '../story/search/entity-search';
 import { NovelSearchIndexService } from '../story/search/novel-index';
@@ -51,7 +49,9 @@ const countRows = () =>
     ]),
   );
 const novelTitled = (title: string) =>
-  new NovelsModel(handles.db).list().data.find((novel) => novel.title === title)!;
+  buildStory(handles)
+    .novels.list()
+    .data.find((novel) => novel.title === title)!;
 
 beforeEach(() => {
   handles = createTestDatabase();
@@ -71,12 +71,12 @@ test('a scripted run finds the fixtures, and they cannot be seeded twice', () =>
   expect(() => seedTestDatabase(handles.db)).toThrow('UNIQUE');
   expect(Object.fromEntries(seeded())).toEqual(fixtures);
   // Every prompt can be read, with its parts.
-  expect(new PromptsModel(handles.db).list({ perPage: 500 }).total).toBe(before.prompts! + 10);
+  expect(buildStory(handles).prompts.list({ perPage: 500 }).total).toBe(before.prompts! + 10);
 });
 
 test('the copied novel refers to its own lore and to the writer’s prompt', () => {
   const { id } = novelTitled('My New Novel');
-  const scenes = new ScenesModel(handles.db).getAllWithDetailsForNovel(id);
+  const scenes = buildStory(handles).scenes.getAllWithDetailsForNovel(id);
   const references = scenes
     .flatMap(({ content }) => findNodes(content!, 'beat'))
     .flatMap(({ attrs }) => [attrs!.prompt, ...Object.values(attrs!.inputs as object).flat()]);

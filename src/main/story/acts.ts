@@ -42,16 +42,20 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  searchIndex: NovelSearchIndexService;
+  mentions: LoreMentionService;
+}
+
 export class ActsModel {
   private readonly visibility: SceneVisibility;
 
   constructor(
     private readonly db: Database,
-    private readonly undoHistory?: UndoHistoryModel,
-    searchIndex?: NovelSearchIndexService,
-    mentions?: LoreMentionService,
+    private readonly desk: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, desk);
   }
 
   /** Each act comes with its chapters and scenes, and the scenes with their labels and lore entries. */
@@ -90,7 +94,7 @@ export class ActsModel {
         .values({ ...input, title, position, createdAt: now, updatedAt: now })
         .returning()
         .get();
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...subject(act),
         actionType: 'act.create',
         after: { state: 'active' },
@@ -118,7 +122,7 @@ export class ActsModel {
           after: { title: act.title },
           groupId: __undoGroupId ?? options.undoGroupId,
         } as const;
-        recordChange(this.undoHistory, tx, options, rename, mergingWithin(2000));
+        recordChange(this.desk.undoLog, tx, options, rename, mergingWithin(2000));
       }
       return Act.parse(act);
     });
@@ -146,7 +150,7 @@ export class ActsModel {
       forgetViewPositions(tx, 'chapter', chapterIds);
       forgetViewPositions(tx, 'act', [id]);
       closeGap(tx, actLevel, act.novelId, act.position);
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...subject(act),
         actionType: 'act.delete',
         before: { state: 'active' },
@@ -185,7 +189,7 @@ export class ActsModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }

@@ -39,16 +39,20 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  searchIndex: NovelSearchIndexService;
+  mentions: LoreMentionService;
+}
+
 export class ChaptersModel {
   private readonly visibility: SceneVisibility;
 
   constructor(
     private readonly db: Database,
-    private readonly undoHistory?: UndoHistoryModel,
-    searchIndex?: NovelSearchIndexService,
-    mentions?: LoreMentionService,
+    private readonly desk: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, desk);
   }
 
   list(params: ListParams<{ actId?: string }> = {}): ListResult<Chapter> {
@@ -91,7 +95,7 @@ export class ChaptersModel {
       for (const chapter of chapters) {
         const creation = { actionType: 'chapter.create', after: { state: 'active' } } as const;
         if (!options.skipUndo)
-          recordChange(this.undoHistory, tx, options, { ...subject(tx, chapter), ...creation });
+          recordChange(this.desk.undoLog, tx, options, { ...subject(tx, chapter), ...creation });
       }
       return chapters.map((chapter) => Chapter.parse(chapter));
     });
@@ -116,7 +120,7 @@ export class ChaptersModel {
           after: { title: chapter.title },
           groupId: __undoGroupId ?? options.undoGroupId,
         } as const;
-        recordChange(this.undoHistory, tx, options, rename, mergingWithin(2000));
+        recordChange(this.desk.undoLog, tx, options, rename, mergingWithin(2000));
       }
       return Chapter.parse(chapter);
     });
@@ -136,7 +140,7 @@ export class ChaptersModel {
         .run();
       forgetViewPositions(tx, 'chapter', [id]);
       closeGap(tx, chapterLevel, chapter.actId, chapter.position);
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, chapter),
         actionType: 'chapter.delete',
         before: { state: 'active' },
@@ -177,7 +181,7 @@ export class ChaptersModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }
@@ -191,7 +195,7 @@ export class ChaptersModel {
         { parentId: toActId, order: toOrder },
       ]);
       if (!before) return;
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         entityType: 'chapter',
         entityId: chapterId,
         novelId: novelIdOfAct(tx, fromActId) ?? novelIdOfAct(tx, toActId),

@@ -19,7 +19,7 @@ export class EditorSteps {
   private readonly ways = new Map<string, Direction | null>();
 
   constructor(
-    private readonly history: UndoHistoryModel,
+    private readonly undoLog: UndoHistoryModel,
     private readonly revisions: SceneRevisionsModel,
   ) {}
 
@@ -28,17 +28,17 @@ export class EditorSteps {
     // The text from which the writer sets out.
     if (!this.ways.has(sceneId)) this.revisions.keepPresent(sceneId);
     const way = this.ways.get(sceneId) ?? null;
-    const { standing, undone } = this.history.getNeighbours(stepOf(sceneId));
+    const { standing, undone } = this.undoLog.getNeighbours(stepOf(sceneId));
     if (!standing && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
     const back = standing && this.compare(standing, content as EditorDocument | null);
     if (standing && back?.isBefore) {
-      this.history.markUndone(standing.id);
+      this.undoLog.markUndone(standing.id);
       log.debug('syncSceneRevision: marked undone', { entryId: standing.id });
       return this.arrived(sceneId, standing.id);
     }
     const forth = undone && this.compare(undone, content as EditorDocument | null);
     if (undone && forth?.isAfter) {
-      this.history.markRedone(undone.id);
+      this.undoLog.markRedone(undone.id);
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.arrived(sceneId, undone.id);
     }
@@ -55,7 +55,7 @@ export class EditorSteps {
 
   private arrived(sceneId: string, entryId: string): UndoHistoryEntry | null {
     this.ways.set(sceneId, null);
-    return this.history.getById(entryId);
+    return this.undoLog.getById(entryId);
   }
 
   private compare(

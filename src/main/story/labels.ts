@@ -31,7 +31,7 @@ const listRules: ListRules = {
 export class LabelsModel {
   constructor(
     private readonly db: Database,
-    private readonly undo?: UndoHistoryModel,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams = {}): ListResult<Label> {
@@ -49,7 +49,7 @@ export class LabelsModel {
     const values = LabelInput.parse(input);
     return this.db.transaction((tx) => {
       const label = Label.parse(tx.insert(labelsTable).values(values).returning().get());
-      recordChange(this.undo, tx, options, {
+      recordChange(this.undoLog, tx, options, {
         entityType: 'label',
         entityId: label.id,
         actionType: 'label.create',
@@ -77,7 +77,7 @@ export class LabelsModel {
         description: this.buildUpdateDescription(before, after),
         groupId: groupOf(patch, options),
       } as const;
-      recordChange(this.undo, tx, options, change, mergingWithin(2000));
+      recordChange(this.undoLog, tx, options, change, mergingWithin(2000));
       return Label.parse(label);
     });
   }
@@ -97,7 +97,7 @@ export class LabelsModel {
       tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
       tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
       tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();
-      recordChange(this.undo, tx, options, {
+      recordChange(this.undoLog, tx, options, {
         entityType: 'label',
         entityId: id,
         actionType: 'label.delete',
@@ -128,7 +128,7 @@ export class LabelsModel {
         after: { order },
         description: 'Reordered labels',
       } as const;
-      recordChange(this.undo, tx, options, change, mergingWithin(1500));
+      recordChange(this.undoLog, tx, options, change, mergingWithin(1500));
     });
     return { success: true };
   }

@@ -71,15 +71,19 @@ const fieldValues = {
   },
 } as const;
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  mentions: LoreMentionService;
+  searchIndex: EntitySearchIndexService;
+}
+
 /** The entries of the codex: characters, places, objects and whatever else a story is made of. */
 export class LoreEntriesModel {
   private readonly outlines = new LoreOutlines();
 
   constructor(
     private readonly db: Database,
-    private readonly mentions?: LoreMentionService,
-    private readonly undo?: UndoHistoryModel,
-    private readonly searchIndex?: EntitySearchIndexService,
+    private readonly desk: Collaborators,
   ) {}
 
   list(params: ListParams<LoreFilter & { type?: string }> = {}): ListResult<LoreEntry> {
@@ -115,13 +119,13 @@ export class LoreEntriesModel {
       writeValues(tx, entry.id, fields);
       const after = this.buildSnapshot(tx, entry.id);
       const { id, novelId } = entry;
-      recordChange(this.undo, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(id, novelId),
         actionType: 'lore.entry.create',
         after,
       });
-      if (entry.description) this.mentions?.syncForLoreEntry(tx, id);
-      this.searchIndex?.syncLoreEntries(tx, [id]);
+      if (entry.description) this.desk.mentions.syncForLoreEntry(tx, id);
+      this.desk.searchIndex.syncLoreEntries(tx, [id]);
       return entry;
     });
     this.searched(created).catch((error) => log.warn('Could not search for a new lore entry', { error }));
@@ -155,10 +159,10 @@ export class LoreEntriesModel {
         before,
         after,
       } as const;
-      if (__stepped) this.undo?.follow({ ...change, after: withoutDate(after) }, __stepped);
-      else recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
-      if (values.description !== undefined) this.mentions?.syncForLoreEntry(tx, id);
-      this.searchIndex?.syncLoreEntries(tx, [id]);
+      if (__stepped) this.desk.undoLog.follow({ ...change, after: withoutDate(after) }, __stepped);
+      else recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
+      if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
+      this.desk.searchIndex.syncLoreEntries(tx, [id]);
       return after;
     });
     return this.searched(isNamed ? after : null).then(() => this.getOne(id));
@@ -168,7 +172,7 @@ export class LoreEntriesModel {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
       if (!snapshot) throw new Error('Lore entry to delete not found');
-      recordChange(this.undo, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
         before: this.snapshot(id),
@@ -178,9 +182,9 @@ export class LoreEntriesModel {
       tx.delete(loreEntriesRelations)
         .where(or(eq(loreEntriesRelations.loreEntryId, id), eq(loreEntriesRelations.relatedId, id)))
         .run();
-      this.mentions?.removeMentionsForSource(tx, id);
+      this.desk.mentions.removeMentionsForSource(tx, id);
       tx.delete(loreEntriesTable).where(eq(loreEntriesTable.id, id)).run();
-      this.searchIndex?.syncLoreEntries(tx, [id]);
+      this.desk.searchIndex.syncLoreEntries(tx, [id]);
       return LoreEntry.parse(snapshot);
     });
   }
@@ -247,15 +251,15 @@ export class LoreEntriesModel {
     const renamed = this.db.transaction((tx) => {
       const current = this.buildSnapshot(tx, snapshot.id);
       this.applySnapshot(tx, snapshot);
-      this.searchIndex?.syncLoreEntries(tx, [snapshot.id]);
-      if (current?.description !== snapshot.description) this.mentions?.syncForLoreEntry(tx, snapshot.id);
+      this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
+      if (current?.description !== snapshot.description) this.desk.mentions.syncForLoreEntry(tx, snapshot.id);
       return !same(namesOf(current), namesOf(snapshot));
     });
     return this.searched(renamed ? snapshot : null).then(() => snapshot);
   }
 
   private async searched(entry: Owned | null): Promise<void> {
-    if (entry) await this.mentions?.rescanNovelsOf(entry);
+    if (entry) await this.desk.mentions.rescanNovelsOf(entry);
   }
 }
 

@@ -40,7 +40,7 @@ export const optionOrder = [asc(optionsTable.position), asc(optionsTable.created
 export class LoreFieldSelectOptionsModel {
   constructor(
     private readonly db: Database,
-    private readonly undo?: UndoHistoryModel,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   list(params: ListParams<{ loreFieldId?: string }> = {}): ListResult<LoreFieldSelectOption> {
@@ -142,7 +142,7 @@ export class LoreFieldSelectOptionsModel {
     const merging = actionType === 'lore.field.option.update' ? mergingWithin(2000) : undefined;
     const novelId = novelIdOfField(tx, after.loreFieldId);
     const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
-    recordChange(this.undo, tx, options, { ...change, before, after }, merging);
+    recordChange(this.undoLog, tx, options, { ...change, before, after }, merging);
   }
 }
 

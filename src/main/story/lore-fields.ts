@@ -50,12 +50,16 @@ const listRules: ListRules = {
 
 const offered = { where: eq(optionsTable.state, 'active'), orderBy: optionOrder };
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  searchIndex: EntitySearchIndexService;
+}
+
 /** The custom details of a codex. A removed field is archived: the entries keep what they say in it. */
 export class LoreFieldsModel {
   constructor(
     private readonly db: Database,
-    private readonly undo?: UndoHistoryModel,
-    private readonly searchIndex?: EntitySearchIndexService,
+    private readonly desk: Collaborators,
   ) {}
 
   list(params: ListParams<LoreFilter> = {}): ListResult<LoreField> {
@@ -80,7 +84,7 @@ export class LoreFieldsModel {
     const values = { ...LoreFieldInput.parse(input), createdAt: now, updatedAt: now };
     return this.db.transaction((tx) => {
       const field = tx.insert(loreFieldsTable).values(values).returning().get();
-      recordChange(this.undo, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(field),
         actionType: 'lore.field.create',
         after: this.toSnapshot({ ...field, selectOptions: [] }),
@@ -104,8 +108,8 @@ export class LoreFieldsModel {
         const after = this.toSnapshot({ ...field, selectOptions: [] }, false);
         const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
         const change = { ...changeOf(field), actionType: 'lore.field.update', before, after } as const;
-        recordChange(this.undo, tx, grouped, change, mergingWithin(2000));
-        this.searchIndex?.syncLoreEntriesByFieldIds(tx, [id]);
+        recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
+        this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
       }
       return this.getOne(id)!;
     });
@@ -119,13 +123,13 @@ export class LoreFieldsModel {
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
       tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
       tx.update(optionsTable).set(archived).where(eq(optionsTable.loreFieldId, id)).run();
-      recordChange(this.undo, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(field),
         actionType: 'lore.field.delete',
         before: this.toSnapshot(field),
         after: this.buildSnapshot(tx, id),
       });
-      this.searchIndex?.syncLoreEntriesByFieldIds(tx, [id]);
+      this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
       return LoreField.parse({ ...field, state: 'archived' });
     });
   }
@@ -148,7 +152,7 @@ export class LoreFieldsModel {
       for (const [id, position] of placesOf(order, positions)) {
         tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
       }
-      recordChange(this.undo, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(field),
         actionType: 'lore.field.option.reorder',
         before,
@@ -170,7 +174,7 @@ export class LoreFieldsModel {
           .where(and(eq(optionsTable.loreFieldId, snapshot.id), notInArray(optionsTable.id, listed)))
           .run();
       }
-      this.searchIndex?.syncLoreEntriesByFieldIds(tx, [snapshot.id]);
+      this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [snapshot.id]);
       return this.getOne(snapshot.id)!;
     });
   }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { buildStory } from '../app/story';
 import {
   loreEntriesTable,
   loreMatchesTable,
@@ -10,9 +11,9 @@ import {
   scenesTable,
   seriesTable,
 } from '../storage/schema';
-import { LoreEntriesModel } from './lore-entries';
+import type { LoreEntriesModel } from './lore-entries';
 import { LoreMatchesModel } from './lore-matches';
-import { LoreMentionService } from './lore-mentions';
+import type { LoreMentionService } from './lore-mentions';
 import { LorePassages } from './lore-passages';
 
 let handles: ReturnType<typeof createTestDatabase>;
@@ -21,8 +22,7 @@ let entries: LoreEntriesModel;
 
 beforeEach(() => {
   handles = createTestDatabase();
-  mentions = new LoreMentionService(handles.db);
-  entries = new LoreEntriesModel(handles.db, mentions);
+  ({ mentions, loreEntries: entries } = buildStory(handles));
   insertSmallNovel(handles.db, { dawn: 'Ann met Tom at the weir.', dusk: 'Nobody came.' });
 });
 

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
+import type { UndoHistoryModel } from '../records/undo-log';
 import { loreEntriesRelations, novelsTable, scenesToLoreEntries, seriesTable } from '../storage/schema';
-import { LoreEntriesModel, type LoreEntrySnapshot } from './lore-entries';
-import { LoreFieldSelectOptionsModel } from './lore-field-options';
-import { type LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
+import type { LoreEntriesModel, LoreEntrySnapshot } from './lore-entries';
+import type { LoreFieldSelectOptionsModel } from './lore-field-options';
+import type { LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
 import { LoreGroupsModel } from './lore-groups';
 
 let handles: ReturnType<typeof createTestDatabase>;
@@ -17,10 +18,11 @@ let options: LoreFieldSelectOptionsModel;
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
   handles = createTestDatabase();
-  undo = new UndoHistoryModel(handles.db);
-  entries = new LoreEntriesModel(handles.db, undefined, undo);
-  fields = new LoreFieldsModel(handles.db, undo);
-  options = new LoreFieldSelectOptionsModel(handles.db, undo);
+  const story = buildStory(handles);
+  undo = story.undoLog;
+  entries = story.loreEntries;
+  fields = story.loreFields;
+  options = story.loreFieldSelectOptions;
   insertSmallNovel(handles.db, { dawn: '' });
   handles.db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
 });

@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
+import type { UndoHistoryModel } from '../records/undo-log';
 import { loreMatchesTable } from '../storage/schema';
-import { LoreEntriesModel } from './lore-entries';
-import { LoreMentionService } from './lore-mentions';
-import { NotesModel } from './notes';
+import type { NotesModel } from './notes';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;
@@ -14,11 +13,11 @@ let notes: NotesModel;
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00.000Z') });
   handles = createTestDatabase();
-  undo = new UndoHistoryModel(handles.db);
-  const mentions = new LoreMentionService(handles.db);
-  notes = new NotesModel(handles.db, mentions, undo);
+  const story = buildStory(handles);
+  undo = story.undoLog;
+  notes = story.notes;
   insertSmallNovel(handles.db);
-  new LoreEntriesModel(handles.db, mentions).create({ name: 'Ann', novelId: 'novel' });
+  story.loreEntries.create({ name: 'Ann', novelId: 'novel' }, { skipUndo: true });
 });
 
 afterEach(() => {

@@ -28,13 +28,17 @@ const listRules: ListRules = {
 
 const active = eq(notesTable.state, 'active');
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  mentions: LoreMentionService;
+  searchIndex: EntitySearchIndexService;
+}
+
 /** Free pages beside the manuscript. A deleted note stays stored and comes back through undo alone. */
 export class NotesModel {
   constructor(
     private readonly db: Database,
-    private readonly mentions?: LoreMentionService,
-    private readonly undo?: UndoHistoryModel,
-    private readonly searchIndex?: EntitySearchIndexService,
+    private readonly desk: Collaborators,
   ) {}
 
   buildDefaultContent(): EditorDocument {
@@ -93,7 +97,7 @@ export class NotesModel {
       if (!same(note.content, before.content)) {
         const [old, current] = [{ content: before.content }, { content: note.content }];
         const change = [note, 'note.content', old, current] as const;
-        if (__stepped) this.undo?.follow(draftOf(...change), __stepped);
+        if (__stepped) this.desk.undoLog.follow(draftOf(...change), __stepped);
         else this.record(tx, grouped, ...change);
       }
       return this.followed(tx, note);
@@ -107,8 +111,8 @@ export class NotesModel {
       if (note.state !== 'active') return Note.parse(note);
       const removed = setState(tx, id, 'deleted');
       this.record(tx, options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
-      this.mentions?.removeMentionsForSource(tx, id);
-      this.searchIndex?.syncNotes(tx, [id]);
+      this.desk.mentions.removeMentionsForSource(tx, id);
+      this.desk.searchIndex.syncNotes(tx, [id]);
       return Note.parse(removed);
     });
   }
@@ -125,15 +129,15 @@ export class NotesModel {
 
   /** What is known of a note's text follows every change of it. */
   private followed(tx: Connection, note: NoteRow): Note {
-    this.mentions?.syncForNote(tx, note.id);
-    this.searchIndex?.syncNotes(tx, [note.id]);
+    this.desk.mentions.syncForNote(tx, note.id);
+    this.desk.searchIndex.syncNotes(tx, [note.id]);
     return Note.parse(note);
   }
 
   private record(tx: Connection, options: MutationOptions, ...change: Parameters<typeof draftOf>): void {
     const draft = draftOf(...change);
     const merges = draft.actionType === 'note.rename' || draft.actionType === 'note.content';
-    recordChange(this.undo, tx, options, draft, merges ? mergingWithin(2000) : undefined);
+    recordChange(this.desk.undoLog, tx, options, draft, merges ? mergingWithin(2000) : undefined);
   }
 }
 

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
 import { DeferredLogger } from '../storage/logging';
 import {
   actsTable,
@@ -16,22 +16,12 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { ActsModel } from './acts';
-import { ChaptersModel } from './chapters';
-import { NovelRevisionsModel } from './novel-revisions';
-import { NovelsModel } from './novels';
-import { ScenesModel } from './scenes';
 import { SeriesModel } from './series';
 
 function setUp() {
-  const { db, sqlite } = createTestDatabase();
-  const undo = new UndoHistoryModel(db);
-  const revisions = new NovelRevisionsModel(db);
-  const novels = new NovelsModel(db, undo, revisions);
-  const acts = new ActsModel(db, undo);
-  const chapters = new ChaptersModel(db, undo);
-  const scenes = new ScenesModel(db, undefined, undo);
-  return { db, sqlite, undo, revisions, novels, acts, chapters, scenes };
+  const handles = createTestDatabase();
+  const { undoLog: undo, novelRevisions: revisions, ...story } = buildStory(handles);
+  return { ...handles, ...story, undo, revisions };
 }
 let world: ReturnType<typeof setUp>;
 beforeEach(() => {

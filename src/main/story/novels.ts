@@ -55,11 +55,15 @@ const listRules: ListRules = {
 
 const alphabet = new Intl.Collator();
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  novelRevisions: NovelRevisionsModel;
+}
+
 export class NovelsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoHistory?: UndoHistoryModel,
-    private readonly novelRevisions?: NovelRevisionsModel,
+    private readonly desk: Collaborators,
   ) {}
 
   list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
@@ -137,7 +141,7 @@ export class NovelsModel {
         .returning()
         .get();
       if (modeChanges) {
-        recordChange(this.undoHistory, tx, options, {
+        recordChange(this.desk.undoLog, tx, options, {
           entityType: 'novel',
           entityId: id,
           novelId: id,
@@ -182,7 +186,7 @@ export class NovelsModel {
   private snapshotStructure(novelId: string): string | null {
     const request = { novelId, source: 'auto', label: 'Structure change' } as const;
     try {
-      return this.novelRevisions?.createAuto(request).id ?? null;
+      return this.desk.novelRevisions.createAuto(request).id ?? null;
     } catch (error) {
       log.error('Failed to create structure snapshot before mode change', error);
       return null;

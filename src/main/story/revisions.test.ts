@@ -1,13 +1,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
 import { DeferredLogger } from '../storage/logging';
 import { novelRevisionsTable, sceneRevisionsTable } from '../storage/schema';
-import { ActsModel } from './acts';
-import { NovelRevisionsModel } from './novel-revisions';
-import { NovelsModel } from './novels';
-import { SceneRevisionsModel } from './scene-revisions';
-import { ScenesModel } from './scenes';
 
 const text = (words: string, marks?: object[]) => ({
   type: 'doc',
@@ -15,13 +10,18 @@ const text = (words: string, marks?: object[]) => ({
 });
 
 function setUp() {
-  const { db } = createTestDatabase();
-  const undo = new UndoHistoryModel(db);
-  const novelRevisions = new NovelRevisionsModel(db);
-  const sceneRevisions = new SceneRevisionsModel(db, undo, novelRevisions);
-  const scenes = new ScenesModel(db);
-  const acts = new ActsModel(db);
-  const novel = new NovelsModel(db).create({ title: 'Novel' });
+  const handles = createTestDatabase();
+  const { db } = handles;
+  const {
+    undoLog: undo,
+    undoHistory,
+    novelRevisions,
+    sceneRevisions,
+    scenes,
+    acts,
+    novels,
+  } = buildStory(handles);
+  const novel = novels.create({ title: 'Novel' });
   const [act] = acts.list().data;
   const [chapter] = act!.chapters!;
   const sceneId = chapter!.scenes![0]!.id;
@@ -34,6 +34,7 @@ function setUp() {
   return {
     db,
     undo,
+    undoHistory,
     novelRevisions,
     sceneRevisions,
     scenes,
@@ -81,21 +82,20 @@ it('stores a text once and makes each change a step of undo', () => {
   expect(() => sceneRevisions.create({ sceneId: 'none' })).toThrow('Scene not found for revision');
 });
 
-it('takes the text that undo has put back for the present one', () => {
-  const { undo, write, count } = world;
+it('takes the text that undo has put back for the present one', async () => {
+  const { undo, undoHistory, write, count } = world;
   const first = write('One');
   write('Two');
   const third = write('Three');
-  undo.markUndone(undo.getLatestUndoable()!.id);
-  undo.markUndone(undo.getLatestUndoable()!.id);
+  await undoHistory.undo();
+  await undoHistory.undo();
   const before = count();
   expect(write('One').id).toBe(first.id);
   expect(write('Three').id).toBe(third.id);
   expect(count()).toEqual(before);
-  expect(undo.getLatestRedoable()).not.toBeNull();
-
   const fourth = write('Four');
-  expect(undo.list()).toMatchObject([{ before: { revisionId: first.id }, after: { revisionId: fourth.id } }]);
+  const step = { before: { revisionId: third.id }, after: { revisionId: fourth.id } };
+  expect(undo.getLatestUndoable()).toMatchObject(step);
   expect(undo.getLatestRedoable()).toBeNull();
 });
 

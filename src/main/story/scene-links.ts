@@ -30,7 +30,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
   constructor(
     private readonly db: Database,
     private readonly kind: LinkKind<Link>,
-    private readonly undo?: UndoHistoryModel,
+    private readonly undoLog: UndoHistoryModel,
   ) {}
 
   /** A link is answered and removed under the id `sceneId:otherId`. */
@@ -45,7 +45,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       const written = this.find(tx, link.sceneId, otherId);
       if (!written) throw new Error(this.kind.failures.create);
       recordChange(
-        this.undo,
+        this.undoLog,
         tx,
         { skipUndo, source },
         {
@@ -68,7 +68,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
       if (!stored) return null;
       tx.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
       recordChange(
-        this.undo,
+        this.undoLog,
         tx,
         { skipUndo, source },
         {
@@ -106,14 +106,14 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
 }
 
 export class ScenesToLabelsModel extends SceneLinksModel<SceneLabelLink> {
-  constructor(db: Database, undo?: UndoHistoryModel) {
-    super(db, labelLinks, undo);
+  constructor(db: Database, undoLog: UndoHistoryModel) {
+    super(db, labelLinks, undoLog);
   }
 }
 
 export class ScenesToLoreEntriesModel extends SceneLinksModel<SceneLoreLink> {
-  constructor(db: Database, undo?: UndoHistoryModel) {
-    super(db, loreLinks, undo);
+  constructor(db: Database, undoLog: UndoHistoryModel) {
+    super(db, loreLinks, undoLog);
   }
 }
 

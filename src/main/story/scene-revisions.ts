@@ -24,12 +24,16 @@ const listRules: ListRules = {
   maxPerPage: 200,
 };
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  novelRevisions: NovelRevisionsModel;
+}
+
 /** Snapshots of a scene's text. They are also the steps in which the text is undone. */
 export class SceneRevisionsModel {
   constructor(
     private readonly db: Database,
-    private readonly undoHistory?: UndoHistoryModel,
-    private readonly novelRevisions?: NovelRevisionsModel,
+    private readonly desk: Collaborators,
   ) {}
 
   list(params: ListParams<{ sceneId?: string; novelId?: string }> = {}): ListResult<SceneRevision> {
@@ -68,7 +72,7 @@ export class SceneRevisionsModel {
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       const previous = current ?? newest;
       if (previous) {
-        recordChange(this.undoHistory, tx, options, {
+        recordChange(this.desk.undoLog, tx, options, {
           ...changeOf(revision),
           before: { revisionId: previous.id },
           after: { revisionId: revision.id, source },
@@ -82,7 +86,7 @@ export class SceneRevisionsModel {
   }
 
   private isStep(sceneId: string, revisionId = ''): boolean {
-    return this.undoHistory?.hasLedTo(stepOf(sceneId), { revisionId }) ?? true;
+    return this.desk.undoLog.hasLedTo(stepOf(sceneId), { revisionId });
   }
 
   private insert(
@@ -120,7 +124,7 @@ export class SceneRevisionsModel {
       return;
     const known = this.find(sceneId, hash);
     // A power cut may have come between a step and the save that follows it.
-    if (known && this.undoHistory?.moveTo(changeOf(known), { revisionId: known.id })) return;
+    if (known && this.desk.undoLog.moveTo(changeOf(known), { revisionId: known.id })) return;
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo });
@@ -151,7 +155,7 @@ export class SceneRevisionsModel {
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
-    this.undoHistory?.follow({ ...changeOf(revision), ...states }, direction);
+    this.desk.undoLog.follow({ ...changeOf(revision), ...states }, direction);
   }
 
   private find(sceneId: string, hash: string): SceneRevision | undefined {
@@ -169,7 +173,7 @@ export class SceneRevisionsModel {
 
   /** The revision that holds what the writer sees: undo and redo of the text move it. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
-    const steps = this.undoHistory?.getNeighbours(stepOf(sceneId));
+    const steps = this.desk.undoLog.getNeighbours(stepOf(sceneId));
     const revisionId = (steps?.standing?.after ?? steps?.undone?.before)?.revisionId;
     if (typeof revisionId !== 'string') return undefined;
     const { id, contentHash } = sceneRevisionsTable;
@@ -178,7 +182,7 @@ export class SceneRevisionsModel {
 
   private snapshotNovel(novelId: string): void {
     try {
-      this.novelRevisions?.createAuto({ novelId, source: 'auto' });
+      this.desk.novelRevisions.createAuto({ novelId, source: 'auto' });
     } catch (error) {
       log.error('Failed to create automatic novel snapshot', error);
     }

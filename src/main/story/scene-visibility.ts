@@ -21,8 +21,7 @@ export class SceneVisibility {
 
   constructor(
     db: Database,
-    private readonly mentions?: LoreMentionService,
-    private readonly searchIndex?: NovelSearchIndexService,
+    private readonly desk: { mentions: LoreMentionService; searchIndex: NovelSearchIndexService },
   ) {
     this.readTexts = sceneTextReader(db);
   }
@@ -42,7 +41,7 @@ export class SceneVisibility {
       .set({ state, updatedAt: now })
       .where(inArray(scenesTable.id, sceneIds))
       .run();
-    this.searchIndex?.removeSceneDocuments(connection, sceneIds);
+    this.desk.searchIndex.removeSceneDocuments(connection, sceneIds);
   }
 
   /** The scenes are visible again. A link to an entry that has been archived since is gone for good. */
@@ -70,7 +69,7 @@ export class SceneVisibility {
   /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */
   followTexts(connection: Connection, sceneId: string, written?: unknown): void {
     const texts = this.readTexts(sceneId, written);
-    this.mentions?.syncForScene(connection, sceneId, texts);
-    this.searchIndex?.syncSceneDocuments(connection, sceneId, texts);
+    this.desk.mentions.syncForScene(connection, sceneId, texts);
+    this.desk.searchIndex.syncSceneDocuments(connection, sceneId, texts);
   }
 }

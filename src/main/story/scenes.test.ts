@@ -1,26 +1,16 @@
 import { expect, it, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
 import { scenesTable } from '../storage/schema';
-import { ActsModel } from './acts';
-import { ChaptersModel } from './chapters';
-import { LoreMentionService } from './lore-mentions';
-import { NovelsModel } from './novels';
-import { ScenesModel } from './scenes';
 
 /** Two acts of one chapter each: `a`, `b` and `c`, `d`. */
 function createStory() {
-  const { db } = createTestDatabase();
-  const undo = new UndoHistoryModel(db);
-  const scenes = new ScenesModel(db, undefined, undo);
-  const chapters = new ChaptersModel(db);
-  const acts = new ActsModel(db);
-  const novels = new NovelsModel(db);
+  const { scenes, chapters, acts, novels, undoLog: undo } = buildStory(createTestDatabase());
   const novel = novels.create({ title: 'Novel' });
   const [first] = acts.list().data;
-  const second = acts.create({ novelId: novel.id });
-  const chapterIds = [first!.chapters![0]!.id, chapters.create({ actId: second.id }).id];
+  const second = acts.create({ novelId: novel.id }, { skipUndo: true });
+  const chapterIds = [first!.chapters![0]!.id, chapters.create({ actId: second.id }, { skipUndo: true }).id];
   const a = first!.chapters![0]!.scenes![0]!.id;
   scenes.update(a, { subtitle: 'a' }, { skipUndo: true });
   const add = (chapter: number, subtitle: string, pov?: { type: string }) =>
@@ -83,14 +73,13 @@ it('brings the novel to the front in which a scene was written', () => {
 });
 
 it('stores a text also when its mentions cannot be found', () => {
-  const { db } = createTestDatabase();
-  insertSmallNovel(db, { weir: 'Low tide.' });
-  const mentions = new LoreMentionService(db);
+  const handles = createTestDatabase();
+  insertSmallNovel(handles.db, { weir: 'Low tide.' });
+  const { scenes, mentions } = buildStory(handles);
   vi.spyOn(mentions, 'syncForScene').mockImplementation((connection) => {
     connection.update(scenesTable).set({ subtitle: 'half done' }).run();
     throw new Error('A name is no pattern');
   });
-  const scenes = new ScenesModel(db, mentions);
   scenes.update('weir', { content: paragraph('High tide.') });
   expect(scenes.getOne('weir')).toMatchObject({ content: paragraph('High tide.'), subtitle: null });
 });

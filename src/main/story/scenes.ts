@@ -41,6 +41,13 @@ const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
 type Pov = Scene['pov'];
 export type SceneRow = typeof scenesTable.$inferSelect;
 
+interface Collaborators {
+  undoLog: UndoHistoryModel;
+  searchIndex: NovelSearchIndexService;
+  mentions: LoreMentionService;
+  textKeeper: SceneTextKeeper;
+}
+
 /** The manuscript: its scenes, and what stands before and after each of them. */
 export class ScenesModel {
   private readonly visibility: SceneVisibility;
@@ -48,12 +55,9 @@ export class ScenesModel {
 
   constructor(
     private readonly db: Database,
-    mentions?: LoreMentionService,
-    private readonly undoHistory?: UndoHistoryModel,
-    searchIndex?: NovelSearchIndexService,
-    private readonly textKeeper?: SceneTextKeeper,
+    private readonly desk: Collaborators,
   ) {
-    this.visibility = new SceneVisibility(db, mentions, searchIndex);
+    this.visibility = new SceneVisibility(db, desk);
     this.saving = prepareSaving(db);
   }
 
@@ -180,7 +184,7 @@ export class ScenesModel {
     const scenes = tx.insert(scenesTable).values(rows).returning().all();
     for (const scene of options.skipUndo ? [] : scenes) {
       const creation = { actionType: 'scene.create', after: { state: 'active' } } as const;
-      recordChange(this.undoHistory, tx, options, { ...subject(tx, scene), ...creation });
+      recordChange(this.desk.undoLog, tx, options, { ...subject(tx, scene), ...creation });
     }
     return scenes;
   }
@@ -194,8 +198,8 @@ export class ScenesModel {
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new Error('Scene to update not found');
-      const hasDisplacedText = text ? this.textKeeper?.makeWay(before, text, options) : undefined;
-      const updatedAt = (text && this.textKeeper?.dateText(id)) ?? new Date().toISOString();
+      const hasDisplacedText = text ? this.desk.textKeeper.makeWay(before, text, options) : undefined;
+      const updatedAt = (text && this.desk.textKeeper.dateText(id)) ?? new Date().toISOString();
       if (text) this.saving.writeText.run({ id, content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
@@ -209,7 +213,7 @@ export class ScenesModel {
       this.recordEdits(tx, before, scene, grouped, __stepped);
       this.followTexts(tx, id, content);
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.textKeeper?.follow(id, text, options);
+      if (text) this.desk.textKeeper.follow(id, text, options);
       const stored = text ? text.content : this.find(tx, id)?.content;
       return Scene.parse({ ...scene, content: stored, hasDisplacedText });
     });
@@ -234,7 +238,7 @@ export class ScenesModel {
   ): void {
     const record = (draft: Pick<UndoDraft, 'actionType' | 'before' | 'after'>, mergeWindowMs: number) =>
       recordChange(
-        this.undoHistory,
+        this.desk.undoLog,
         connection,
         options,
         { ...subject(connection, before), ...draft },
@@ -243,7 +247,7 @@ export class ScenesModel {
     if (after.summary !== before.summary) {
       const change = { before: { summary: before.summary }, after: { summary: after.summary } };
       const summary = { actionType: 'scene.summary', ...change } as const;
-      if (stepped) this.undoHistory?.follow({ ...subject(connection, before), ...summary }, stepped);
+      if (stepped) this.desk.undoLog.follow({ ...subject(connection, before), ...summary }, stepped);
       else record(summary, 8000);
     }
     if (after.subtitle !== before.subtitle) {
@@ -264,7 +268,7 @@ export class ScenesModel {
     this.db.transaction((tx) => {
       this.visibility.hide(tx, [id], 'deleted', now);
       closeGap(tx, sceneLevel, scene.chapterId, scene.position);
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, scene),
         actionType: 'scene.delete',
         before: { state: 'active' },
@@ -303,7 +307,7 @@ export class ScenesModel {
         before: { order: before[0] },
         after: { order },
       } as const;
-      recordChange(this.undoHistory, tx, options, reordering, mergingWithin(1500));
+      recordChange(this.desk.undoLog, tx, options, reordering, mergingWithin(1500));
     });
     return { success: true };
   }
@@ -317,7 +321,7 @@ export class ScenesModel {
         { parentId: toChapterId, order: toOrder },
       ]);
       if (!before) return;
-      recordChange(this.undoHistory, tx, options, {
+      recordChange(this.desk.undoLog, tx, options, {
         entityType: 'scene',
         entityId: sceneId,
         novelId: novelIdOfChapter(tx, fromChapterId) ?? novelIdOfChapter(tx, toChapterId),

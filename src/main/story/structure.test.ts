@@ -2,7 +2,7 @@ import { eq, sql } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import { UndoHistoryModel } from '../records/undo-log';
+import { buildStory } from '../app/story';
 import {
   actsTable,
   type chaptersTable,
@@ -14,23 +14,12 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { ActsModel } from './acts';
-import { ChaptersModel } from './chapters';
 import { LoreMatchesModel } from './lore-matches';
-import { LoreMentionService } from './lore-mentions';
-import { NovelsModel } from './novels';
-import { ScenesModel } from './scenes';
-import { NovelSearchIndexService } from './search/novel-index';
 
 function setUp() {
-  const { db, sqlite } = createTestDatabase();
-  const undo = new UndoHistoryModel(db);
-  const index = new NovelSearchIndexService(db);
-  const mentions = new LoreMentionService(db);
-  const novels = new NovelsModel(db, undo);
-  const acts = new ActsModel(db, undo, index, mentions);
-  const chapters = new ChaptersModel(db, undo, index, mentions);
-  const scenes = new ScenesModel(db, mentions, undo, index);
+  const handles = createTestDatabase();
+  const { db, sqlite } = handles;
+  const { undoLog: undo, novels, acts, chapters, scenes } = buildStory(handles);
   const novel = novels.create({ title: 'Novel' });
   const act = acts.list({ filter: { novelId: novel.id } }).data[0]!;
   const chapter = act.chapters![0]!;
@@ -241,9 +230,10 @@ it('names what it cannot find', () => {
 });
 
 it('hides a damaged scene alone', () => {
-  const { db } = createTestDatabase();
+  const handles = createTestDatabase();
+  const { db } = handles;
   insertSmallNovel(db, { dawn: 'Ann rows.', noon: 'Tom waits.' });
   db.run(sql`update scenes set pov = '{"type":7}' where id = 'dawn'`);
-  const [act] = new ActsModel(db).outline('novel');
+  const [act] = buildStory(handles).acts.outline('novel');
   expect(act!.chapters![0]!.scenes!.map(({ id }) => id)).toEqual(['noon']);
 });

@@ -22,7 +22,7 @@ const log = logger.child('UNDO_HISTORY_SERVICE');
 
 /** The services through which changes were made, and through which they are taken back. */
 export interface UndoableServices {
-  undoHistoryModel: UndoHistoryModel;
+  undoLog: UndoHistoryModel;
   notesModel: NotesModel;
   scenesModel: ScenesModel;
   novelsModel: NovelsModel;
@@ -64,7 +64,7 @@ interface Titled extends Hider {
 /** How each kind of change is taken back and made again. What an entry does not say is left as it is. */
 export function buildUndoSteps(services: UndoableServices): Record<UndoActionType, UndoStep> {
   const {
-    undoHistoryModel,
+    undoLog,
     notesModel: notes,
     scenesModel: scenes,
     novelsModel: novels,
@@ -79,11 +79,11 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   const chapter = hiding(chapters);
   const scene = hiding(scenes);
   const note = hiding(notes);
-  const loreEntry = keeping(services.loreEntriesModel, undoHistoryModel);
-  const loreField = keeping(fields, undoHistoryModel);
-  const loreOption = keeping(services.loreFieldSelectOptionsModel, undoHistoryModel);
-  const label = keeping(labels, undoHistoryModel);
-  const prompt = keeping(services.promptsModel, undoHistoryModel);
+  const loreEntry = keeping(services.loreEntriesModel, undoLog);
+  const loreField = keeping(fields, undoLog);
+  const loreOption = keeping(services.loreFieldSelectOptionsModel, undoLog);
+  const label = keeping(labels, undoLog);
+  const prompt = keeping(services.promptsModel, undoLog);
   const labelLink = linking('labelId', services.scenesToLabelsModel, labels);
   const loreLink = linking('loreEntryId', services.scenesToLoreEntriesModel, services.loreEntriesModel);
 
@@ -99,12 +99,12 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   return {
     'act.create': act,
     'act.delete': opposite(act),
-    'act.rename': renaming('act', acts, undoHistoryModel),
+    'act.rename': renaming('act', acts, undoLog),
     'act.reorder': ordering((id, { order }, options) => acts.reorder(id, order, options)),
 
     'chapter.create': chapter,
     'chapter.delete': opposite(chapter),
-    'chapter.rename': renaming('chapter', chapters, undoHistoryModel),
+    'chapter.rename': renaming('chapter', chapters, undoLog),
     'chapter.reorder': ordering((id, { order }, options) => chapters.reorder(id, order, options)),
     'chapter.move': eitherWay(({ entityId: chapterId }, state, options) => {
       const move = { ...state, chapterId } as ChapterMove;

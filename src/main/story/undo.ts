@@ -16,7 +16,7 @@ type Direction = 'undo' | 'redo';
  * in one transaction: whole or not at all.
  */
 export class UndoHistoryService {
-  private readonly history: UndoHistoryModel;
+  private readonly undoLog: UndoHistoryModel;
   private readonly steps: Record<string, UndoStep>;
   /** A power cut may have kept the last texts from becoming steps. */
   private isWhole = false;
@@ -25,51 +25,51 @@ export class UndoHistoryService {
     private readonly db: Database,
     private readonly services: UndoableServices,
   ) {
-    this.history = services.undoHistoryModel;
+    this.undoLog = services.undoLog;
     this.steps = buildUndoSteps(services);
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
     if (!this.isWhole) this.services.sceneRevisionsModel.keepAllPresent();
     this.isWhole = true;
-    return this.history.listWithLabels(params);
+    return this.undoLog.listWithLabels(params);
   }
 
   listGroup(groupId: string): ChangedThing[] {
-    return this.history.listGroup(groupId);
+    return this.undoLog.listGroup(groupId);
   }
 
   /** Answers the entry that was undone, the one asked for or the latest, after everything that belongs to it. */
   async undo(request: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const { id, novelId, isOneStep = !id } = request;
-    const asked = id ? this.history.getById(id) : this.history.getLatestUndoable(novelId);
+    const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
     if (!asked || asked.undoneAt) return null;
-    this.keepTexts(asked.groupId ? this.history.listUndoableGroupRange(asked.groupId) : [asked]);
-    const entry = isOneStep ? (this.history.getNeighbours(asked).standing ?? asked) : asked;
+    this.keepTexts(asked.groupId ? this.undoLog.listUndoableGroupRange(asked.groupId) : [asked]);
+    const entry = isOneStep ? (this.undoLog.getNeighbours(asked).standing ?? asked) : asked;
     const range = entry.groupId
-      ? this.history.listUndoableGroupRange(entry.groupId)
-      : this.history.listUndoableScopeRange(entry);
+      ? this.undoLog.listUndoableGroupRange(entry.groupId)
+      : this.undoLog.listUndoableScopeRange(entry);
     await this.write('undo', range);
-    return this.history.getById(entry.id);
+    return this.undoLog.getById(entry.id);
   }
 
   async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const asked = id ? this.history.getById(id) : this.history.getLatestRedoable(novelId);
+    const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
     if (!asked?.undoneAt || asked.invalidatedAt) return null;
     // As many redos as undos lead back, and none of them further than that.
-    if (id && isOneStep && this.history.isOvertaken(asked)) return null;
-    this.keepTexts(asked.groupId ? this.history.listRedoableGroupRange(asked.groupId) : [asked]);
+    if (id && isOneStep && this.undoLog.isOvertaken(asked)) return null;
+    this.keepTexts(asked.groupId ? this.undoLog.listRedoableGroupRange(asked.groupId) : [asked]);
     // What was written since has no version before this one.
-    const entry = this.history.getById(asked.id);
+    const entry = this.undoLog.getById(asked.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
-    if (entry.groupId && this.history.hasInvalidatedGroupRedo(entry.groupId)) {
-      this.history.invalidateRedoGroup(entry.groupId);
+    if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) {
+      this.undoLog.invalidateRedoGroup(entry.groupId);
       return null;
     }
-    const alone = isOneStep ? [entry] : this.history.listRedoableScopeRange(entry);
-    const range = entry.groupId ? this.history.listRedoableGroupRange(entry.groupId) : alone;
+    const alone = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
+    const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
     await this.write('redo', range);
-    return this.history.getById(entry.id);
+    return this.undoLog.getById(entry.id);
   }
 
   /** What was typed since the last version of a scene becomes one, and a step, before its text makes way. */
@@ -84,8 +84,8 @@ export class UndoHistoryService {
     const toFollow = this.db.transaction(() =>
       entries.map((entry) => {
         const written = this.apply(direction, entry);
-        if (direction === 'undo') this.history.markUndone(entry.id);
-        else this.history.markRedone(entry.id);
+        if (direction === 'undo') this.undoLog.markUndone(entry.id);
+        else this.undoLog.markRedone(entry.id);
         return written;
       }),
     );

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../../test/support/database';
+import { UndoHistoryModel } from '../../records/undo-log';
 import { DeferredLogger } from '../../storage/logging';
 import { promptLibraryMessagesTable, promptsTable } from '../../storage/schema';
 import { PromptLibraryModel } from '../prompt-library';
@@ -42,7 +43,7 @@ test('a new database gets the library, and the writer the prompts meant for ever
   seedPromptLibrary(db, bundled);
   const [copy] = proseCopies();
   expect(copy).toMatchObject({ name: 'General Prose Generation', libraryPromptVersion: 1 });
-  const { inputs, messages, models } = new PromptsModel(db).getOne(copy!.id)!;
+  const { inputs, messages, models } = new PromptsModel(db, new UndoHistoryModel(db)).getOne(copy!.id)!;
   expect(messages?.map(({ role }) => role)).toEqual(['system', 'user']);
   expect(models).toEqual([]);
   // The beats of the first story are filled in with these.
@@ -68,7 +69,7 @@ test('what the writer has deleted stays deleted, whatever a new version of the l
   seedPromptLibrary(db, bundled);
   expect(proseCopies()).toMatchObject([{ libraryPromptVersion: 1 }]);
 
-  new PromptsModel(db).remove(proseCopies()[0]!.id);
+  new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, bundled);
   expect(said).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
   seedPromptLibrary(db, changed({ version: 2, name: 'Prose' }));
@@ -85,7 +86,7 @@ test('lost parts of the library are brought back', () => {
 
 test('a prompt that has left the library stays for its copies, and is given to nobody any more', () => {
   seedPromptLibrary(db, bundled);
-  new PromptsModel(db).remove(proseCopies()[0]!.id);
+  new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, withoutProse);
   expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ messages: [], inputs: [] });
   expect(proseCopies()).toEqual([]);

@@ -5,6 +5,7 @@ import { count, eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findNodes } from '#shared/documents/index';
 import { createTestDatabase } from '../../../../test/support/database';
+import { buildStory } from '../../app/story';
 import { findPromptLibrary, loadPromptLibraryFiles } from '../../prompts/library/files';
 import { seedPromptLibrary } from '../../prompts/library/seed';
 import {
@@ -21,9 +22,7 @@ import {
 } from '../../storage/schema';
 import { LoreMentionService } from '../lore-mentions';
 import { NovelRevisionsModel } from '../novel-revisions';
-import { NovelsModel } from '../novels';
 import { NovelPreferencesModel } from '../preferences';
-import { ScenesModel } from '../scenes';
 import { EntitySearchIndexService } from '../search/entity-index';
 import { NovelSearchIndexService } from '../search/novel-index';
 import { SampleNovelImporter } from './importer';
@@ -35,6 +34,7 @@ const neonVale = { bundleId: 'neon-vale', locale: 'en' };
 const novelId = 'sample__neon_vale__en__novel';
 
 let db: ReturnType<typeof createTestDatabase>['db'];
+let story: ReturnType<typeof buildStory>;
 let search: NovelSearchIndexService;
 const importerOf = (dataFolder: string) =>
   new SampleNovelImporter(
@@ -48,7 +48,9 @@ const importerOf = (dataFolder: string) =>
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  ({ db } = createTestDatabase());
+  const handles = createTestDatabase();
+  db = handles.db;
+  story = buildStory(handles);
   search = new NovelSearchIndexService(db);
   seedPromptLibrary(db, library);
 });
@@ -61,13 +63,13 @@ const rowsOf = (table: typeof novelsTable | typeof notesTable | typeof loreMatch
 test('the sample novel opens like one that has been written here', () => {
   const importer = importerOf(sampleFolder);
   expect(importer.importOrOpen(neonVale)).toEqual({ novelId, created: true });
-  expect(new NovelsModel(db).getOne(novelId)).toMatchObject({
+  expect(story.novels.getOne(novelId)).toMatchObject({
     title: 'Neon Vale',
     pov: { type: 'third_person_limited', characterId: 'sample__neon_vale__en__lore__runa-halle' },
   });
   expect(new NovelPreferencesModel(db).getForNovel(novelId)?.spellcheckSettings?.locales).toEqual(['en-US']);
 
-  const scenes = new ScenesModel(db).getAllWithDetailsForNovel(novelId);
+  const scenes = story.scenes.getAllWithDetailsForNovel(novelId);
   expect(scenes[0]).toMatchObject({ subtitle: 'Sun-Parting', position: 1, includeInContext: true });
   const [beat] = findNodes(scenes[0]!.content!, 'beat');
   const prompt = db
@@ -96,7 +98,7 @@ test('a novel that is there is opened; a deleted one comes back with its labels 
   // The bundle is not read again.
   expect(importerOf('/nowhere').importOrOpen(neonVale)).toEqual({ novelId, created: false });
 
-  new NovelsModel(db).remove(novelId);
+  story.novels.remove(novelId);
   const labels = db.select().from(labelsTable).all();
   db.update(labelsTable).set({ label: 'Renamed' }).run();
   expect(importer.importOrOpen(neonVale).created).toBe(true);
