@@ -16,7 +16,9 @@ export const FloatersOverlayPage = () => (
   </PageGround>
 );
 
+/** A frame is clear only in the colour scheme of the element that holds it. */
 const glass = {
+  html: { colorScheme: 'light !important' },
   'html, body': {
     background: 'transparent !important',
     overflow: 'hidden',
