@@ -1,5 +1,8 @@
 /** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
 export const BROWSER_MANNERS = [
+  // By these a Linux desktop knows whose window it is.
+  '--class=Tamberlyn',
+  '--name=tamberlyn',
   '--no-first-run',
   '--enable-features=OverlayScrollbar',
   '--no-default-browser-check',
