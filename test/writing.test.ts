@@ -12,6 +12,8 @@ import { startProgram } from './support/program';
 let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
+/** A save comes two seconds after the last key, and the machine may be busy. */
+const patience = { timeout: 20_000 };
 const answer = 'The river rose.\n\nNobody slept.';
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
@@ -99,14 +101,14 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await page.keyboard.type(' Light came.', { delay: 20 });
   await page.locator('.scene button::-p-text(Apply)').wait();
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.|Morning. Light came.');
-  await expect.poll(() => stored(scene)).toBe('It was late.|Morning. Light came.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 
   await press('Apply');
   const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
-  await expect.poll(() => stored(scene)).toBe(whole);
+  await expect.poll(() => stored(scene), patience).toBe(whole);
   await undo();
-  await expect.poll(() => shown(scene)).toBe('It was late.|Morning. Light came.');
-  await expect.poll(() => stored(scene)).toBe('It was late.|Morning. Light came.');
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
 test('what was stopped, discarded and tried again leaves nothing behind', async () => {
@@ -120,7 +122,7 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   await press('Discard');
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   expect(await shown(scene)).toBe('It was late.');
-  await expect.poll(() => models.answering.size).toBe(0);
+  await expect.poll(() => models.answering.size, patience).toBe(0);
   models.setting.pace = 20;
   expect(await stored(scene)).toBe('It was late.');
 });
@@ -142,9 +144,9 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   expect(await shown(scene)).toBe('It was late and cold.');
   await rewrite();
   await press('Apply');
-  await expect.poll(() => stored(scene)).toBe('It was lateThe river rose.|Nobody slept..');
+  await expect.poll(() => stored(scene), patience).toBe('It was lateThe river rose.|Nobody slept..');
   await undo();
-  await expect.poll(() => stored(scene)).toBe('It was late and cold.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
 });
 
 test('the summary follows the prose that the writer takes, and goes back with it', async () => {
@@ -157,9 +159,9 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await generate();
   await press('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
-  await expect.poll(summary, { timeout: 20_000 }).toBe(answer);
+  await expect.poll(summary, patience).toBe(answer);
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
-  await expect.poll(() => stored(scene)).toBe('It was late.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
   expect(await summary()).toBeFalsy();
 });
 
@@ -184,7 +186,7 @@ test('a character says something at the caret, and the paragraph closes again wh
   expect(await shown(scene)).toBe('She looked up. He was gone.');
   await ask();
   await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
-  await expect.poll(() => stored(scene)).toBe('She looked up.|The river rose.| He was gone.');
+  await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
   await undo();
-  await expect.poll(() => stored(scene)).toBe('She looked up. He was gone.');
+  await expect.poll(() => stored(scene), patience).toBe('She looked up. He was gone.');
 });

@@ -29,6 +29,8 @@ export class SceneRevisionKeeper {
   private edits = 0;
   private keptEdits = 0;
   private isWriting = false;
+  /** A text of the AI becomes a version under its own group, before anybody else keeps the same words. */
+  private lastApplied: Promise<void> | undefined;
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private idle: number | undefined;
@@ -73,16 +75,19 @@ export class SceneRevisionKeeper {
   }
 
   /** What the writer typed until then is a step of its own. */
-  async aiApplied(undoGroupId: string, textBefore: SceneContent) {
+  aiApplied(undoGroupId: string, textBefore: SceneContent): Promise<void> {
     this.isWriting = true;
     this.isDue = true;
     this.stopTimer();
-    await this.store(textBefore, 'auto').catch((error) => this.report(error));
-    await this.keep('ai', undoGroupId);
+    this.lastApplied = this.store(textBefore, 'auto')
+      .catch((error) => this.report(error))
+      .then(() => this.keep('ai', undoGroupId));
+    return this.lastApplied;
   }
 
   /** Before another text may take the place of this one. */
-  keepLatest() {
+  async keepLatest() {
+    await this.lastApplied;
     this.isDue ||= this.isWriting && this.edits !== this.keptEdits;
     return this.keep('auto');
   }

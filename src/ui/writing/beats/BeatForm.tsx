@@ -44,7 +44,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
           <PromptSelector {...selector} minButtonWidth={180} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
         <BeatContextBadge {...context} />
-        <Tooltip title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
+        <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
           <Button size="small" color="inherit" onClick={beat.clear}>
             {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
           </Button>

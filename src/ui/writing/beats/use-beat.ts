@@ -2,12 +2,11 @@ import { useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { chaptersOf } from '../../novel/novel-structure';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { runAt } from '../runs';
+import { useScenePlaces } from '../scene-places';
 import type { BeatControlsProps } from './BeatControls';
 import { beatKey, writeFromBeat } from './beat-writing';
 import { useBeatInputs } from './use-beat-inputs';
@@ -21,7 +20,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const { ensureSaved } = useSavingRegister();
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
-  const place = useScenePlace(sceneId);
+  const placeOf = useScenePlaces();
+  const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
   const entered = useBeatInputs(node.attrs.inputs, (values) => updateAttributes({ inputs: values }));
   const model = useBeatModel(node.attrs.model, prompt);
@@ -106,20 +106,3 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
 }
 
 export type Beat = ReturnType<typeof useBeat>;
-
-/** "The Weir > High water > At the lock" */
-function useScenePlace(sceneId: string) {
-  const translate = useTranslate();
-  const { novelStructure } = useNovelEditor();
-  return useMemo(() => {
-    const chapter =
-      novelStructure &&
-      chaptersOf(novelStructure).find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
-    const scene = chapter?.scenes.find(({ id }) => id === sceneId);
-    const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
-    const label = [title, ...(chapter ? [chapter.title || chapter.id] : []), scene?.subtitle || sceneId].join(
-      ' > ',
-    );
-    return { scene, label };
-  }, [novelStructure, sceneId, translate]);
-}

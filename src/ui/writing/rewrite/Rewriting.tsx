@@ -10,8 +10,8 @@ const RewriteProgressPanel = part(() => import('./RewriteProgressPanel'), 'Rewri
 interface RewritingProps {
   editor: Editor | null;
   target: RewriteTarget;
-  /** How the writer calls the text. */
-  label: string;
+  /** How the writer calls a text that is no scene. */
+  label?: string;
 }
 
 /** Makes a text one that models can rewrite. It stands below the editor. */
@@ -32,6 +32,6 @@ export function Rewriting(props: RewritingProps) {
   );
 }
 
-export const SceneRewriting = ({ scene: { id, subtitle }, editor }: ScenePartProps) => (
-  <Rewriting editor={editor} target={{ type: 'scene', id }} label={subtitle ?? id} />
+export const SceneRewriting = ({ scene: { id }, editor }: ScenePartProps) => (
+  <Rewriting editor={editor} target={{ type: 'scene', id }} />
 );

@@ -10,6 +10,7 @@ import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { readWholeList } from '../../shell/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
 import { runAt, useIsTaken } from '../runs';
+import { useScenePlaces } from '../scene-places';
 import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
 import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
@@ -17,8 +18,8 @@ import { rewrite, rewriteKey } from './rewrite-run';
 interface Rewritten {
   editor: Editor | null;
   target: RewriteTarget;
-  /** How the writer calls the text. */
-  label: string;
+  /** How the writer calls a text that is no scene. */
+  label?: string;
 }
 
 /** One rewriting of a text: of a selection, or of a whole scene part by part. */
@@ -37,6 +38,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { novelStructure } = useNovelEditor();
+  const placeOf = useScenePlaces();
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
@@ -53,13 +55,12 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!passage || !readPassage(editor.state.doc, passage).sourceText) warn('errors.noText');
     else if (isModelAt(editor.state, passage)) warn('disabledAtWork');
     else {
-      const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
       rewrite({
         ...next,
         editor,
         passage,
         novelId: novelStructure?.id ?? null,
-        label: `${title} > ${label.trim() || target.id}`,
+        label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
         waitForReady: () => ensureSaved({ timeout: 0 }),
       });
       setPass(next);

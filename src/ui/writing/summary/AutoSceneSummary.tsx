@@ -8,6 +8,7 @@ import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../shell/undo/UndoRedoProvider';
 import { announce, usePageEvent } from '../../shell/window-events';
+import { useScenePlaces } from '../scene-places';
 import { workOnSummary } from './summary-queue';
 import { findStep, isFollowed, readSummarySettings, type SyncJob, syncSummary } from './summary-sync';
 
@@ -18,6 +19,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
+  const placeOf = useScenePlaces();
   const refreshHistory = useHistoryRefresh();
   const undoActions = useOptionalUndoActions();
   const [outcome, setOutcome] = useState<Outcome | null>(null);
@@ -46,7 +48,16 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
       if (!isFollowed(settings, { source })) return;
-      void enqueue({ jobId: crypto.randomUUID(), novelId, sceneId, undoGroupId, appliedProse, settings });
+      const { label } = placeOf(sceneId);
+      void enqueue({
+        jobId: crypto.randomUUID(),
+        novelId,
+        sceneId,
+        label,
+        undoGroupId,
+        appliedProse,
+        settings,
+      });
     } catch (error) {
       notify(messageOf(error) || text('queueError'), { type: 'error' });
     }

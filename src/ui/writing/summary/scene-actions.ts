@@ -3,7 +3,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
 import type { AddedSceneActions } from '../../manuscript/places';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { chaptersOf, type StructureScene } from '../../novel/novel-structure';
+import type { StructureScene } from '../../novel/novel-structure';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { defaultPromptInputValues } from '../../prompts/collected-inputs';
 import { bridge } from '../../shell/bridge';
@@ -13,6 +13,7 @@ import { useWholeList } from '../../shell/whole-list';
 import { announce } from '../../shell/window-events';
 import { rewriteKey } from '../rewrite/rewrite-run';
 import { useIsTaken } from '../runs';
+import { useScenePlaces } from '../scene-places';
 import { summarize } from './summarize';
 import { useIsSummarySyncing } from './summary-queue';
 
@@ -28,6 +29,7 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { novelStructure, refetch } = useNovelEditor();
+  const placeOf = useScenePlaces();
   const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
   const isSummarySyncing = useIsSummarySyncing(scene.id);
@@ -37,16 +39,13 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
   const write = async (promptId: string, modelKey?: string) => {
     const prompt = prompts.find(({ id }) => id === promptId);
     if (isSummaryGenerating || isSummarySyncing || !prompt) return;
-    const chapter =
-      novelStructure &&
-      chaptersOf(novelStructure).find(({ scenes }) => scenes.some(({ id }) => id === scene.id));
     setGenerating(true);
     try {
       await ensureSaved();
       const summary = await summarize({
         payload: { sceneId: scene.id, promptId, inputValues: defaultPromptInputValues(prompt, all) },
         novelId: novelStructure?.id ?? null,
-        label: `${chapter?.title.trim() || chapter?.id} > ${scene.subtitle?.trim() || scene.id}`,
+        label: placeOf(scene.id).label,
         model: readModelKey(modelKey),
       });
       await bridge.scenes.update(scene.id, { summary });

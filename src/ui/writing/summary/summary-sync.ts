@@ -16,6 +16,8 @@ export interface SyncJob {
   jobId: string;
   novelId: string;
   sceneId: string;
+  /** Where the scene stands. */
+  label: string;
   undoGroupId: string;
   appliedProse: string;
   settings: AutoSummarySettings;
@@ -35,7 +37,7 @@ export const isFollowed = (
 
 /** Writes the summary of one scene anew. False when the text that it was for has been undone meanwhile. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
-  const { jobId, novelId, sceneId, undoGroupId, appliedProse, settings } = job;
+  const { jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings } = job;
   await saveAll();
   const [{ data: scene }, prompts] = await Promise.all([
     bridge.scenes.getOne(sceneId),
@@ -65,7 +67,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
       undoGroupId,
     },
     novelId,
-    label: scene.subtitle?.trim() || sceneId,
+    label,
     model: trimmed(settings.model),
   });
   if (!(await findStep(undoGroupId))) return false;

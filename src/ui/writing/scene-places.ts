@@ -1,0 +1,31 @@
+import { useCallback } from 'react';
+import { useTranslate } from 'react-admin';
+import { positionToNumber } from '#shared/scene-labels';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { chaptersOf } from '../novel/novel-structure';
+import { sceneNumber, usePartName } from '../novel/part-names';
+
+/** Finds a scene of the open novel, and says where it stands: "The Weir > High water > Scene 2". */
+export function useScenePlaces() {
+  const translate = useTranslate();
+  const nameOf = usePartName();
+  const { novelStructure } = useNovelEditor();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
+  return useCallback(
+    (sceneId: string) => {
+      const chapters = novelStructure ? chaptersOf(novelStructure) : [];
+      const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === sceneId));
+      const scene = chapter?.scenes.find(({ id }) => id === sceneId);
+      const title = novelStructure?.title.trim() || translate('system.appStateIndicator.novel.untitled');
+      const within =
+        chapter && scene
+          ? [
+              chapter.title.trim() || nameOf('chapter', positionToNumber(chapter.position)),
+              scene.subtitle?.trim() || nameOf('scene', sceneNumber(scene, chapter)),
+            ]
+          : [];
+      return { scene, label: [title, ...within].join(' > ') };
+    },
+    [novelStructure],
+  );
+}
