@@ -9,28 +9,33 @@ const words = 5_000;
 const loreNames = 300;
 const keys = 60;
 
+/** `beside`: the same editor while a model writes a word above the caret with every key. */
+type Side = 'editor' | 'beside' | 'bare';
+
 /**
  * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
  * everything that the key has set off is done: in the editor with everything on, and in a bare one with the same text
  * in the same typography.
  */
-export async function measureTyping(): Promise<{ editor: number; bare: number }> {
+export async function measureTyping(): Promise<Record<Side, number>> {
   const { page, stop } = await openPage(join(import.meta.dirname, '../test/editor'));
   try {
     const session = await page.createCDPSession();
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
     await page.evaluate(openBoth, words, loreNames);
-    const costs = { editor: [] as number[], bare: [] as number[] };
+    const costs: Record<Side, number[]> = { editor: [], beside: [], bare: [] };
     for (let round = 0; round < 3; round++) {
-      for (const side of ['editor', 'bare'] as const) {
-        await page.evaluate(putCaretInTheMiddle, side);
+      for (const side of ['editor', 'beside', 'bare'] as const) {
+        await page.evaluate(putCaretInTheMiddle, side === 'bare' ? side : 'editor');
+        if (side === 'beside') await page.evaluate(beginWriting);
         await settle(page);
-        const measured = await typeKeys(page, session);
+        const measured = await typeKeys(page, session, side === 'beside');
+        if (side === 'beside') await page.evaluate(endWriting);
         // The first keys after a change of editor pay for warming up.
         costs[side].push(...measured.slice(10));
       }
     }
-    return { editor: median(costs.editor), bare: median(costs.bare) };
+    return { editor: median(costs.editor), beside: median(costs.beside), bare: median(costs.bare) };
   } finally {
     await stop();
   }
@@ -62,10 +67,26 @@ function putCaretInTheMiddle(side: string) {
   getSelection()!.collapse(text, Math.min(5, text.textContent!.length));
 }
 
+function beginWriting() {
+  const place = { from: 0, to: 0, isInline: false };
+  workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'bench', place, label: '' });
+}
+
+function writeWords(count: number) {
+  const written = Array.from({ length: count }, (_, word) => 'the river rose and fell'.split(' ')[word % 5]);
+  const paragraphs = written.join(' ').match(/(?:\S+ ?){1,60}/g)!;
+  const blocks = paragraphs.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] }));
+  workbench.models.showText(workbench.cards[0]!.editor!, 'bench', blocks);
+}
+
+function endWriting() {
+  workbench.models.dropText(workbench.cards[0]!.editor!, 'bench');
+}
+
 const settle = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
 
-async function typeKeys(page: Page, session: CDPSession): Promise<number[]> {
+async function typeKeys(page: Page, session: CDPSession, isBesideModel: boolean): Promise<number[]> {
   const costs: number[] = [];
   let before = await busyTime(session);
   const idle: number[] = [];
@@ -76,6 +97,7 @@ async function typeKeys(page: Page, session: CDPSession): Promise<number[]> {
     before = after;
   }
   for (let key = 0; key < keys; key++) {
+    if (isBesideModel) await page.evaluate(writeWords, 300 + key);
     await page.keyboard.press('the rain fell '[key % 14] as KeyInput);
     await settle(page);
     const after = await busyTime(session);

@@ -8,8 +8,11 @@ import { measureStory } from './story.bench';
 import { measureTextChecks } from './textcheck.bench';
 
 async function measureEditor(): Promise<Road[]> {
-  const { editor, bare } = await measureTyping();
-  return [{ name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 }];
+  const { editor, beside, bare } = await measureTyping();
+  return [
+    { name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 },
+    { name: 'one key while a model writes in the same scene', takes: beside, floor: bare, limit: 1.5 },
+  ];
 }
 
 async function measureOpenNovel(): Promise<Road[]> {

@@ -190,3 +190,46 @@ test('a character says something at the caret, and the paragraph closes again wh
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('She looked up. He was gone.');
 });
+
+test('a whole scene is rewritten part by part, and the list of jobs leads to its beat', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('between'), paragraph('Morning.', 'b'));
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
+  await page.locator('[role=menuitem]::-p-text(Make shorter)').click();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Segment 1 / 2').wait();
+  await panel('Apply').wait();
+  await panel('Discard').click();
+  await panel('Segment 2 / 2').wait();
+  await panel('Apply').click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
+
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)').click();
+  await page.waitForFunction(() => location.hash.includes('nodeId=between'));
+  await page.locator('.scene button::-p-text(Apply)').wait();
+});
+
+test('a note is rewritten too, as one step of its own undo', async () => {
+  await open(paragraph('It was late.', 'a'));
+  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
+  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas', content });
+  await page.locator('[role=tab]::-p-text(Note Book)').click();
+  await page.locator('::-p-text(Ideas)').click();
+  const text = '[data-steady-rich-text-editor-root] .ProseMirror';
+  await page.locator(text).click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  const note = async () => docToPlainText((await call<{ content: unknown }>('notes.getOne', id)).content);
+  await expect.poll(note, patience).toBe(answer);
+  await page.focus(text);
+  await undo();
+  await expect.poll(note, patience).toBe('Ask the miller.');
+});

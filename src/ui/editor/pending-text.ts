@@ -41,11 +41,24 @@ type Written = Pick<PendingText, 'callId' | 'written'>;
 const isOf = (callId: string) => (node: Node) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
+/** A block is the same object until somebody changes it: most need no second look at the next key. */
+const looked = new WeakMap<Node, boolean>();
+
+function holdsModelText(block: Node): boolean {
+  const known = looked.get(block);
+  if (known !== undefined) return known;
+  const mark = block.type.schema.marks.aiInteraction;
+  const holds = Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
+  looked.set(block, holds);
+  return holds;
+}
+
 /** Where the text of a call stands now, piece by piece. */
 export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   const pieces: DocumentRange[] = [];
   doc.descendants((node, position) => {
-    if (!node.isText || !isOf(callId)(node)) return;
+    if (!node.isText) return !node.isInline && holdsModelText(node);
+    if (!isOf(callId)(node)) return;
     const last = pieces.at(-1);
     if (last?.to === position) last.to += node.nodeSize;
     else pieces.push({ from: position, to: position + node.nodeSize });

@@ -1,5 +1,5 @@
 import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
-import { Tooltip } from '@mui/material';
+import { Box, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
@@ -41,7 +41,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
   const label = text('actions.rewriteSelection', 'action_command');
   return (
     <Tooltip title={whyNot ? text(whyNot) : label} disableInteractive>
-      <span>
+      <Box component="span" sx={{ '&& .Mui-disabled': { border: 'none' } }}>
         <Picker
           editor={editor}
           value="rewrite"
@@ -60,7 +60,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
             },
           }))}
         />
-      </span>
+      </Box>
     </Tooltip>
   );
 }
