@@ -17,6 +17,7 @@ import {
   reinsert,
   reinsertHidden,
   sceneLevel,
+  wishedOrders,
 } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
@@ -171,7 +172,11 @@ export class ChaptersModel {
   /** Puts the chapters in this order under the act; a chapter of another act moves over. */
   reorder(actId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
-      const before = arrange(tx, chapterLevel, [{ parentId: actId, order }]);
+      const before = arrange(
+        tx,
+        chapterLevel,
+        wishedOrders(tx, chapterLevel, options, [{ parentId: actId, order }]),
+      );
       if (!before) return;
       const reordering = {
         entityType: 'act',
@@ -190,10 +195,11 @@ export class ChaptersModel {
     const { chapterId, fromActId, toActId, fromOrder, toOrder } = request;
     if (fromActId === toActId) return this.reorder(toActId, toOrder, options);
     this.db.transaction((tx) => {
-      const before = arrange(tx, chapterLevel, [
+      const orders = [
         { parentId: fromActId, order: fromOrder },
         { parentId: toActId, order: toOrder },
-      ]);
+      ];
+      const before = arrange(tx, chapterLevel, wishedOrders(tx, chapterLevel, options, orders, chapterId));
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
         entityType: 'chapter',

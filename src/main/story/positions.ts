@@ -1,6 +1,6 @@
 import { and, asc, eq, gt, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
-import type { EntityState } from '#shared/records/common';
+import type { EntityState, MutationOptions } from '#shared/records/common';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
@@ -104,6 +104,25 @@ export function reinsertHidden(
 export interface Arrangement {
   parentId: string;
   order: string[];
+}
+
+/**
+ * The orders that a change asks for. Those of an old step are for the rows that stand there now: none is fetched back from
+ * where it has gone since, but the one that moves, and those that have come since stand at the end.
+ */
+export function wishedOrders(
+  connection: Connection,
+  level: Level,
+  { source }: MutationOptions,
+  arrangements: Arrangement[],
+  moving?: string,
+): Arrangement[] {
+  if (source !== 'undo' && source !== 'redo') return arrangements;
+  return arrangements.map(({ parentId, order }) => {
+    const present = currentOrder(connection, level, parentId).filter((id) => id !== moving);
+    const known = order.filter((id) => id === moving || present.includes(id));
+    return { parentId, order: [...known, ...present.filter((id) => !order.includes(id))] };
+  });
 }
 
 /** Answers the orders as they were, or null when nothing differs from them. */

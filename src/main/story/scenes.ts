@@ -19,7 +19,7 @@ import {
 } from '../storage/schema';
 import { writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel } from './positions';
+import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel, wishedOrders } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
@@ -297,7 +297,11 @@ export class ScenesModel {
   /** Puts the scenes in this order under the chapter; a scene of another chapter moves over. */
   reorder(chapterId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
-      const before = arrange(tx, sceneLevel, [{ parentId: chapterId, order }]);
+      const before = arrange(
+        tx,
+        sceneLevel,
+        wishedOrders(tx, sceneLevel, options, [{ parentId: chapterId, order }]),
+      );
       if (!before) return;
       const reordering = {
         entityType: 'chapter',
@@ -316,10 +320,11 @@ export class ScenesModel {
     const { sceneId, fromChapterId, toChapterId, fromOrder, toOrder } = request;
     if (fromChapterId === toChapterId) return this.reorder(toChapterId, toOrder, options);
     this.db.transaction((tx) => {
-      const before = arrange(tx, sceneLevel, [
+      const orders = [
         { parentId: fromChapterId, order: fromOrder },
         { parentId: toChapterId, order: toOrder },
-      ]);
+      ];
+      const before = arrange(tx, sceneLevel, wishedOrders(tx, sceneLevel, options, orders, sceneId));
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
         entityType: 'scene',

@@ -199,6 +199,15 @@ function keeping(
 ): Record<'create' | 'update', UndoStep> {
   const restore = ({ entityId }: UndoHistoryEntry, snapshot: UndoState, options: MutationOptions) =>
     snapshot && service.restoreSnapshot({ id: entityId, ...snapshot }, options);
+  /** What has been deleted since comes back as it was then, with all that belonged to it. */
+  const bringBack = ({ entityType, entityId, actionType }: UndoHistoryEntry, options: MutationOptions) => {
+    if (service.snapshot(entityId)) return;
+    const deleting = actionType.replace(/update$/, 'delete') as UndoActionType;
+    const deletion = undoHistory.getLatestForEntityAction(entityType, entityId, deleting);
+    if (!deletion || deletion.undoneAt) return;
+    restore(deletion, deletion.before, options);
+    undoHistory.markUndone(deletion.id);
+  };
   return {
     create: {
       undo(entry, options) {
@@ -207,7 +216,10 @@ function keeping(
       },
       redo: (entry, options) => restore(entry, entry.before ?? entry.after, options),
     },
-    update: eitherWay(restore),
+    update: eitherWay((entry, snapshot, options) => {
+      bringBack(entry, options);
+      return restore(entry, snapshot, options);
+    }),
   };
 }
 

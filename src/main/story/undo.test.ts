@@ -305,3 +305,32 @@ test.each([
   await story.undoHistory.redo();
   expect(service.getOne(id)).toMatchObject(change);
 });
+
+test('an old rename that is picked brings a deleted label back to all its scenes', async () => {
+  const { id: labelId } = story.labels.create({ label: 'Draft' });
+  story.scenesToLabels.create({ sceneId: 'dawn', labelId });
+  pause();
+  story.labels.update(labelId, { label: 'Rough' });
+  story.scenesToLabels.create({ sceneId: 'noon', labelId });
+  pause();
+  story.labels.remove(labelId);
+  const rename = story.undoHistory.list().find(({ actionType }) => actionType === 'label.update');
+  await story.undoHistory.undo({ id: rename!.id });
+  expect(story.labels.snapshot(labelId)).toMatchObject({
+    label: 'Draft',
+    sceneLinks: [{ sceneId: 'dawn' }, { sceneId: 'noon' }],
+  });
+});
+
+test('an old order that is picked fetches no chapter back from where it has moved since', async () => {
+  const [two, three] = ['Two', 'Three'].map((title) => story.chapters.create({ actId: 'act', title }).id);
+  const { id: other } = story.acts.create({ novelId: 'novel' });
+  story.chapters.reorder('act', [three!, two!, 'chapter']);
+  pause();
+  const orders = { fromOrder: [three!, 'chapter'], toOrder: [two!] };
+  story.chapters.move({ chapterId: two!, fromActId: 'act', toActId: other, ...orders });
+  const reorder = story.undoHistory.list().find(({ actionType }) => actionType === 'chapter.reorder');
+  await story.undoHistory.undo({ id: reorder!.id });
+  const chaptersOf = (id: string) => story.acts.getOne(id)?.chapters?.map((chapter) => chapter.id);
+  expect([chaptersOf('act'), chaptersOf(other)]).toEqual([['chapter', three], [two]]);
+});
