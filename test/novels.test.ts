@@ -226,6 +226,24 @@ test.each([
   await eventually(async () => expect(await stored()).toEqual([one, two]));
 });
 
+test('a title that is typed while its card moves to another act keeps its beginning and its end', async () => {
+  const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
+  const [from] = await call<Act[]>('acts.getOutline', novelId);
+  const chapterId = from!.chapters![0]!.id;
+  const { id: toActId } = await call<Act>('acts.create', { novelId });
+  await go(`/novels/${novelId}/storyboard`);
+  const title = `[data-chapter-id="${chapterId}"] .card-title`;
+  await page.locator(title).click({ count: 3 });
+  await page.keyboard.type('The ferry');
+  const orders = { fromOrder: [], toOrder: [chapterId] };
+  await call('chapters.move', { chapterId, fromActId: from!.id, toActId, ...orders });
+  await page.waitForSelector(`[data-act-id="${toActId}"] ${title}:focus`);
+  await page.keyboard.type(' sinks');
+  await eventually(async () =>
+    expect(await call('chapters.getOne', chapterId)).toMatchObject({ title: 'The ferry sinks' }),
+  );
+});
+
 test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
   'a novel that does not exist says so: %s',
   async (screen) => {

@@ -86,9 +86,14 @@ const unknown = Symbol('unknown');
 /** Edits whose component went away before they were saved, by status key. */
 const leftBehind = new Map<string, Autosave<unknown>>();
 
+/** Of the components on the page, by status key. */
+const atWork = new Map<string, Autosave<unknown>>();
+
+/** A field that is drawn anew in another place goes on with what was typed in the old one. */
 function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): Autosave<Value> {
-  const waiting = leftBehind.get(options.statusKey) as Autosave<Value> | undefined;
-  return waiting ?? new Autosave(register, options);
+  const { statusKey } = options;
+  const waiting = (leftBehind.get(statusKey) ?? atWork.get(statusKey)) as Autosave<Value> | undefined;
+  return waiting?.isUnsaved ? waiting : new Autosave(register, options);
 }
 
 export class Autosave<Value> {
@@ -106,7 +111,8 @@ export class Autosave<Value> {
   private running: Promise<void> | undefined;
   private undoGroupId: string | undefined;
   private isVisited = false;
-  private isAttached = false;
+  /** How many components show it: two for a moment, while one takes the place of the other. */
+  private attachments = 0;
   private unregister: (() => void) | undefined;
   private readonly listeners = new Set<() => void>();
 
@@ -196,11 +202,14 @@ export class Autosave<Value> {
   }
 
   attach() {
-    this.isAttached = true;
+    this.attachments += 1;
+    atWork.set(this.options.statusKey, this as Autosave<unknown>);
     leftBehind.delete(this.options.statusKey);
     this.unregister ??= this.register.registerSaveHandler(this.options.statusKey, this.flush);
     return () => {
-      this.isAttached = false;
+      this.attachments -= 1;
+      if (this.attachments) return;
+      if (atWork.get(this.options.statusKey) === this) atWork.delete(this.options.statusKey);
       leftBehind.set(this.options.statusKey, this as Autosave<unknown>);
       this.flush().then(
         () => this.release(),
@@ -281,7 +290,7 @@ export class Autosave<Value> {
     if (!this.hasFailed) this.options.onFailure?.(message);
     this.hasFailed = true;
     // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
-    if (!this.isAttached && /not found|not active/i.test(message)) this.release();
+    if (!this.attachments && /not found|not active/i.test(message)) this.release();
     else this.saveAfter(tryAgainAfter);
     throw error;
   }
@@ -303,7 +312,7 @@ export class Autosave<Value> {
 
   private release() {
     const { statusKey } = this.options;
-    if (this.isAttached || leftBehind.get(statusKey) !== this) return;
+    if (this.attachments || leftBehind.get(statusKey) !== this) return;
     leftBehind.delete(statusKey);
     this.unregister?.();
     this.unregister = undefined;

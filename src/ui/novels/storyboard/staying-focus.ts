@@ -1,19 +1,21 @@
-import { type FocusEvent, useEffect, useRef } from 'react';
+import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { enterWhenThere } from '../../manuscript/enter';
+import { keepEarlyKeys } from '../../shell/early-keys';
 
 /** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
 export function useStayingFocus(cards: unknown) {
   const held = useRef<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards are drawn anew when these change
-  useEffect(() => {
-    const picture = requestAnimationFrame(() => {
-      if (held.current && document.activeElement === document.body) enterWhenThere(held.current);
-    });
+  useLayoutEffect(() => {
+    const place = held.current;
+    if (!place || document.activeElement !== document.body) return;
+    keepEarlyKeys();
+    const picture = requestAnimationFrame(() => enterWhenThere(place));
     return () => cancelAnimationFrame(picture);
   }, [cards]);
   return {
     onFocus({ target }: FocusEvent) {
-      held.current = handleOfCardAround(target);
+      held.current = placeInCardAround(target);
     },
     // React tells of no blur when it takes the element away itself.
     onBlur() {
@@ -22,11 +24,12 @@ export function useStayingFocus(cards: unknown) {
   };
 }
 
-/** The handle by which the smallest card around an element is found again. */
-function handleOfCardAround(element: Element): string | null {
+/** How the title or the handle of the smallest card around an element is found again. */
+function placeInCardAround(element: Element): string | null {
   for (const kind of ['scene', 'chapter', 'act']) {
     const id = element.closest(`.${kind}-card`)?.getAttribute(`data-${kind}-id`);
-    if (id) return `.${kind}-card[data-${kind}-id="${id}"] .${kind}-drag-handle`;
+    const part = element.matches('.card-title') ? '.card-title' : `.${kind}-drag-handle`;
+    if (id) return `.${kind}-card[data-${kind}-id="${id}"] > header ${part}`;
   }
   return null;
 }

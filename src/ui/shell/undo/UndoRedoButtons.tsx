@@ -6,7 +6,7 @@ import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { noDrag } from '../bars/WindowTitleBar';
-import { historyActionLabel } from './history-labels';
+import { historyActionLabel, historyDetails } from './history-labels';
 import { useUndoRedo } from './UndoRedoProvider';
 import type { Direction } from './undo-redo';
 import { usePickEntry } from './use-pick-entry';
@@ -93,11 +93,14 @@ function HistoryMenu(props: {
   const { closeMenu } = useUndoRedo();
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
+  // Two quick keys, one that opens the menu and Enter, change nothing in another novel.
+  const firstHere = entries.find(({ novelId }) => novelId && novelId === novelStructure?.id);
   return (
     <Menu
       anchorEl={anchor}
       open={Boolean(anchor)}
       onClose={closeMenu}
+      disableAutoFocusItem
       anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
       slotProps={{ paper: { sx: { maxHeight: 360, minWidth: 320, maxWidth: 480 } } }}
     >
@@ -105,10 +108,10 @@ function HistoryMenu(props: {
         <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>
       )}
       {entries.map((entry) => (
-        <MenuItem key={entry.id} onClick={() => pick(entry, direction)}>
+        <MenuItem key={entry.id} autoFocus={entry === firstHere} onClick={() => pick(entry, direction)}>
           <ListItemText
             primary={historyActionLabel(entry, translate, novelStructure)}
-            secondary={placeAndTime(entry)}
+            secondary={[...historyDetails(entry, translate, novelStructure), placeAndTime(entry)].join(' • ')}
             slotProps={{
               primary: { variant: 'body2', noWrap: true },
               // The time stands at its end, also after a long title.

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { createTexts } from '../../i18n';
 import type { NovelStructure } from '../../novel/novel-structure';
-import { historyActionLabel } from './history-labels';
+import { historyActionLabel, historyDetails } from './history-labels';
 
 const { translate } = createTexts('en');
 const structure = {
@@ -48,4 +48,12 @@ test.each([
   ['something.new', {}, 'Change'],
 ] as [string, Partial<UndoHistoryEntry>, string][])('%s %j', (actionType, more, text) => {
   expect(historyActionLabel(entry(actionType, more), translate, structure)).toContain(text);
+});
+
+test('an entry tells the place of its scene and what was written there', () => {
+  const summary = { summary: 'Ann rows out.\nTom waits.' };
+  const told = (entityId: string) =>
+    historyDetails(entry('scene.summary', { entityId, after: summary }), translate, structure);
+  expect(told('opening')).toEqual(['Chapter 1, Scene 1', '“Ann rows out. Tom waits.”']);
+  expect(told('of another novel')).toEqual(['“Ann rows out. Tom waits.”']);
 });

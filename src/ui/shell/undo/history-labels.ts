@@ -1,6 +1,7 @@
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
-import type { NovelStructure } from '../../novel/novel-structure';
+import { chaptersOf, type NovelStructure } from '../../novel/novel-structure';
+import { sceneNumber } from '../../novel/part-names';
 
 type Translate = (key: string, options?: Record<string, unknown>) => string;
 
@@ -32,6 +33,32 @@ export function historySceneLabel(
     return scene.subtitle?.trim() || translate('history.sceneNumber', { number });
   }
   return null;
+}
+
+const longestValue = 80;
+
+/** Where a changed scene of the open novel stands, and what the change has written there. */
+export function historyDetails(
+  { entityType, entityId, after }: UndoHistoryEntry,
+  translate: Translate,
+  structure: NovelStructure | null,
+): string[] {
+  if (entityType !== 'scene') return [];
+  const chapters = structure ? chaptersOf(structure) : [];
+  const chapter = chapters.find(({ scenes }) => scenes.some(({ id }) => id === entityId));
+  const scene = chapter?.scenes.find(({ id }) => id === entityId);
+  const part = (kind: string, number: number) => translate(`novels.parts.${kind}`, { number });
+  const place = chapter &&
+    scene && [
+      ...(structure?.structureMode === 'scenes_only'
+        ? []
+        : [part('chapter', positionToNumber(chapter.position))]),
+      part('scene', sceneNumber(scene, chapter)),
+    ];
+  const written = (after?.summary ?? after?.subtitle) as string | null | undefined;
+  const value = written?.trim().replace(/\s+/g, ' ');
+  const shown = value && value.length > longestValue ? `${value.slice(0, longestValue)}…` : value;
+  return [place?.join(', '), shown && `“${shown}”`].filter((text): text is string => Boolean(text));
 }
 
 type Names = ReturnType<typeof namesIn>;
