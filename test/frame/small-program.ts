@@ -1,3 +1,5 @@
+import type { Area } from '#shared/channels/define';
+import * as channels from '#shared/channels/index';
 import type { SearchIndexStatus } from '#shared/records/search';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 
@@ -72,7 +74,13 @@ function heard(name: 'announceStructure' | 'announceLore') {
   };
 }
 
-Object.assign(globalThis, {
+/** What the tests do not ask about answers with nothing, whichever areas the program may have. */
+function quiet(area: Area) {
+  const silent = { ask: async () => ({ data: [], total: 0 }), tell() {}, push: never, stream: never };
+  return Object.fromEntries(Object.entries(area).map(([name, { shape }]) => [name, silent[shape]]));
+}
+
+const answering = {
   program,
   searchIndex: {
     getStatus: () =>
@@ -95,8 +103,6 @@ Object.assign(globalThis, {
   novelPreferences: { get: async () => ({ data: null }) },
   novelViewPositions: { get: async () => ({ data: null }) },
   loreEvents: heard('announceLore'),
-  noteEvents: { onChange: never },
-  llmProviders: { onChange: never },
   novelStructureEvents: heard('announceStructure'),
   appInfo: { getInfo: async () => ({ version: '1.2.3' }) },
   windowControls: {
@@ -120,4 +126,11 @@ Object.assign(globalThis, {
       return { data: entry };
     },
   },
-});
+};
+
+for (const [name, area] of Object.entries(channels as Record<string, Area>))
+  Object.assign(globalThis, { [name]: quiet(area) });
+for (const [name, members] of Object.entries(answering))
+  Object.assign(globalThis, {
+    [name]: name === 'program' ? program : { ...(globalThis[name as never] as object), ...members },
+  });

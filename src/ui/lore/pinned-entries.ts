@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { floatersOverlay } from '../shell/areas';
 import { bridge } from '../shell/bridge';
 import { entryInitials } from './entry-initials';
 
@@ -12,7 +11,7 @@ const nobody: string[] = [];
 export function usePinnedEntries() {
   const translate = useTranslate();
   const isWriting = useMatch('/novels/:novelId/manuscript/*') !== null;
-  const showFloaterPin = isWriting && floatersOverlay !== null;
+  const showFloaterPin = isWriting;
   const [pinnedEntryIds, setPinned] = useState(nobody);
   useEffect(() => {
     if (!showFloaterPin) return;

@@ -8,7 +8,6 @@ import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
-import { hasScreen } from '../shell/areas';
 import { keepFocus } from '../shell/bars/keep-focus';
 import { RoundButton } from '../shell/bars/RoundButton';
 import { useUIState } from '../shell/UIStateProvider';
@@ -50,7 +49,7 @@ export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarP
             {mode === 'manuscript' && <FormatButton />}
             {mode === 'manuscript' && <SearchButton />}
             {mode === 'manuscript' && toolbarButtons.map((Button, index) => <Button key={index} />)}
-            {hasScreen(revisionsScreen) && <RevisionsButton />}
+            <RevisionsButton />
             {mode === 'manuscript' && <OutlineToggle />}
           </>
         )}

@@ -12,7 +12,6 @@ import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/par
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
-import { hasScreen } from '../shell/areas';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
@@ -131,8 +130,6 @@ type SceneActionsProps = SceneOutlinePanelProps & {
   onCustomizePov: () => void;
 };
 
-const compareScreen = '/novels/:novelId/diff';
-
 function SceneActions({
   scene,
   novelId,
@@ -193,7 +190,7 @@ function SceneActions({
       subtitle={scene.subtitle ?? null}
       onToggleSubtitle={toggleSubtitle}
       onCustomizePov={onCustomizePov}
-      onCompareRevisions={hasScreen(compareScreen) ? compareRevisions : undefined}
+      onCompareRevisions={compareRevisions}
       onSaveVersion={saveVersion}
       saveVersionDisabled={isSaving}
       {...added}

@@ -5,7 +5,6 @@ import { type ReactNode, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
-import { hasScreen } from '../shell/areas';
 import { bridge } from '../shell/bridge';
 import { ColorSwatch } from '../shell/ColorSwatch';
 import { colorPalette } from '../shell/label-colors';
@@ -56,8 +55,6 @@ interface SceneLabelMenuProps {
   novelId: string;
 }
 
-export const labelSettings = '/novels/:novelId/settings/labels';
-
 /** One reading serves all scenes that come near at the same time. */
 const staleTime = 5000;
 
@@ -71,8 +68,6 @@ function useFreeLabels(assigned: readonly Label[] = []) {
 export function SceneLabelMenu(props: SceneLabelMenuProps) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const { free } = useFreeLabels(props.assignedLabels);
-  if (free.length === 0 && !hasScreen(labelSettings)) return null;
   return (
     <>
       <Button
@@ -137,17 +132,15 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
           </MenuItem>
         )),
       ])}
-      {hasScreen(labelSettings) && <Divider />}
-      {hasScreen(labelSettings) && (
-        <MenuItem
-          onClick={() => {
-            onClose();
-            navigate(`/novels/${novelId}/settings/labels`);
-          }}
-        >
-          {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
-        </MenuItem>
-      )}
+      <Divider />
+      <MenuItem
+        onClick={() => {
+          onClose();
+          navigate(`/novels/${novelId}/settings/labels`);
+        }}
+      >
+        {translate('novels.labelMenu.manageLabels', { context: 'action_command' })}
+      </MenuItem>
     </Menu>
   );
 }

@@ -1,8 +1,8 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
 import { novelListDefaultSort } from '../novels/list/NovelList';
-import { floatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
+import { FloatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
 import { bridge } from './bridge';
 import { LayoutChooser } from './LayoutChooser';
 import { Nested } from './Nested';
@@ -25,8 +25,7 @@ const TIME_FOR_FIRST_SCREEN = 1000;
 
 export function AppRoot() {
   const { pathname } = useLocation();
-  const Overlay: ComponentType | null = floatersOverlay;
-  if (pathname.startsWith('/floaters-overlay')) return Overlay && <Overlay />;
+  if (pathname.startsWith('/floaters-overlay')) return <FloatersOverlay />;
   return pages;
 }
 

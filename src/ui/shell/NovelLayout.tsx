@@ -6,7 +6,6 @@ import { NovelEditorLayout } from './NovelEditorLayout';
 import { NovelSidebarProvider } from './NovelSidebarProvider';
 import { PageFrame } from './PageFrame';
 import { NovelSidebar } from './sidebar/NovelSidebar';
-import { hasSidebar } from './sidebar/tabs';
 import { UndoRedoProvider } from './undo/UndoRedoProvider';
 
 const contextOffset = 'var(--tamber-context-layout-offset, var(--tamber-context-bar-height, 0px))';
@@ -24,7 +23,7 @@ export function NovelLayout({ children }: { children?: ReactNode }) {
     <Nested wrappers={wrappers}>
       <PageFrame
         bar={NovelEditorAppBar}
-        sidebar={hasSidebar ? NovelSidebar : undefined}
+        sidebar={NovelSidebar}
         sx={{ maxWidth: 1280, mx: 'auto', px: 2, pt: contextOffset, scrollPaddingTop: contextOffset }}
       >
         {children}

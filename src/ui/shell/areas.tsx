@@ -9,8 +9,7 @@ import { NovelList } from '../novels/list/NovelList';
 import { part } from './parts';
 
 /**
- * What each area of the program puts into the frame, one line each. The frame shows a link, a tab, a menu entry or a
- * button only when the place it leads to stands here.
+ * What each area of the program puts into the frame, one line each.
  */
 
 interface Screen {
@@ -119,12 +118,6 @@ export const screens: Screen[] = [
   { path: '/chat-window/:conversationId', screen: chatWindow, isBare: true },
 ];
 
-export const hasScreen = (path: string) =>
-  path === '/novels' ||
-  screens.some(
-    (screen) => screen.path === path || screen.tabs?.some((tab) => `${screen.path}/${tab.path}` === path),
-  );
-
 export const isPageOfNovel = (pathname: string) =>
   screens.some(
     ({ path, isBare }) =>
@@ -132,10 +125,7 @@ export const isPageOfNovel = (pathname: string) =>
   );
 
 /** The whole page of the window that floats over the manuscript. */
-export const floatersOverlay: ComponentType | null = part(
-  () => import('../floaters/FloatersOverlayPage'),
-  'FloatersOverlayPage',
-);
+export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPage'), 'FloatersOverlayPage');
 
 /** Around everything of a page, outermost first. */
 export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
@@ -166,15 +156,15 @@ export const novelDialogs: ComponentType[] = [
 ];
 
 export interface SidebarPanels {
-  lore?: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
-  notes?: ComponentType<{ activeNoteId: string | null; onSelectNote: (id: string | null) => void }>;
-  chat?: ComponentType<{
+  lore: ComponentType<{ activeEntryId: string | null; onSelectEntry: (id: string | null) => void }>;
+  notes: ComponentType<{ activeNoteId: string | null; onSelectNote: (id: string | null) => void }>;
+  chat: ComponentType<{
     activeConversationId: string | null;
     activeBranchId: string | null;
     onSelectConversation: (id: string | null) => void;
     onSelectBranch: (id: string | null) => void;
   }>;
-  search?: ComponentType<{ novelId: string | null; focusKey: number }>;
+  search: ComponentType<{ novelId: string | null; focusKey: number }>;
 }
 
 export const sidebarPanels: SidebarPanels = {
@@ -184,17 +174,11 @@ export const sidebarPanels: SidebarPanels = {
   search: part(() => import('../search/GlobalSearchSidebar'), 'GlobalSearchSidebar'),
 };
 
-type Dialog = ComponentType<{ open: boolean; onClose: () => void }>;
-
 /** What the app bars hold for other areas. */
-export const barParts: {
-  providersDialog?: Dialog;
-  promptCollectionDialog?: Dialog;
-  stateIndicator?: ComponentType<{ onOpenProviders: () => void }>;
-} = {
-  providersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
-  stateIndicator: part(() => import('../jobs/AppStateIndicator'), 'AppStateIndicator'),
-  promptCollectionDialog: part(
+export const barParts = {
+  ProvidersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
+  StateIndicator: part(() => import('../jobs/AppStateIndicator'), 'AppStateIndicator'),
+  PromptCollectionDialog: part(
     () => import('../prompts/collection/PromptCollectionDialog'),
     'PromptCollectionDialog',
   ),

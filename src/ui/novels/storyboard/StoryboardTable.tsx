@@ -2,13 +2,9 @@ import { Box } from '@mui/material';
 import { useContext, useLayoutEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
-import { useLoreOfNovel } from '../../novel/lore-of-novel';
 import { NearestFirstContext } from '../../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-structure';
-import { labelSettings } from '../../novel/SceneLabels';
-import { hasScreen } from '../../shell/areas';
 import { SortableList } from '../../shell/sorting/SortableList';
-import { useWholeList } from '../../shell/whole-list';
 import { AddCardButton } from './AddCardButton';
 import { EdgeScrolledList } from './EdgeScrolledList';
 import { StoryboardActCard } from './StoryboardActCard';
@@ -29,14 +25,13 @@ interface StoryboardTableProps {
 export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
   const table = useTable(novel);
   const queue = useContext(NearestFirstContext);
-  const hasMenus = useHasMenus(novel.id);
   const stayingFocus = useStayingFocus(table.acts);
   // Cards in view show all they have before the page is drawn.
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>
       <IsCreatingContext value={table.isCreating}>
-        <Box className={hasMenus ? undefined : 'without-menus'} sx={storyboardSx} {...stayingFocus}>
+        <Box sx={storyboardSx} {...stayingFocus}>
           {novel.structureMode === 'scenes_only' ? (
             <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
           ) : novel.structureMode === 'chapters_scenes' ? (
@@ -48,13 +43,6 @@ export function StoryboardTable({ novel, sceneLayout, chapterLayout }: Storyboar
       </IsCreatingContext>
     </StoryboardProvider>
   );
-}
-
-/** Before the writer has labels or lore, the cards keep no room for their menus. */
-function useHasMenus(novelId: string): boolean {
-  const { data: labels } = useWholeList('labels');
-  const { data: lore } = useLoreOfNovel(novelId);
-  return hasScreen(labelSettings) || labels?.length !== 0 || lore?.length !== 0;
 }
 
 function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {

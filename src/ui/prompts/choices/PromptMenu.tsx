@@ -2,7 +2,6 @@ import { Chip, Divider, Menu, MenuItem } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { hasScreen } from '../../shell/areas';
 import { closingAfter, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
 import { SideMenuItem } from './SideMenuItem';
@@ -76,11 +75,9 @@ export function PromptMenu(props: SelectorMenuProps) {
       >
         {promptModelItems(translate, closingAfter({ ...props, modelOptions: promptModelOptions }, close))}
       </SideMenuItem>
-      {hasScreen('/prompts') && (
-        <MenuItem onClick={closeAnd(() => navigate('/prompts'))}>
-          {translate('prompts.selector.manage')}
-        </MenuItem>
-      )}
+      <MenuItem onClick={closeAnd(() => navigate('/prompts'))}>
+        {translate('prompts.selector.manage')}
+      </MenuItem>
     </Menu>
   );
 }

@@ -15,15 +15,12 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   const openProviders = () => setOpenDialog('providers');
   const close = () => setOpenDialog(null);
   usePageEvent('tamberlyn:open-llm-providers-dialog', openProviders);
-  const { stateIndicator: StateIndicator, providersDialog, promptCollectionDialog } = barParts;
-  const dialogs = { providers: providersDialog, promptCollection: promptCollectionDialog };
+  const { StateIndicator, ProvidersDialog, PromptCollectionDialog } = barParts;
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
-      {StateIndicator && (
-        <Box sx={indicatorPlace}>
-          <StateIndicator onOpenProviders={openProviders} />
-        </Box>
-      )}
+      <Box sx={indicatorPlace}>
+        <StateIndicator onOpenProviders={openProviders} />
+      </Box>
       <SavingIndicator />
       {children}
       {isLarge && <ThemeToggleButton />}
@@ -33,9 +30,8 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
         onOpenPromptCollection={() => setOpenDialog('promptCollection')}
       />
       <WindowControlButtons />
-      {Object.entries(dialogs).map(
-        ([name, Dialog]) => Dialog && <Dialog key={name} open={openDialog === name} onClose={close} />,
-      )}
+      <ProvidersDialog open={openDialog === 'providers'} onClose={close} />
+      <PromptCollectionDialog open={openDialog === 'promptCollection'} onClose={close} />
     </Box>
   );
 }

@@ -1,6 +1,5 @@
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { barParts } from '../areas';
 import { BackToNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { MainNavigation } from './MainNavigation';
@@ -10,7 +9,6 @@ import { WindowTitleBar } from './WindowTitleBar';
 /** The bar of every page outside a novel. */
 export function MainAppBar() {
   const translate = useTranslate();
-  const gear = barParts.providersDialog ? 'aiSupport' : 'settings';
   return (
     <WindowTitleBar
       left={<BackToNovel />}
@@ -20,7 +18,7 @@ export function MainAppBar() {
           <NovelQuickSwitcher />
         </Box>
       }
-      right={<BarEnd supportTooltip={translate(`system.supportMenu.${gear}`, { context: 'title' })} />}
+      right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport', { context: 'title' })} />}
     />
   );
 }

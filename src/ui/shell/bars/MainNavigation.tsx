@@ -8,7 +8,6 @@ import { Box, Button } from '@mui/material';
 import type { ComponentType } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
-import { hasScreen } from '../areas';
 import { useLink } from '../link';
 import { noDrag } from './WindowTitleBar';
 
@@ -21,7 +20,7 @@ const links = [
   { to: '/novels', text: 'system.nav.novels', icon: { regular: MenuBookOutlined, solid: MenuBook } },
   { to: '/chats', text: 'system.nav.chats', icon: { regular: ForumOutlined, solid: Forum } },
   { to: '/prompts', text: 'system.nav.prompts', icon: { regular: TextSnippetOutlined, solid: TextSnippet } },
-].filter(({ to }) => hasScreen(to));
+];
 
 export function MainNavigation() {
   const translate = useTranslate();

@@ -7,12 +7,9 @@ import { alpha } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { hasScreen } from '../areas';
 import { useLink } from '../link';
 import { useNovelEditorLayout } from '../NovelEditorLayout';
 import { useOpenNovelId } from '../refreshers';
-import { BackToNovels } from '../sidebar/BackToNovels';
-import { hasSidebar } from '../sidebar/tabs';
 import { useUIState } from '../UIStateProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { usePlaceInNovel } from './BackToNovel';
@@ -25,7 +22,7 @@ const modes = [
   { name: 'storyboard', path: 'storyboard', icon: Dashboard },
   { name: 'settings', path: 'settings', icon: Settings },
   { name: 'chats', path: 'chats', icon: Forum },
-].filter(({ path }) => hasScreen(`/novels/:novelId/${path}`));
+];
 
 /** The bar of an open novel: it begins where the sidebar ends. */
 export function NovelEditorAppBar() {
@@ -54,8 +51,7 @@ export function NovelEditorAppBar() {
       toolbarSx={{ maxWidth: 1320 }}
       left={
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
-          {!hasSidebar && <BackToNovels />}
-          {!(hasSidebar && isSidebarOpen) && (
+          {!isSidebarOpen && (
             <Fade in>
               <Box sx={{ maxWidth: 240, minWidth: 0 }}>
                 <NovelQuickSwitcher

@@ -8,7 +8,6 @@ import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { barParts, hasScreen } from '../areas';
 import { bridge } from '../bridge';
 import { RoundButton } from './RoundButton';
 import { useThemeToggle } from './ThemeToggleButton';
@@ -50,27 +49,21 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
         slotProps={{ paper: { sx: { minWidth: 260, mt: 0.5 } } }}
       >
         <ThemeRow />
-        {barParts.providersDialog && (
-          <MenuItem onClick={closeAnd(onOpenProviders)}>
-            <Row
-              icon={<Hub />}
-              text={translate('system.supportMenu.manageProviders', { context: 'action_command' })}
-            />
-          </MenuItem>
-        )}
-        {barParts.promptCollectionDialog && (
-          <MenuItem onClick={closeAnd(onOpenPromptCollection)}>
-            <Row
-              icon={<Article />}
-              text={translate('system.supportMenu.promptCollection', { context: 'title' })}
-            />
-          </MenuItem>
-        )}
-        {hasScreen('/settings') && (
-          <MenuItem onClick={closeAnd(() => navigate('/settings'))}>
-            <Row icon={<Settings />} text={translate('system.supportMenu.settings', { context: 'title' })} />
-          </MenuItem>
-        )}
+        <MenuItem onClick={closeAnd(onOpenProviders)}>
+          <Row
+            icon={<Hub />}
+            text={translate('system.supportMenu.manageProviders', { context: 'action_command' })}
+          />
+        </MenuItem>
+        <MenuItem onClick={closeAnd(onOpenPromptCollection)}>
+          <Row
+            icon={<Article />}
+            text={translate('system.supportMenu.promptCollection', { context: 'title' })}
+          />
+        </MenuItem>
+        <MenuItem onClick={closeAnd(() => navigate('/settings'))}>
+          <Row icon={<Settings />} text={translate('system.supportMenu.settings', { context: 'title' })} />
+        </MenuItem>
         <VersionRow />
       </Menu>
     </>

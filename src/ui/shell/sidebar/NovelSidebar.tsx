@@ -102,7 +102,6 @@ function OpenTabs({ panel, select, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);
   const mode = useTabLabelMode(strip, true);
   const translate = useTranslate();
-  if (!panel) return null;
   return (
     <>
       <Tabs
@@ -168,9 +167,9 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   };
 
   const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {
-    lore: Lore && <Lore activeEntryId={activeLoreEntryId} onSelectEntry={selectLoreEntry} />,
-    notes: Notes && <Notes activeNoteId={activeNoteId} onSelectNote={selectNote} />,
-    chat: Chat && (
+    lore: <Lore activeEntryId={activeLoreEntryId} onSelectEntry={selectLoreEntry} />,
+    notes: <Notes activeNoteId={activeNoteId} onSelectNote={selectNote} />,
+    chat: (
       <Chat
         activeConversationId={sidebar.activeChatConversationId}
         activeBranchId={sidebar.activeChatBranchId}
@@ -178,7 +177,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
         onSelectBranch={sidebar.setActiveChatBranchId}
       />
     ),
-    search: Search && <Search novelId={novelId} focusKey={searchFocusKey} />,
+    search: <Search novelId={novelId} focusKey={searchFocusKey} />,
   };
   const selected = tabs.findIndex((tab) => tab.panel === panel);
   return (

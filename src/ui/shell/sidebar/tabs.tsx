@@ -3,7 +3,7 @@ import AutoStories from '@mui/icons-material/AutoStoriesOutlined';
 import Forum from '@mui/icons-material/ForumOutlined';
 import Search from '@mui/icons-material/Search';
 import Article from '@mui/icons-material/StickyNote2Outlined';
-import { type SidebarPanels, sidebarPanels } from '../areas';
+import type { SidebarPanels } from '../areas';
 import type { LabelMode } from './tab-labels';
 
 export interface SidebarTab {
@@ -21,7 +21,7 @@ export interface SidebarTab {
 
 const key = (name: string) => `system.novelSidebar.${name}`;
 
-const allTabs: SidebarTab[] = [
+export const tabs: [SidebarTab, ...SidebarTab[]] = [
   {
     panel: 'lore',
     index: 0,
@@ -59,8 +59,3 @@ const allTabs: SidebarTab[] = [
     labels: {},
   },
 ];
-
-export const tabs = allTabs.filter(({ panel }) => sidebarPanels[panel]);
-
-/** Without anything to show there is no sidebar, and the bar of the novel takes over its way back. */
-export const hasSidebar = tabs.length > 0;

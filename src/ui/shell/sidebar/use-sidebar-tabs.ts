@@ -13,12 +13,11 @@ type Panel = SidebarTab['panel'];
 /** Which panel the sidebar shows, and everything that opens one. */
 export function useSidebarTabs() {
   const { setIsSidebarOpen } = useUIState();
-  const [panel, setPanel] = useState<Panel | undefined>(tabs[0]?.panel);
+  const [panel, setPanel] = useState<Panel>(tabs[0].panel);
   const [searchFocusKey, setSearchFocusKey] = useState(0);
 
   const open = useCallback(
     (next: Panel) => {
-      if (!tabs.some((tab) => tab.panel === next)) return;
       setIsSidebarOpen(true);
       setPanel(next);
       if (next === 'search') setSearchFocusKey((key) => key + 1);

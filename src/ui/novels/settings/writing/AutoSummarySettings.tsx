@@ -115,7 +115,6 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
 function ManagePrompts() {
   const text = useAutoSummaryTexts();
   const [isOpen, setOpen] = useState(false);
-  const { promptCollectionDialog: PromptCollectionDialog } = barParts;
   return (
     <Box>
       <Button variant="outlined" startIcon={<Tune />} onClick={() => setOpen(true)}>
@@ -124,7 +123,7 @@ function ManagePrompts() {
       <Typography variant="caption" component="p" color="text.secondary" sx={{ mt: 0.5 }}>
         {text('managePromptsHelp')}
       </Typography>
-      {PromptCollectionDialog && <PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />}
+      <barParts.PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />
     </Box>
   );
 }
