@@ -24,7 +24,7 @@ import {
 import { writeInSlices } from '../turns';
 import { SourceMatches } from './lore-matches';
 import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
-import { sceneTextReader } from './scene-texts';
+import { sceneTextReader } from './scene-reading';
 import { visibleScene } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');

@@ -5,7 +5,7 @@ import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
 import { inSlices } from '../turns';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
-import { sceneTextReader } from './scene-texts';
+import { sceneTextReader } from './scene-reading';
 
 /** On each side of a mention, in characters. */
 const MARGIN = 120;

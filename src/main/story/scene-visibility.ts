@@ -9,7 +9,7 @@ import {
   scenesToLoreEntries,
 } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
-import { sceneTextReader } from './scene-texts';
+import { sceneTextReader } from './scene-reading';
 import type { NovelSearchIndexService } from './search/novel-index';
 
 /**

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { parse } from 'yaml';
 import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
 import type { PointOfView, StructureMode } from '#shared/records/novels';
-import { isMapping, parseSampleDirectives, type SampleDirectiveBlock } from './scene-text';
+import { isMapping, parseSampleDirectives, type SampleDirectiveBlock } from './directives';
 
 /** Where the bundles lie among the program's resources: a folder for each, and in it one for each locale. */
 export const SAMPLE_DATA_FOLDER = 'sample-data';

@@ -23,8 +23,8 @@ import {
   scenesToLoreEntries,
 } from '../../storage/schema';
 import type { SampleBundle } from './bundle';
+import { buildSampleSceneDocument } from './directives';
 import type { SampleIds } from './ids';
-import { buildSampleSceneDocument } from './scene-text';
 
 /** Writes a sample novel table by table. All its rows are as old as the import. */
 export class SampleNovelRows {

@@ -25,8 +25,8 @@ import { NovelRevisionsModel } from '../novel-revisions';
 import { NovelPreferencesModel } from '../preferences';
 import { EntitySearchIndexService } from '../search/entity-index';
 import { NovelSearchIndexService } from '../search/novel-index';
+import { buildSampleSceneDocument, parseSampleDirectives } from './directives';
 import { SampleNovelImporter } from './importer';
-import { buildSampleSceneDocument, parseSampleDirectives } from './scene-text';
 
 const resources = resolve('resources');
 const library = loadPromptLibraryFiles(findPromptLibrary([resources]));

@@ -18,7 +18,7 @@ import {
   scenesTable,
 } from '../../storage/schema';
 import { writeInSlices } from '../../turns';
-import { sceneTextReader } from '../scene-texts';
+import { sceneTextReader } from '../scene-reading';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';
 
