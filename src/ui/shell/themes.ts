@@ -110,6 +110,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
+    // It comes to who waits for it, and never takes a click from what it lies on.
+    MuiTooltip: { defaultProps: { enterDelay: 500, enterNextDelay: 300, disableInteractive: true } },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: {

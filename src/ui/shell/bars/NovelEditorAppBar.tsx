@@ -36,9 +36,6 @@ export function NovelEditorAppBar() {
   return (
     <WindowTitleBar
       appBarSx={(theme) => ({
-        // Text that shone through would be blurred anew at every key.
-        backgroundColor: theme.palette.background.default,
-        backdropFilter: 'none',
         marginLeft: 'var(--ra-sidebar-width, 0px)',
         width: 'calc(100% - var(--ra-sidebar-width, 0px))',
         transition: isResizing

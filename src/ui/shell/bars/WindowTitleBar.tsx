@@ -1,5 +1,4 @@
 import { AppBar, Box, type SxProps, type Theme, Toolbar } from '@mui/material';
-import { alpha } from '@mui/material/styles';
 import type { MouseEvent, ReactNode } from 'react';
 import { bridge } from '../bridge';
 import { keepFocus } from './keep-focus';
@@ -27,8 +26,8 @@ const barSx = (theme: Theme) => ({
   zIndex: theme.zIndex.drawer + 1,
   color: 'text.primary',
   backgroundImage: 'none',
-  backgroundColor: alpha(theme.palette.background.default, 0.8),
-  backdropFilter: 'blur(12px)',
+  // What scrolls below it would shine through as a smear.
+  backgroundColor: theme.palette.background.default,
 });
 
 /** The strip at the top of a window: its handle, and the place of the page's controls. */

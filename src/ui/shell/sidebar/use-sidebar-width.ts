@@ -46,10 +46,9 @@ export function useSidebarWidth() {
   };
 }
 
-/** In a narrow window the text comes first. */
-const roomForText = 540;
+/** From 1100 pixels on the writer's width holds; a narrower window takes more from the sidebar than from the text. */
+const widestInWindow = `max(${narrowest}px, 120vw - 700px)`;
 
 function showWidth(width: number) {
-  const shown = `min(${width}px, max(${narrowest}px, 100vw - ${roomForText}px))`;
-  document.documentElement.style.setProperty('--ra-sidebar-width', shown);
+  document.documentElement.style.setProperty('--ra-sidebar-width', `min(${width}px, ${widestInWindow})`);
 }
