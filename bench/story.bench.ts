@@ -29,6 +29,8 @@ export async function measureStory(): Promise<Road[]> {
 function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Road {
   const update = sqlite.prepare('UPDATE scenes SET content = ?, updated_at = ? WHERE id = ?');
   const saves: number[] = [];
+  /** As the page does, each save says on which text it is based. */
+  const basedOn = new Map<string, string>();
   const updates: number[] = [];
   for (let round = 0; round < 600; round += 1) {
     const number = (round % 150) + 1;
@@ -39,7 +41,8 @@ function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Road {
     const json = JSON.stringify(content);
     updates.push(timeOf(() => update.run(json, new Date().toISOString(), id)));
     text.text = `So ${text.text}`;
-    saves.push(timeOf(() => scenes.update(id, { content })));
+    const __basedOn = basedOn.get(id) ?? new Date().toISOString();
+    saves.push(timeOf(() => basedOn.set(id, scenes.update(id, { content, __basedOn }).updatedAt)));
   }
   return {
     name: 'save a scene with its mentions and search documents',
