@@ -114,7 +114,7 @@ describe('with a save that fails', () => {
   ])('%s stays on the page with one warning, and leaves once it is saved', async (_, leave) => {
     await leave();
     await page.waitForSelector('.MuiSnackbar-root');
-    expect(await page.$eval('[data-saving-status=error]', (status) => status.textContent)).toContain(
+    expect(await page.$eval('[role=status][data-saving-status=error]', (status) => status.textContent)).toContain(
       'The disk is full',
     );
     await new Promise((resolve) => setTimeout(resolve, 300));
