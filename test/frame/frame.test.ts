@@ -114,9 +114,9 @@ describe('with a save that fails', () => {
   ])('%s stays on the page with one warning, and leaves once it is saved', async (_, leave) => {
     await leave();
     await page.waitForSelector('.MuiSnackbar-root');
-    expect(await page.$eval('[role=status][data-saving-status=error]', (status) => status.textContent)).toContain(
-      'The disk is full',
-    );
+    expect(
+      await page.$eval('[role=status][data-saving-status=error]', (status) => status.textContent),
+    ).toContain('The disk is full');
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect(await address()).toBe(here);
     expect(await titleShown()).toBe('Foggy morning');

@@ -108,7 +108,11 @@ describe('the writer’s place in the manuscript', () => {
       const bar = document.querySelector('[data-tamberlyn-context-bar]')!;
       return Math.abs(element.getBoundingClientRect().top - bar.getBoundingClientRect().bottom);
     });
-  afterEach(() => go('#/novels'));
+  // The page stays until it has saved; what comes next must not look at it.
+  afterEach(async () => {
+    await go('#/novels');
+    await running!.page.waitForSelector('.ProseMirror', { hidden: true });
+  });
 
   test('stays at the chapter that was opened while the rest is read', async () => {
     const page = await open('chapter/chapter-20');

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { logger } from './logging';
-import { applyMigrations } from './migrations';
+import { appliedVersion, applyMigrations } from './migrations';
 import { repairStoredRows } from './repairs';
 import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
@@ -37,10 +37,11 @@ export async function initializeDatabase(setup: DatabaseSetup): Promise<Database
   const path = resolveDatabasePath(setup.dataFolder);
   const handles = openDatabase(path);
   try {
-    const isFirstRun = handles.sqlite.pragma('application_id', { simple: true }) !== FILLED;
+    const isNew = appliedVersion(handles.sqlite) === 0;
+    const isFirstRun = isNew || handles.sqlite.pragma('application_id', { simple: true }) !== FILLED;
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
     bringUpToDate(handles.sqlite, setup.migrationsFolder);
-    const isFilled = await seedDatabase(handles.db, setup.seeds, isFirstRun);
+    const isFilled = await seedDatabase(handles.db, setup.seeds, { isNew, isFirstRun });
     if (isFilled) handles.sqlite.pragma(`application_id = ${FILLED}`);
     backfillSceneRevisions(handles.db);
     return handles;

@@ -16,7 +16,7 @@ export interface MigrationResult {
   statements: number;
 }
 
-function appliedVersion(sqlite: Sqlite): number {
+export function appliedVersion(sqlite: Sqlite): number {
   return sqlite.pragma('user_version', { simple: true }) as number;
 }
 

@@ -14,10 +14,14 @@ export interface Seeds {
 }
 
 /** Nothing that fails here stops the start; false when the next one has to make up for it. */
-export async function seedDatabase(db: Database, seeds: Seeds, isFirstRun: boolean): Promise<boolean> {
+export async function seedDatabase(
+  db: Database,
+  seeds: Seeds,
+  { isNew, isFirstRun }: { isNew: boolean; isFirstRun: boolean },
+): Promise<boolean> {
   let isFilled = true;
   const isScripted = process.env.E2E === '1';
-  const isSampled = isFirstRun && !isScripted && !isProductionBuild() && (await seedSample(db, seeds));
+  const isSampled = isNew && !isScripted && !isProductionBuild() && (await seedSample(db, seeds));
   if (!isFirstRun) log.info('Not first run: skipping seed.');
   else if (isScripted) log.info('Fresh DB in test environment: skipping main seed.');
   else if (isProductionBuild()) log.info('Fresh DB in end-user build: skipping main seed.');

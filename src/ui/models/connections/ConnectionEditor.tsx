@@ -72,9 +72,12 @@ export function ConnectionEditor({ connection, all, save, filter, onFilter }: Co
     }
     await all.test(id);
   };
-  const remove = () => {
+  const remove = async () => {
+    // With the connection goes the button that has the focus; the keys stay with the dialog.
+    const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
     form.discard();
-    all.remove(id);
+    await all.remove(id);
+    dialog?.focus();
   };
   const failure = all.failureOf(id);
   return (
