@@ -113,6 +113,7 @@ test('the chosen scenes go into a file, and the writer hears how it went', async
   await call('scenes.update', other.id, { content: paragraph('Nobody reads this.') });
   await program.go('/novels');
   await program.go(`/novels/${novelId}/settings/export`);
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   const dialog = vi.spyOn(program.program.desktop, 'askWhereToSave');
 
   dialog.mockResolvedValueOnce(null);
