@@ -64,6 +64,7 @@ test('an older text comes back, and the present one is not lost', async () => {
   await shows(['[Noon.]', '{Dusk.}']);
   await page.locator('#main-content [role=combobox]::-p-text(Revision)').click();
   await page.locator('[role=option]::-p-text(Revision 1 -)').click();
+  await page.waitForSelector('[role=listbox]', { hidden: true });
   await shows(['[Dawn.]', '{Dusk.}']);
 
   await press('Restore revision');
