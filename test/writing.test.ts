@@ -111,6 +111,29 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
+test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('moment'), paragraph('Morning.', 'b'));
+  models.setting.pace = 150;
+  await generate();
+  await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
+  // A busy page tells of a caret late: here not before the model has written on.
+  await page.evaluate(() => {
+    const hold = (event: Event) => event.isTrusted && event.stopImmediatePropagation();
+    window.addEventListener('selectionchange', hold, true);
+    Object.assign(window, { letGo: () => window.removeEventListener('selectionchange', hold, true) });
+  });
+  const before = await shown(scene);
+  await putCaretAfter(scene, 'Morning.');
+  await expect.poll(() => shown(scene), patience).not.toBe(before);
+  const caret = await page.evaluate(() => {
+    (window as unknown as { letGo(): void }).letGo();
+    return getSelection()!.focusNode!.textContent;
+  });
+  models.setting.pace = 20;
+  expect(caret).toBe('Morning.');
+  await press('Stop');
+});
+
 test('what was stopped, discarded and tried again leaves nothing behind', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('second'));
   models.setting.pace = 150;

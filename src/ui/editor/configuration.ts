@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { PluginKey } from '@tiptap/pm/state';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { markPassiveUiSync } from './transactions';
+import { markPassiveUiSync, readCaret } from './transactions';
 
 /**
  * Hands outside information to an extension as transaction metadata, and only when it really changed. `list` is one
@@ -22,6 +22,7 @@ export function useConfiguration<Item extends object>(
     const key = keyOf(list, fields);
     if (key === pushed.current || !editor.isEditable) return;
     pushed.current = key;
+    readCaret(editor.view);
     editor.view.dispatch(markPassiveUiSync(editor.state.tr.setMeta(plugin, { [member]: list })));
   });
 }

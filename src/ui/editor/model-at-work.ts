@@ -16,7 +16,7 @@ import {
   withoutPending,
 } from './pending-text';
 import { replaceWhatDiffers } from './replace-what-differs';
-import { type DocumentRange, markPassiveUiSync } from './transactions';
+import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /** A place that waits for its text. */
 interface Waiting {
@@ -180,7 +180,9 @@ export function awaitText({ state, view }: Editor, waiting: Waiting) {
 }
 
 /** Shows all that a model has written until now; false when the writer has taken its place away. */
-export function showText({ state, view }: Editor, callId: string, blocks: DocumentNode[]): boolean {
+export function showText({ view }: Editor, callId: string, blocks: DocumentNode[]): boolean {
+  readCaret(view);
+  const { state } = view;
   const { waiting, texts } = workIn(state);
   const { tr } = state;
   const known = texts.find((text) => text.callId === callId);
@@ -217,7 +219,9 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
 }
 
 /** The text and its place go, and what stood there before is back. Answers where that is. */
-export function dropText({ state, view }: Editor, callId: string): DocumentRange | null {
+export function dropText({ view }: Editor, callId: string): DocumentRange | null {
+  readCaret(view);
+  const { state } = view;
   const { waiting, texts } = workIn(state);
   const { tr } = state;
   const text = texts.find((each) => each.callId === callId);

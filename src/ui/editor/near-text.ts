@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, Plugin, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { type DocumentRange, markPassiveUiSync } from './transactions';
+import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 const nearTextKey = new PluginKey<DocumentRange>('nearText');
 
@@ -111,6 +111,7 @@ function refresh({ view }: Follower) {
   const { from, to } = nearTextOf(view.state);
   if (needed.from >= from && needed.to <= to) return;
   const near = blocksWithin(view, window.innerHeight);
+  readCaret(view);
   view.dispatch(markPassiveUiSync(view.state.tr.setMeta(nearTextKey, near)));
 }
 

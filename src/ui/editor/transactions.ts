@@ -1,6 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import type { Transaction } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useReducer, useRef } from 'react';
 import { historyStep } from './library-insides';
 
@@ -115,4 +116,12 @@ export function useEditorReadyCallback(
     latest.current?.(editor);
   }, [editor]);
   useEffect(() => () => latest.current?.(null), []);
+}
+
+/**
+ * A caret that moves on the page is known to its editor only a moment later. What changes a text or its marks from
+ * elsewhere asks for it first; else the caret jumps back to where it was.
+ */
+export function readCaret(view: EditorView) {
+  if (view.hasFocus()) view.dom.ownerDocument.dispatchEvent(new Event('selectionchange'));
 }

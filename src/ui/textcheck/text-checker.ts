@@ -16,7 +16,7 @@ import {
   placeFindings,
 } from '../editor/grammar-marks';
 import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
-import { markPassiveUiSync } from '../editor/transactions';
+import { markPassiveUiSync, readCaret } from '../editor/transactions';
 import { bridge } from '../shell/bridge';
 
 /** What a text is, for the checks and for what is ignored in it. */
@@ -146,14 +146,15 @@ export class TextChecker {
   }
 
   private mark(words: MisspeltWords, findings: readonly DecoratedGrammarFinding[]) {
-    const { state, view } = this.editor;
+    const { view } = this.editor;
     // An input method is at work in the text: it would lose its place.
     if (view.composing) return this.checkSoon();
+    readCaret(view);
     const shown = withoutIgnored(
       findings,
       this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
     );
-    const { tr } = state;
+    const { tr } = view.state;
     tr.setMeta(spellcheckKey, { source: words }).setMeta(grammarCheckKey, { source: shown });
     view.dispatch(markPassiveUiSync(tr));
   }
