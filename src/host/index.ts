@@ -11,6 +11,6 @@ export { freeProfile } from './profile';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 export type { SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';
-
+export { takeFromArchive } from './unpack';
 export { Updater, type UpdaterEvent } from './updater';
 export type { DesktopWindow, WindowOptions } from './window';

@@ -22,3 +22,29 @@ export async function unpack(archive: string, folder: string) {
     zip.close();
   }
 }
+
+/**
+ * Takes a single file out of an archive, by its name and whatever its folder there. Answers its size, and writes
+ * nothing when that is not the expected one; null when there is no such file.
+ */
+export async function takeFromArchive(
+  archive: string,
+  name: string,
+  { path, size, signal }: { path: string; size: number; signal: AbortSignal },
+): Promise<number | null> {
+  const { openPromise } = await import('yauzl');
+  const zip = await openPromise(archive, { lazyEntries: true, autoClose: false });
+  try {
+    for await (const entry of zip.eachEntry()) {
+      if (entry.fileName.split('/').at(-1) !== name) continue;
+      if (entry.uncompressedSize !== size) return entry.uncompressedSize;
+      // The reader fails on a file that is longer than the archive says.
+      const content = await zip.openReadStreamPromise(entry);
+      await pipeline(content, createWriteStream(path, { flush: true }), { signal });
+      return size;
+    }
+    return null;
+  } finally {
+    zip.close();
+  }
+}

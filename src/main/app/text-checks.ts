@@ -1,7 +1,9 @@
 import * as channels from '#shared/channels/index';
 import type { Database } from '../storage/database';
+import { resolveUpdateFeed } from '../storage/environment';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { LanguageAssetService } from '../textcheck/language-assets';
+import { LanguageFeed } from '../textcheck/language-feed';
 import { SpellcheckService } from '../textcheck/spellcheck-service';
 import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { Ground } from './services';
@@ -30,12 +32,15 @@ export function buildTextChecks(
     }, TIME_FOR_FIRST_SCREEN);
     onWillQuit(() => clearTimeout(timer));
   }
+  const languageAssets = new LanguageAssetService({
+    feed: new LanguageFeed(resolveUpdateFeed().baseUrl),
+    onStatus: (status) => broadcast(channels.textCheck.onLanguageAssetInstallStatus, status),
+    onBeforeValidation: resetTextCheckCaches,
+  });
+  onWillQuit(() => languageAssets.cancelInstall());
   return {
     spellcheck,
-    languageAssets: new LanguageAssetService({
-      onStatus: (status) => broadcast(channels.textCheck.onLanguageAssetInstallStatus, status),
-      onBeforeValidation: resetTextCheckCaches,
-    }),
+    languageAssets,
     rechecks: new TextRechecks({ spellcheck, broadcast, isQuitting, resetTextCheckCaches }),
   };
 }

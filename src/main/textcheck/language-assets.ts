@@ -1,33 +1,46 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { rm, statfs } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
 import { getLanguageAssetDefinitions } from '#ruleproof';
 import type {
   LanguageAssetInfo,
+  LanguageAssetInstallPlan,
   LanguageAssetInstallStatus,
   LanguageAssetLanguage,
 } from '#shared/records/textcheck';
 import { logger } from '../storage/logging';
-import {
-  buildLanguageAssetInfo,
-  idleInstallStatus,
-  LanguageAssetError,
-  mergeInstallStatus,
-  readLocalManifest,
-} from './language-data';
+import { buildLanguageAssetInfo, idleInstallStatus, mergeInstallStatus } from './language-data';
+import { LanguageAssetError, toLanguageAssetError } from './language-errors';
+import type { LanguageFeed } from './language-feed';
+import { installFromFeed, stagingFolder, validate } from './language-install';
+import { readLocalManifest, sizesOf } from './language-manifest';
 import { resolveAssetRoot } from './ngram-status';
 
 const log = logger.child('LANGUAGE_ASSETS');
 
 interface Collaborators {
+  feed: LanguageFeed;
   /** Hears of every step. */
   onStatus?: (status: LanguageAssetInstallStatus) => void;
   /** Has every check let go of the old files and of what it knows about them. */
   onBeforeValidation: (language: LanguageAssetLanguage) => Promise<void>;
+  /** How many bytes the disk of a folder has left. */
+  freeBytes?: (folder: string) => Promise<number>;
 }
 
-/** The language data that lies beside the program: what is there, and taking it away. */
+interface Install {
+  language: LanguageAssetLanguage;
+  completion: Promise<void>;
+  controller: AbortController;
+}
+
+const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
+
+/** The language data that lies beside the program: what is there, fetching it and taking it away. */
 export class LanguageAssetService {
   private status = idleInstallStatus;
+  private install: Install | undefined;
+  private isRemoving = false;
 
   constructor(private readonly collaborators: Collaborators) {}
 
@@ -36,18 +49,83 @@ export class LanguageAssetService {
   }
 
   async getInfo(language: LanguageAssetLanguage): Promise<LanguageAssetInfo> {
-    const info = await buildLanguageAssetInfo(language, await readLocalManifest(language));
-    const isRemoving = this.status.language === language && this.status.phase === 'removing';
-    return isRemoving ? { ...info, state: 'removing', message: 'Removing language data files…' } : info;
+    const info = await buildLanguageAssetInfo(language, await this.loadAnyManifest(language));
+    const { phase } = this.status;
+    if (this.status.language !== language) return info;
+    if (phase === 'removing') return { ...info, state: 'removing', message: 'Removing language data files…' };
+    if (!installingPhases.includes(phase)) return info;
+    return { ...info, state: 'installing', message: 'Installing language data files…' };
+  }
+
+  /** What an install would fetch, and whether there is room for it. */
+  async prepareInstall(language: LanguageAssetLanguage): Promise<LanguageAssetInstallPlan> {
+    const info = await this.getInfo(language);
+    const plan = {
+      language,
+      assetRootPath: info.assetRootPath,
+      languageDirectoryPath: info.languageDirectoryPath,
+      state: info.state,
+    };
+    if (info.state === 'installed') {
+      return {
+        ...plan,
+        requiresDownload: false,
+        canInstall: true,
+        downloadSizeBytes: info.downloadSizeBytes,
+        expectedInstalledSizeBytes: info.expectedInstalledSizeBytes,
+        requiredFreeBytes: null,
+        availableFreeBytes: null,
+        hasEnoughSpace: true,
+        message: null,
+        errorCode: null,
+      };
+    }
+    const { download, installed } = sizesOf(await this.collaborators.feed.loadManifest(language));
+    const required = download + installed;
+    const available = await (this.collaborators.freeBytes ?? freeBytes)(resolveAssetRoot());
+    const hasEnoughSpace = available >= required;
+    return {
+      ...plan,
+      requiresDownload: true,
+      canInstall: hasEnoughSpace,
+      downloadSizeBytes: download,
+      expectedInstalledSizeBytes: installed,
+      requiredFreeBytes: required,
+      availableFreeBytes: available,
+      hasEnoughSpace,
+      message: describePlan(info, required, available),
+      errorCode: hasEnoughSpace ? null : 'insufficient_space',
+    };
+  }
+
+  /** Whoever asks for the language that is being installed waits for the same install. */
+  ensureInstalled(language: LanguageAssetLanguage): Promise<void> {
+    if (this.install?.language === language) return this.install.completion;
+    if (this.install || this.isRemoving)
+      return Promise.reject(new Error('Another language-data install is already running.'));
+    const controller = new AbortController();
+    const completion = this.runInstall(language, controller.signal).finally(() => {
+      this.install = undefined;
+    });
+    this.install = { language, completion, controller };
+    return completion;
+  }
+
+  cancelInstall(): void {
+    this.install?.controller.abort(new Error('Language asset download cancelled.'));
   }
 
   async removeAssets(language: LanguageAssetLanguage): Promise<void> {
+    if (this.install || this.isRemoving)
+      throw new Error('Language data cannot be removed while other language data is installed or removed.');
+    this.isRemoving = true;
     this.setStatus({ language, phase: 'removing' });
     try {
       const folder = join(resolveAssetRoot(), language);
       const files = getLanguageAssetDefinitions(language).map(({ installFileName }) => installFileName);
-      for (const file of [...files, 'manifest.json'])
-        await rm(join(folder, file), { recursive: true, force: true });
+      const paths = [...files, 'manifest.json'].map((file) => join(folder, file));
+      for (const path of [...paths, stagingFolder(resolveAssetRoot(), language)])
+        await rm(path, { recursive: true, force: true });
       await this.collaborators.onBeforeValidation(language);
       this.setStatus(idleInstallStatus);
     } catch (error) {
@@ -56,11 +134,66 @@ export class LanguageAssetService {
       const failure = new LanguageAssetError({ code: 'remove_failed', detail: message });
       this.setStatus({ phase: 'error', errorCode: failure.code, error: failure.message });
       throw failure;
+    } finally {
+      this.isRemoving = false;
     }
+  }
+
+  private async runInstall(language: LanguageAssetLanguage, signal: AbortSignal): Promise<void> {
+    const { feed, onBeforeValidation: letGo } = this.collaborators;
+    const setStatus = (patch: Partial<LanguageAssetInstallStatus>) => this.setStatus({ language, ...patch });
+    const run = { feed, signal, setStatus, letGo, assetRoot: resolveAssetRoot() };
+    try {
+      const { canInstall, requiresDownload, errorCode, message } = await this.prepareInstall(language);
+      if (!canInstall)
+        throw new LanguageAssetError({
+          code: errorCode ?? 'insufficient_space',
+          detail: message ?? undefined,
+        });
+      if (requiresDownload) await installFromFeed(await feed.loadManifest(language), run);
+      else await validate(language, run.assetRoot, run);
+      setStatus({ phase: 'ready' });
+    } catch (error) {
+      if (signal.aborted) {
+        log.info('Language asset install cancelled.', { language });
+        setStatus({ phase: 'cancelled' });
+        throw signal.reason;
+      }
+      const failure = toLanguageAssetError(error);
+      log.error('Language asset install failed', { language, error, code: failure.code });
+      setStatus({ phase: 'error', errorCode: failure.code, error: failure.message });
+      throw failure;
+    }
+  }
+
+  /** What is installed tells its own sizes; otherwise the feed knows them, if it can be reached. */
+  private async loadAnyManifest(language: LanguageAssetLanguage) {
+    const local = await readLocalManifest(language);
+    if (local?.assets.length === getLanguageAssetDefinitions(language).length) return local;
+    return this.collaborators.feed.loadManifest(language).catch(() => null);
   }
 
   private setStatus(patch: Partial<LanguageAssetInstallStatus>) {
     this.status = mergeInstallStatus(this.status, patch);
     this.collaborators.onStatus?.(this.status);
   }
+}
+
+/** Of the disk on which the folder lies, or will lie. */
+async function freeBytes(folder: string): Promise<number> {
+  let place = resolve(folder);
+  while (!existsSync(place) && dirname(place) !== place) place = dirname(place);
+  const { bavail, bsize } = await statfs(place);
+  return bavail * bsize;
+}
+
+const gigabytes = (bytes: number) => (bytes / 1024 ** 3).toFixed(1);
+
+function describePlan({ state }: LanguageAssetInfo, required: number, available: number): string | null {
+  if (available < required)
+    return `Tamberlyn needs ${gigabytes(required)} GB of free space to download and install this language bundle, but only ${gigabytes(available)} GB is currently available.`;
+  const replacesOther = state === 'partial' || state === 'invalid';
+  return replacesOther
+    ? 'Tamberlyn will replace the current language data with a verified fresh copy.'
+    : null;
 }

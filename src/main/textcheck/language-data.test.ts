@@ -4,12 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { writeNgramDataset } from '#ruleproof';
 import { LanguageAssetService } from './language-assets';
-import {
-  buildLanguageAssetInfo,
-  idleInstallStatus,
-  LanguageAssetError,
-  mergeInstallStatus,
-} from './language-data';
+import { buildLanguageAssetInfo, idleInstallStatus, mergeInstallStatus } from './language-data';
+import { LanguageAssetError } from './language-errors';
+import { LanguageFeed } from './language-feed';
 import { buildNgramStatus } from './ngram-status';
 
 describe('installed data', () => {
@@ -71,6 +68,7 @@ describe('installed data', () => {
     const phases: string[] = [];
     const letGo = vi.fn(async () => {});
     const service = new LanguageAssetService({
+      feed: new LanguageFeed(null),
       onStatus: ({ phase }) => phases.push(phase),
       onBeforeValidation: letGo,
     });

@@ -1,52 +1,21 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createTool, type LanguageAssetProbe, probeLanguageAssets } from '#ruleproof';
 import type {
-  LanguageAssetErrorCode,
   LanguageAssetFileInfo,
   LanguageAssetInfo,
   LanguageAssetInstallStatus,
   LanguageAssetLanguage,
   LanguageAssetState,
 } from '#shared/records/textcheck';
-import { fileSize, getEnglishNgramAssetInfo, judge, resolveAssetRoot } from './ngram-status';
-
-/** One file of a published language, as its manifest lists it. */
-export interface LanguageAssetManifestEntry {
-  id: string;
-  archiveFileName: string;
-  installFileName: string;
-  role: string;
-  kind: string;
-  archiveSizeBytes: number;
-  installSizeBytes: number;
-  /** Of the archive. */
-  sha256: string;
-  runtimeRequired: boolean;
-  enabledByDefault: boolean;
-}
-
-export interface LanguageAssetManifest {
-  manifestVersion: 1;
-  language: LanguageAssetLanguage;
-  generatedAt: string;
-  compatibleRuleproofVersion: string;
-  assets: LanguageAssetManifestEntry[];
-}
-
-/** The manifest that an install left in the language's folder. */
-export async function readLocalManifest(
-  language: LanguageAssetLanguage,
-): Promise<LanguageAssetManifest | null> {
-  try {
-    const manifest = JSON.parse(await readFile(join(resolveAssetRoot(), language, 'manifest.json'), 'utf8'));
-    const fits =
-      manifest?.language === language && manifest.manifestVersion === 1 && Array.isArray(manifest.assets);
-    return fits ? manifest : null;
-  } catch {
-    return null;
-  }
-}
+import { LanguageAssetError } from './language-errors';
+import { type LanguageAssetManifest, readLocalManifest, sizesOf } from './language-manifest';
+import {
+  fileSize,
+  getEnglishNgramAssetInfo,
+  judge,
+  probeEnglishNgramDataset,
+  resolveAssetRoot,
+} from './ngram-status';
 
 export interface AssetJudgement {
   available: boolean;
@@ -79,6 +48,27 @@ async function validateUkrainianAssets(probe: LanguageAssetProbe, rootPath: stri
       error instanceof Error ? error.message : 'The Ukrainian language data could not be validated.';
     return refuse(message, errorsOf(probe.assets, message));
   }
+}
+
+/** Refuses data that the engine could not use. */
+export async function validateInstalledAssets(
+  language: LanguageAssetLanguage,
+  rootPath: string,
+): Promise<void> {
+  if (language === 'en') {
+    const { available, files, loadError } = probeEnglishNgramDataset(join(rootPath, 'en', 'en.sqlite'));
+    if (available) return;
+    const isComplete = files.every(({ exists }) => exists);
+    const detail = loadError ?? 'The English language data could not be validated after installation.';
+    throw new LanguageAssetError({ code: isComplete ? 'assets_invalid' : 'assets_missing', detail });
+  }
+  const probe = probeLanguageAssets({ language, rootPath });
+  const { available, message } = await validateUkrainianAssets(probe, rootPath);
+  if (available) return;
+  if (probe.manifestPresent && probe.assets.every(({ installed }) => installed))
+    throw new LanguageAssetError({ code: 'assets_invalid', detail: message ?? undefined });
+  const detail = 'The Ukrainian language data is incomplete after installation.';
+  throw new LanguageAssetError({ code: 'assets_missing', detail });
 }
 
 /** What is installed of a language, and whether the engine accepts it. */
@@ -131,48 +121,17 @@ function withExpectedSizes(
   manifest?: LanguageAssetManifest | null,
 ): LanguageAssetInfo {
   if (!manifest) return info;
-  const sum = (size: 'installSizeBytes' | 'archiveSizeBytes') =>
-    manifest.assets.reduce((total, asset) => total + asset[size], 0);
+  const { download, installed } = sizesOf(manifest);
   return {
     ...info,
-    expectedInstalledSizeBytes: sum('installSizeBytes'),
-    downloadSizeBytes: sum('archiveSizeBytes'),
+    expectedInstalledSizeBytes: installed,
+    downloadSizeBytes: download,
     files: info.files.map((file) => ({
       ...file,
       expectedSizeBytes:
         manifest.assets.find(({ id }) => id === file.id)?.installSizeBytes ?? file.expectedSizeBytes,
     })),
   };
-}
-
-const errorMessages: Record<LanguageAssetErrorCode, string> = {
-  manifest_unavailable: 'Tamberlyn could not verify the language data manifest. Please try again later.',
-  manifest_invalid: 'Tamberlyn received an invalid language data manifest.',
-  insufficient_space: 'There is not enough free disk space to download and install the language data.',
-  download_failed: 'Tamberlyn could not download the language data.',
-  archive_mismatch: 'A downloaded language-data archive did not match the published checksum.',
-  archive_missing_entry: 'A downloaded language-data archive was missing the expected file.',
-  install_mismatch: 'An extracted language-data file did not match the published validation data.',
-  assets_invalid: 'The installed language data is invalid.',
-  assets_missing: 'The required language data is missing.',
-  remove_failed: 'Tamberlyn could not remove the language data.',
-  unknown: 'Tamberlyn could not complete the language-data operation.',
-};
-
-/** What went wrong with the manifest helps no writer, so its detail is never told. */
-function describeLanguageAssetError(code: string, detail?: string): string {
-  const message = errorMessages[code as LanguageAssetErrorCode] ?? errorMessages.unknown;
-  return code.startsWith('manifest_') ? message : detail || message;
-}
-
-export class LanguageAssetError extends Error {
-  override readonly name = 'LanguageAssetError';
-  readonly code: LanguageAssetErrorCode;
-
-  constructor({ code, detail }: { code: LanguageAssetErrorCode; detail?: string }) {
-    super(describeLanguageAssetError(code, detail));
-    this.code = code;
-  }
 }
 
 export const idleInstallStatus: LanguageAssetInstallStatus = {

@@ -20,6 +20,20 @@ export function registerTextCheck(router: Router, services: Services): void {
   answerData(router, channels.textCheck.getLanguageAssetInfo, ({ language }) =>
     languageAssets.getInfo(LanguageAssetLanguage.parse(language)),
   );
+  answerData(router, channels.textCheck.prepareLanguageAssetInstall, ({ language }) =>
+    languageAssets.prepareInstall(LanguageAssetLanguage.parse(language)),
+  );
+  router.answer(channels.textCheck.installLanguageAssets, async (request) => {
+    const language = LanguageAssetLanguage.parse(request.language);
+    await languageAssets.ensureInstalled(language);
+    await rechecks.resetTextCheckCaches();
+    rechecks.refreshNovelsUsing(language);
+    return { success: true };
+  });
+  router.answer(channels.textCheck.cancelLanguageAssetInstall, () => {
+    languageAssets.cancelInstall();
+    return { success: true };
+  });
   answerData(router, channels.textCheck.getLanguageAssetInstallStatus, () => languageAssets.getStatus());
   answerData(router, channels.textCheck.removeLanguageAssets, async (request) => {
     const language = LanguageAssetLanguage.parse(request.language);

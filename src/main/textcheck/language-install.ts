@@ -1,0 +1,150 @@
+import { createHash, type Hash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { takeFromArchive } from '#host';
+import { writeLanguageAssetManifest } from '#ruleproof';
+import type {
+  LanguageAssetInstallStatus,
+  LanguageAssetLanguage,
+  LanguageAssetProgress,
+} from '#shared/records/textcheck';
+import { validateInstalledAssets } from './language-data';
+import { LanguageAssetError } from './language-errors';
+import type { LanguageFeed } from './language-feed';
+import { type LanguageAssetManifest, type LanguageAssetManifestEntry, sizesOf } from './language-manifest';
+
+/** How often a download tells how far it is, in milliseconds. */
+const PROGRESS_INTERVAL = 100;
+
+export interface InstallRun {
+  feed: LanguageFeed;
+  assetRoot: string;
+  signal: AbortSignal;
+  setStatus: (patch: Partial<LanguageAssetInstallStatus>) => void;
+  /** Has every check let go of the files. */
+  letGo: (language: LanguageAssetLanguage) => Promise<void>;
+}
+
+/** What an install leaves behind when it breaks off; the next one clears it away. */
+export const stagingFolder = (assetRoot: string, language: LanguageAssetLanguage) =>
+  join(assetRoot, '.tamberlyn-language-asset-install', language);
+
+/** Fetches and tries new data in a folder of its own. Only data that is whole takes the place of the old. */
+export async function installFromFeed(manifest: LanguageAssetManifest, run: InstallRun): Promise<void> {
+  const language = manifest.language as LanguageAssetLanguage;
+  const staging = stagingFolder(run.assetRoot, language);
+  await rm(staging, { recursive: true, force: true });
+  const folder = join(staging, `run-${Date.now()}`);
+  const [archives, assets] = [join(folder, 'archives'), join(folder, 'assets')];
+  const staged = join(assets, language);
+  try {
+    for (const path of [archives, staged]) await mkdir(path, { recursive: true });
+    const download = new Download(manifest, run);
+    for (const asset of manifest.assets) {
+      run.signal.throwIfAborted();
+      const archive = join(archives, asset.archiveFileName);
+      await download.fetch(asset, archive);
+      run.setStatus({ phase: 'extracting', currentFile: asset.archiveFileName });
+      await extract(asset, archive, staged, run.signal);
+    }
+    await writeLanguageAssetManifest(manifest, join(staged, 'manifest.json'));
+    await validate(language, assets, run);
+    await replace(manifest, staged, join(run.assetRoot, language));
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+export async function validate(
+  language: LanguageAssetLanguage,
+  rootPath: string,
+  { signal, setStatus, letGo }: InstallRun,
+): Promise<void> {
+  signal.throwIfAborted();
+  setStatus({ phase: 'validating' });
+  await letGo(language);
+  signal.throwIfAborted();
+  await validateInstalledAssets(language, rootPath);
+}
+
+/** The archives of one install, one after the other, with one progress for all. */
+class Download {
+  private readonly total: number;
+  private readonly startedAt = Date.now();
+  private transferred = 0;
+  private toldAt = 0;
+
+  constructor(
+    private readonly manifest: LanguageAssetManifest,
+    private readonly run: InstallRun,
+  ) {
+    this.total = sizesOf(manifest).download;
+  }
+
+  async fetch(asset: LanguageAssetManifestEntry, path: string) {
+    const { archiveFileName, sha256 } = asset;
+    const hash = createHash('sha256');
+    this.run.setStatus({ phase: 'downloading', currentFile: archiveFileName, progress: this.progress() });
+    await pipeline(this.receive(asset, hash), createWriteStream(path));
+    this.run.setStatus({ phase: 'verifying', progress: this.progress() });
+    if (hash.digest('hex') === sha256) return;
+    const detail = `The downloaded archive ${archiveFileName} did not match the published checksum.`;
+    throw new LanguageAssetError({ code: 'archive_mismatch', detail });
+  }
+
+  /** Of an archive that is larger than announced, the rest is not taken. */
+  private async *receive({ archiveFileName, archiveSizeBytes }: LanguageAssetManifestEntry, hash: Hash) {
+    const end = this.transferred + archiveSizeBytes;
+    for await (const piece of this.run.feed.read(this.manifest.language, archiveFileName, this.run.signal)) {
+      hash.update(piece);
+      this.advance(piece.length);
+      if (this.transferred > end) return;
+      yield piece;
+    }
+  }
+
+  private advance(bytes: number) {
+    this.transferred += bytes;
+    if (Date.now() - this.toldAt < PROGRESS_INTERVAL) return;
+    this.toldAt = Date.now();
+    this.run.setStatus({ phase: 'downloading', progress: this.progress() });
+  }
+
+  private progress(): LanguageAssetProgress {
+    const { transferred, total } = this;
+    const seconds = Math.max(1, (Date.now() - this.startedAt) / 1000);
+    return {
+      percent: (transferred / total) * 100,
+      transferred,
+      total,
+      bytesPerSecond: transferred / seconds,
+    };
+  }
+}
+
+async function extract(
+  { archiveFileName, installFileName, installSizeBytes }: LanguageAssetManifestEntry,
+  archive: string,
+  folder: string,
+  signal: AbortSignal,
+) {
+  const path = join(folder, installFileName);
+  const size = await takeFromArchive(archive, installFileName, { path, size: installSizeBytes, signal });
+  if (size === null) {
+    const detail = `The downloaded archive ${archiveFileName} did not contain ${installFileName}.`;
+    throw new LanguageAssetError({ code: 'archive_missing_entry', detail });
+  }
+  if (size !== installSizeBytes) {
+    const detail = `The extracted file ${installFileName} did not match the published validation data.`;
+    throw new LanguageAssetError({ code: 'install_mismatch', detail });
+  }
+}
+
+/** The manifest moves last: data that was replaced by halves has no new one. */
+async function replace({ assets }: LanguageAssetManifest, staged: string, folder: string) {
+  await mkdir(folder, { recursive: true });
+  const files = assets.map(({ installFileName }) => installFileName);
+  for (const file of [...files, 'manifest.json']) await rename(join(staged, file), join(folder, file));
+}

@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { getLanguageAssetDefinitions, writeNgramDataset } from '#ruleproof';
+import { zip } from '../../src/main/story/export/zip';
+
+const project = join(import.meta.dirname, '..', '..');
+const readAll = (folder: string) =>
+  readdirSync(join(project, folder)).map((file) => readFileSync(join(project, folder, file), 'utf8'));
+
+/** Turns of speech that a large text holds often, and a small one hardly. */
+const everyday = `
+the plane landed at noon
+a plain wooden table
+it was over there by the door
+they left their coats in the hall
+he put his weight on the bad leg
+wait for me at the gate
+the knight drew his sword
+late that night he woke
+`;
+
+/** How often the words of our own prose follow each other. */
+function countEnglish(): Record<string, Buffer> {
+  const folder = mkdtempSync(join(tmpdir(), 'ngrams-'));
+  const sentences = readAll('bench/prose')
+    .flatMap((text) => text.split(/[.?!:;\n]+/))
+    .map((sentence) => sentence.toLowerCase().match(/\p{L}+(?:['’]\p{L}+)*/gu) ?? []);
+  const usual = everyday.trim().split('\n');
+  writeNgramDataset(join(folder, 'en.sqlite'), [
+    ...sentences,
+    ...usual.flatMap((sentence) => Array<string[]>(50).fill(sentence.split(' '))),
+  ]);
+  const files = readdirSync(folder).map((name) => [name, readFileSync(join(folder, name))]);
+  rmSync(folder, { recursive: true });
+  return Object.fromEntries(files);
+}
+
+/** All words that the program itself says in Ukrainian. */
+function listUkrainian(): Record<string, Buffer> {
+  const texts = readAll('src/ui/i18n/locales/uk').join('\n').toLowerCase();
+  const words = [...new Set(texts.match(/[а-щьюяґєії]+(?:['’ʼ-][а-щьюяґєії]+)*/g))];
+  return {
+    'uk.aff': Buffer.from("SET UTF-8\nTRY оаниітверлсдкумпязьбгчйжхцшюєїщґф\nWORDCHARS -ʼ'\n"),
+    'uk.dic': Buffer.from([words.length, ...words].join('\n')),
+  };
+}
+
+async function pack(
+  language: string,
+  files: Record<string, Buffer>,
+): Promise<[path: string, content: Buffer][]> {
+  const packed = await Promise.all(
+    getLanguageAssetDefinitions(language).map(async (definition) => {
+      const content = files[definition.installFileName]!;
+      const archive = await zip([{ name: `${language}/${definition.installFileName}`, content }]);
+      const asset = {
+        ...definition,
+        archiveSizeBytes: archive.length,
+        installSizeBytes: content.length,
+        sha256: createHash('sha256').update(archive).digest('hex'),
+      };
+      return { archive, asset };
+    }),
+  );
+  const manifest = {
+    manifestVersion: 1,
+    language,
+    generatedAt: new Date().toISOString(),
+    assets: packed.map(({ asset }) => asset),
+  };
+  return [
+    ['manifest.json', Buffer.from(JSON.stringify(manifest))],
+    ...packed.map(({ asset, archive }): [string, Buffer] => [asset.archiveFileName, archive]),
+  ];
+}
+
+/** Small language data of our own, published on this machine as the large would be elsewhere. */
+export async function startLanguageFeed(port = 0) {
+  /** By path, as `en/manifest.json`. They can be changed at any time. */
+  const files = new Map<string, Buffer>();
+  for (const [language, content] of [
+    ['en', countEnglish()],
+    ['uk', listUkrainian()],
+  ] as const)
+    for (const [name, file] of await pack(language, content)) files.set(`${language}/${name}`, file);
+
+  /** Paths of which only the first half comes, as long as they stand here. */
+  const halted = new Set<string>();
+  const asked: string[] = [];
+  const answering = new Set<ServerResponse>();
+  const server = createServer((request, response) => {
+    const path = request.url!.replace('/grammar/', '');
+    const file = files.get(path);
+    asked.push(path);
+    answering.add(response.on('close', () => answering.delete(response)));
+    if (!file) response.writeHead(404).end();
+    else if (halted.has(path)) response.write(file.subarray(0, file.length / 2));
+    else response.end(file);
+  });
+  await once(server.listen(port, '127.0.0.1'), 'listening');
+  return {
+    files,
+    halted,
+    asked,
+    /** The downloads that somebody still waits for. */
+    answering,
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`,
+    stop() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
