@@ -126,10 +126,10 @@ test('a copy holds the letters typed last, and travels as a text', async () => {
   await press('New');
   await press('Import Prompt from Clipboard');
   await replaceText('[role=dialog] textarea', 'nonsense');
-  await press('Import');
+  await page.locator('[role=dialog] button::-p-text(Import)').click();
   await page.locator('[role=dialog] [role=alert]::-p-text(Unable to decode)').wait();
   await replaceText('[role=dialog] textarea', ` ${encoded} `);
-  await press('Import');
+  await page.locator('[role=dialog] button::-p-text(Import)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('input[value="Night Voice"]');
 });

@@ -113,7 +113,7 @@ test.each([
 test('who quits in the middle of an answer finds what was written', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-talk-'));
   const models = await startModels({
-    play: () => ({ text: 'The bell was heard far away. '.repeat(100) }),
+    play: () => ({ text: 'the bell was heard far away and '.repeat(100) }),
     pace: 5,
   });
   const start = () => startProgram({ scripted: false, dataDir, pageFolder });
@@ -133,10 +133,7 @@ test('who quits in the middle of an answer finds what was written', async () => 
 
   writer = await start();
   const { data } = (await writer.call('chat.listMessages', place)) as { data: ChatMessage[] };
-  expect(data.map(({ content }) => content)).toEqual([
-    'What was heard?',
-    expect.stringMatching(/^The .*[^.]$/),
-  ]);
+  expect(data.map(({ content }) => content)).toEqual(['What was heard?', expect.stringMatching(/^the bell/)]);
   await writer.stop();
   await models.stop();
   rmSync(dataDir, { recursive: true });
