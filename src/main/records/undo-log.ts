@@ -355,6 +355,17 @@ export class UndoHistoryModel {
     return this.find(and(live, inArray(log.id, ids)));
   }
 
+  /** What was done to a group's things before it was whole is one step with it, back and forth. */
+  joinWhatIsOnTop(groupId: string): void {
+    const ids = this.listUndoableGroupRange(groupId).map(({ id }) => id);
+    const end = this.db
+      .select({ createdAt: max(log.createdAt) })
+      .from(log)
+      .where(eq(log.groupId, groupId));
+    const createdAt = sql`min(${log.createdAt}, ${end})`;
+    this.db.update(log).set({ groupId, createdAt }).where(inArray(log.id, ids)).run();
+  }
+
   /** The entry and those of its action on its thing that were undone before it, thus made after it. */
   listRedoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
     const undoneByThen = lte(log.undoneAt, entry.undoneAt ?? entry.createdAt);

@@ -2,25 +2,27 @@ import { sql } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { docToPlainText } from '../../shared/documents/index';
 import { buildStory } from '../app/story';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let story: ReturnType<typeof buildStory>;
 beforeEach(() => {
   handles = createTestDatabase();
-  insertSmallNovel(handles.db, { dawn: 'Ann rows.' });
+  insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Tom waits.' });
   story = buildStory(handles);
 });
 
-const versions = () => story.sceneRevisions.list().data.map(({ contentText }) => contentText);
+const versions = (sceneId = 'dawn') =>
+  story.sceneRevisions.list({ filter: { sceneId } }).data.map(({ contentText }) => contentText);
 const text = () =>
   story.sceneRevisions.create({ sceneId: 'dawn', content: story.scenes.getOne('dawn')!.content });
 
 /** A writer who knows the text that stands there when they begin. */
-function sitDown() {
-  let __basedOn = story.scenes.getOne('dawn')!.updatedAt;
+function sitDown(sceneId = 'dawn') {
+  let __basedOn = story.scenes.getOne(sceneId)!.updatedAt;
   return (words: string) => {
-    const saved = story.scenes.update('dawn', { content: paragraph(words), __basedOn });
+    const saved = story.scenes.update(sceneId, { content: paragraph(words), __basedOn });
     __basedOn = saved.updatedAt;
     return saved.hasDisplacedText;
   };
@@ -59,3 +61,20 @@ test('one undo takes back what a reply has written, and leads to the words that 
   await story.undoHistory.redo();
   expect(text().contentText).toBe('Ann flies home.');
 });
+
+test.each(['dawn', 'noon'])(
+  'one undo takes a reply back from every scene, one redo brings it and what was typed in %s meanwhile',
+  async (typedIn) => {
+    const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
+    const texts = () => story.scenes.texts(['dawn', 'noon']).map(({ content }) => docToPlainText(content));
+    const before = texts();
+    for (const id of ['dawn', 'noon']) story.scenes.update(id, { content: paragraph('Rain.') }, options);
+    sitDown(typedIn)('Rain. It stops.');
+    const typed = texts();
+    await story.undoHistory.undo({ novelId: 'novel' });
+    expect(texts()).toEqual(before);
+    expect(versions(typedIn)).toContain('Rain. It stops.');
+    await story.undoHistory.redo({ novelId: 'novel' });
+    expect(texts()).toEqual(typed);
+  },
+);

@@ -135,6 +135,19 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         if (editor?.sceneId === 'dusk') leave();
         else editor = null;
       },
+      /** The writer goes on in one scene while the reply has come to the next. */
+      longReply() {
+        const options = { source: 'chat_tool', undoGroupId: `chat_message:${word()}` } as const;
+        leave();
+        for (const id of ['dawn', 'noon'].filter(isVisible)) {
+          story.scenes.update(id, { content: paragraph(word()) }, options);
+          vi.advanceTimersByTime(1000);
+          editor = openEditor(story, id);
+          editor.write(`${editor.read()} ${word()}`);
+          if (below(2)) leave();
+          vi.advanceTimersByTime(1000);
+        }
+      },
       restart() {
         // A power cut.
         story = buildStory(handles);
@@ -149,6 +162,15 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         if (below(2)) story = buildStory(handles);
         for (let count = 0; count < gone; count += 1) await keyStep('redo');
         expect(rows(), `${gone} steps back and forth`).toEqual(before);
+      },
+      async undoAndRedoAtOnce() {
+        const before = texts();
+        const steps = 1 + below(6);
+        let gone = 0;
+        while (gone < steps && (await story.undoHistory.undo())) gone += 1;
+        for (let count = 0; count < gone; count += 1) await story.undoHistory.redo();
+        editor = null;
+        expect(texts(), `${gone} steps back and forth`).toEqual(before);
       },
       async undoInTextAndRedoLater() {
         const scene = open();

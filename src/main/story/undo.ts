@@ -44,12 +44,12 @@ export class UndoHistoryService {
     const { id, novelId, isOneStep = !id } = request;
     const asked = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
     if (!asked || asked.undoneAt) return null;
-    this.keepTexts(asked.groupId ? this.undoLog.listUndoableGroupRange(asked.groupId) : [asked]);
-    const entry = isOneStep ? (this.undoLog.getNeighbours(asked).standing ?? asked) : asked;
-    const range = entry.groupId
-      ? this.undoLog.listUndoableGroupRange(entry.groupId)
-      : this.undoLog.listUndoableScopeRange(entry);
-    await this.write('undo', range);
+    // The page may not know yet what has come on top.
+    const latest = isOneStep ? (this.rangeOf(asked)[0] ?? asked) : asked;
+    this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
+    if (isOneStep && latest.groupId) this.undoLog.joinWhatIsOnTop(latest.groupId);
+    const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
+    await this.write('undo', this.rangeOf(entry));
     return this.undoLog.getById(entry.id);
   }
 
@@ -70,6 +70,13 @@ export class UndoHistoryService {
     const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
     await this.write('redo', range);
     return this.undoLog.getById(entry.id);
+  }
+
+  /** What goes back with an entry. */
+  private rangeOf(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    return entry.groupId
+      ? this.undoLog.listUndoableGroupRange(entry.groupId)
+      : this.undoLog.listUndoableScopeRange(entry);
   }
 
   /** What was typed since the last version of a scene becomes one, and a step, before its text makes way. */
