@@ -5,29 +5,29 @@ const FIRST_COLOR = 'rgb(17, 17, 24)';
 
 /** What a window shows until its page comes: the colour that pages had last, so that a start does not flash. */
 export class Backdrop {
-  readonly #file: string;
-  #color: string;
+  private readonly file: string;
+  private css: string;
 
   constructor(profileFolder: string) {
-    this.#file = join(profileFolder, 'Backdrop');
-    this.#color = readColor(this.#file) ?? FIRST_COLOR;
+    this.file = join(profileFolder, 'Backdrop');
+    this.css = readColor(this.file) ?? FIRST_COLOR;
   }
 
   get document(): string {
-    return `<title>Tamberlyn</title><body style="background:${this.#color}">`;
+    return `<title>Tamberlyn</title><body style="background:${this.css}">`;
   }
 
   get color() {
-    const [r = 0, g = 0, b = 0] = this.#color.match(/\d+/g)!.map(Number);
+    const [r = 0, g = 0, b = 0] = this.css.match(/\d+/g)!.map(Number);
     return { r, g, b, a: 1 };
   }
 
   /** Takes a colour as a page computes it. */
   remember(color: string) {
-    if (!isColor(color) || color === this.#color) return;
-    this.#color = color;
+    if (!isColor(color) || color === this.css) return;
+    this.css = color;
     try {
-      writeFileSync(this.#file, color);
+      writeFileSync(this.file, color);
     } catch {
       // Then the next start begins in another colour. Closing goes on.
     }

@@ -8,26 +8,26 @@ const PATIENCE = 5000;
 
 /** A browser that nobody but the program talks to. It ends with the program, however that ends. */
 export class BrowserProcess {
-  readonly #process: ChildProcess;
+  private readonly process: ChildProcess;
   readonly line: DebuggingLine;
   /** How it ended: its exit status, null when it was killed, and the last that it said. */
   readonly ended: Promise<{ exitCode: number | null; lastWords: string }>;
 
   constructor(executable: string, args: string[]) {
-    this.#process = spawn(executable, ['--remote-debugging-pipe', ...args], {
+    this.process = spawn(executable, ['--remote-debugging-pipe', ...args], {
       // A signal for the program's own group, as a terminal sends it, lets the page save first.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
-    const [, , words, writer, reader] = this.#process.stdio;
+    const [, , words, writer, reader] = this.process.stdio;
     this.line = new DebuggingLine(writer as Writable, reader as Readable);
     let lastWords = '';
     (words as Readable).on('data', (text) => {
       lastWords = (lastWords + text).slice(-2000);
     });
     this.ended = new Promise((resolve) => {
-      this.#process.once('error', (error) => resolve({ exitCode: null, lastWords: error.message }));
-      this.#process.once('exit', (exitCode) => resolve({ exitCode, lastWords }));
+      this.process.once('error', (error) => resolve({ exitCode: null, lastWords: error.message }));
+      this.process.once('exit', (exitCode) => resolve({ exitCode, lastWords }));
     });
   }
 
@@ -35,7 +35,7 @@ export class BrowserProcess {
     this.line.browser.send('Browser.close').catch(() => {});
     const timer = new AbortController();
     const late = wait(PATIENCE, 'late', { signal: timer.signal }).catch(() => {});
-    if ((await Promise.race([this.ended, late])) === 'late') this.#process.kill('SIGKILL');
+    if ((await Promise.race([this.ended, late])) === 'late') this.process.kill('SIGKILL');
     timer.abort();
   }
 }

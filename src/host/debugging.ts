@@ -23,70 +23,70 @@ const END = 0;
 
 /** The debugging line of a browser: JSON in both directions through a pipe, each message closed by a zero byte. */
 export class DebuggingLine {
-  readonly #writer: Writable;
-  readonly #sessions = new Map<string | undefined, Session>();
-  readonly #commands = new Map<number, Command>();
-  readonly #messages = new Signal<BrowserMessage>();
-  readonly onMessage = this.#messages.subscribe;
-  #lastId = 0;
+  private readonly writer: Writable;
+  private readonly sessions = new Map<string | undefined, Session>();
+  private readonly commands = new Map<number, Command>();
+  private readonly messages = new Signal<BrowserMessage>();
+  readonly onMessage = this.messages.subscribe;
+  private lastId = 0;
   /** Speaks with the browser itself. */
   readonly browser: Session;
 
   constructor(writer: Writable, reader: Readable) {
-    this.#writer = writer;
-    this.browser = this.#session(undefined);
+    this.writer = writer;
+    this.browser = this.session(undefined);
     writer.on('error', () => {});
     reader.on('error', () => {});
-    reader.on('close', () => this.#close());
-    readMessages(reader, (message) => this.#receive(message));
+    reader.on('close', () => this.close());
+    readMessages(reader, (message) => this.receive(message));
   }
 
   /** Speaks with one page of the browser. */
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
-    return this.#session(sessionId);
+    return this.session(sessionId);
   }
 
   write(message: BrowserMessage) {
-    this.#writer.write(`${JSON.stringify(message)}\0`);
+    this.writer.write(`${JSON.stringify(message)}\0`);
   }
 
-  #session(sessionId: string | undefined): Session {
-    const session = new Session((method, params) => this.#command(method, params, sessionId));
-    this.#sessions.set(sessionId, session);
+  private session(sessionId: string | undefined): Session {
+    const session = new Session((method, params) => this.command(method, params, sessionId));
+    this.sessions.set(sessionId, session);
     return session;
   }
 
-  #command(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
+  private command(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
     return new Promise((resolve, reject) => {
-      if (!this.#writer.writable) return reject(new Error(`${method}: the browser is gone.`));
-      this.#lastId += 1;
-      this.#commands.set(this.#lastId, { method, resolve, reject });
-      this.write({ id: this.#lastId, method, params, sessionId });
+      if (!this.writer.writable) return reject(new Error(`${method}: the browser is gone.`));
+      this.lastId += 1;
+      this.commands.set(this.lastId, { method, resolve, reject });
+      this.write({ id: this.lastId, method, params, sessionId });
     });
   }
 
-  #receive(message: BrowserMessage) {
+  private receive(message: BrowserMessage) {
     const { id, method, params, sessionId, result, error } = message;
-    const command = id === undefined ? undefined : this.#commands.get(id);
+    const command = id === undefined ? undefined : this.commands.get(id);
     if (command) {
-      this.#commands.delete(id!);
+      this.commands.delete(id!);
       if (error) command.reject(new Error(`${command.method}: ${error.message}`));
       else command.resolve(result as never);
-    } else if (method) this.#sessions.get(sessionId)?.emit(method, params);
-    this.#messages.emit(message);
+    } else if (method) this.sessions.get(sessionId)?.emit(method, params);
+    this.messages.emit(message);
   }
 
-  #close() {
-    for (const { method, reject } of this.#commands.values())
+  private close() {
+    for (const { method, reject } of this.commands.values())
       reject(new Error(`${method}: the browser is gone.`));
-    this.#commands.clear();
+    this.commands.clear();
   }
 }
 
 /** The commands and events of the browser, or of one page. */
 export class Session {
-  readonly #events = new EventEmitter();
+  private readonly events = new EventEmitter();
   readonly send: CDPSession['send'];
 
   constructor(command: (method: string, params: unknown) => Promise<never>) {
@@ -94,11 +94,11 @@ export class Session {
   }
 
   on<Name extends keyof CDPEvents>(name: Name, listener: (event: CDPEvents[Name]) => void) {
-    this.#events.on(name, listener);
+    this.events.on(name, listener);
   }
 
   emit(name: string, event: unknown) {
-    this.#events.emit(name, event);
+    this.events.emit(name, event);
   }
 }
 

@@ -39,51 +39,51 @@ export interface DesktopOptions {
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
-  readonly #options: DesktopOptions;
-  readonly #visible: boolean;
-  readonly #bridgeSource: string;
-  readonly #end: LineEnd;
-  readonly #backdrop: Backdrop;
-  readonly #browser: BrowserProcess;
-  readonly #ready: Promise<void>;
-  readonly #windows = new Map<string, DesktopWindow>();
+  private readonly options: DesktopOptions;
+  private readonly visible: boolean;
+  private readonly bridgeSource: string;
+  private readonly end: LineEnd;
+  private readonly backdrop: Backdrop;
+  private readonly browser: BrowserProcess;
+  private readonly ready: Promise<void>;
+  private readonly windowsById = new Map<string, DesktopWindow>();
   /** The window that comes with the browser, until somebody takes it. */
-  #first: Promise<string> | undefined;
-  #greetFirst: ((id: string) => void) | undefined;
+  private first: Promise<string> | undefined;
+  private greetFirst: ((id: string) => void) | undefined;
   /** Windows that were asked for and have not come yet, by the path that they will ask for. */
-  readonly #awaited = new Map<string, (id: string) => void>();
-  readonly #ended = new Signal<{ exitCode: number | null }>();
+  private readonly awaited = new Map<string, (id: string) => void>();
+  private readonly ended = new Signal<{ exitCode: number | null }>();
 
   /** The browser is gone, and with it go the windows that were still open. */
-  readonly onEnded = this.#ended.subscribe;
+  readonly onEnded = this.ended.subscribe;
 
   constructor(options: DesktopOptions) {
-    this.#options = options;
-    this.#visible = options.visible && hasDisplay();
-    if (options.visible && !this.#visible)
+    this.options = options;
+    this.visible = options.visible && hasDisplay();
+    if (options.visible && !this.visible)
       options.log.warn('There is no display: the windows stay invisible.');
-    this.#bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
+    this.bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
     writePreferences(options.profileFolder);
-    this.#backdrop = new Backdrop(options.profileFolder);
-    this.#browser = new BrowserProcess(needBrowser(), this.#browserArguments());
-    this.#end = {
+    this.backdrop = new Backdrop(options.profileFolder);
+    this.browser = new BrowserProcess(needBrowser(), this.browserArguments());
+    this.end = {
       answers: options.answers,
       parcels: new Parcels(join(options.profileFolder, 'Parcels')),
-      browser: this.#browser.line.browser,
+      browser: this.browser.line.browser,
     };
-    this.#first = new Promise((greet) => {
-      this.#greetFirst = greet;
+    this.first = new Promise((greet) => {
+      this.greetFirst = greet;
     });
-    this.#ready = this.#listen();
+    this.ready = this.listen();
     // A browser that never came up is told to whoever opens the first window.
-    this.#ready.then(
-      () => this.#browser.ended.then(({ exitCode }) => this.#leave(exitCode)),
+    this.ready.then(
+      () => this.browser.ended.then(({ exitCode }) => this.leave(exitCode)),
       () => {},
     );
   }
 
   get windows(): DesktopWindow[] {
-    return [...this.#windows.values()];
+    return [...this.windowsById.values()];
   }
 
   /** The pages of all windows, and of the layers over them. */
@@ -93,20 +93,20 @@ export class Desktop {
 
   /** The line to the browser, for tests and measurements. */
   get line(): DebuggingLine {
-    return this.#browser.line;
+    return this.browser.line;
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
-    await this.#ready;
-    const id = await (this.#takeFirst() ?? this.#newWindow(options));
+    await this.ready;
+    const id = await (this.takeFirst() ?? this.newWindow(options));
     const own = await this.line.attach(id);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
-    const window = new DesktopWindow(id, address, own, options, this.#end);
-    this.#windows.set(id, window);
-    window.onCloseAsked(async () => this.#backdrop.remember(await window.readColor()));
-    const screen = this.#visible ? window.screenSize() : null;
+    const window = new DesktopWindow(id, address, own, options, this.end);
+    this.windowsById.set(id, window);
+    window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
+    const screen = this.visible ? window.screenSize() : null;
     await Promise.all([
-      window.prepare(this.#bridgeSource, this.#backdrop.color),
+      window.prepare(this.bridgeSource, this.backdrop.color),
       window.takeSize(await screen),
     ]);
     await window.load(address);
@@ -115,7 +115,7 @@ export class Desktop {
 
   /** Where the writer wants a file to go; null when the question was closed without an answer. */
   async askWhereToSave(question: SaveQuestion): Promise<string | null> {
-    if (!this.#visible) return null;
+    if (!this.visible) return null;
     const answer = await askWhereToSave(question);
     if (answer !== 'no dialog') return answer.path;
     const [window] = this.windows;
@@ -124,98 +124,98 @@ export class Desktop {
 
   async close() {
     await Promise.all(this.windows.map((window) => window.close()));
-    await this.#browser.close();
+    await this.browser.close();
   }
 
   /** Every page of the browser, and every request of every page, passes here. */
-  async #listen() {
+  private async listen() {
     const { browser } = this.line;
-    browser.on('Target.targetCreated', ({ targetInfo }) => this.#mindNewTarget(targetInfo));
-    browser.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.mindNewTarget(targetInfo));
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.forget(targetId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      this.#windows.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
+      this.windowsById.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
     );
-    const { pageFolder, headers } = this.#options;
+    const { pageFolder, headers } = this.options;
     const listening = Promise.all([
       servePages(browser, {
         pageFolder,
         headers,
-        backdrop: this.#backdrop,
-        welcome: (...visit) => this.#welcome(...visit),
+        backdrop: this.backdrop,
+        welcome: (...visit) => this.welcome(...visit),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
     ]).then(
       () => 'listens',
-      () => this.#browser.ended,
+      () => this.browser.ended,
     );
     const silence = wait(PATIENCE, 'is silent', { ref: false });
-    const outcome = await Promise.race([listening, this.#browser.ended, silence]);
+    const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
     if (typeof outcome === 'object')
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 
-  #browserArguments(): string[] {
-    const { profileFolder, firstWindow, scale } = this.#options;
+  private browserArguments(): string[] {
+    const { profileFolder, firstWindow, scale } = this.options;
     return [
       ...BROWSER_MANNERS,
       ...windowArguments(
         profileFolder,
         firstWindow,
-        `data:text/html,${encodeURIComponent(this.#backdrop.document)}`,
+        `data:text/html,${encodeURIComponent(this.backdrop.document)}`,
       ),
-      ...(this.#visible ? [] : ['--headless=new']),
+      ...(this.visible ? [] : ['--headless=new']),
       ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
       // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ];
   }
 
-  #takeFirst(): Promise<string> | undefined {
-    const first = this.#first;
-    this.#first = undefined;
+  private takeFirst(): Promise<string> | undefined {
+    const first = this.first;
+    this.first = undefined;
     return first;
   }
 
   /** A window opened from another one comes up at once; without one, a second start of the browser brings it. */
-  async #newWindow(size: Size): Promise<string> {
+  private async newWindow(size: Size): Promise<string> {
     const path = `/opening/${randomUUID()}`;
-    const come = new Promise<string>((resolve) => this.#awaited.set(path, resolve));
+    const come = new Promise<string>((resolve) => this.awaited.set(path, resolve));
     const opener = this.windows.find((window) => window.isResponsive);
     if (opener) await opener.openAnother(ORIGIN + path, size.width, size.height);
-    else spawn(findBrowser()!, windowArguments(this.#options.profileFolder, size, ORIGIN + path));
+    else spawn(findBrowser()!, windowArguments(this.options.profileFolder, size, ORIGIN + path));
     return come;
   }
 
   /** A window that the program did not ask for, by a key or by a page, goes again. */
-  #mindNewTarget({ type, targetId, url }: Protocol.Target.TargetInfo) {
+  private mindNewTarget({ type, targetId, url }: Protocol.Target.TargetInfo) {
     if (type !== 'page' || url.startsWith('devtools:')) return;
-    if (this.#greetFirst) {
-      this.#greetFirst(targetId);
-      this.#greetFirst = undefined;
-    } else if (!this.#windows.has(targetId) && this.#awaited.size === 0)
+    if (this.greetFirst) {
+      this.greetFirst(targetId);
+      this.greetFirst = undefined;
+    } else if (!this.windowsById.has(targetId) && this.awaited.size === 0)
       this.line.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   /** Documents go only into frames that the program opened. */
-  #welcome(frame: string, address: URL): Welcome {
+  private welcome(frame: string, address: URL): Welcome {
     if (this.windows.some((window) => window.pageOf(frame))) return 'page';
-    const greet = this.#awaited.get(address.pathname);
+    const greet = this.awaited.get(address.pathname);
     if (!greet) return 'nothing';
-    this.#awaited.delete(address.pathname);
+    this.awaited.delete(address.pathname);
     greet(frame);
     return 'blank';
   }
 
-  #forget(id: string) {
-    const window = this.#windows.get(id);
-    this.#windows.delete(id);
+  private forget(id: string) {
+    const window = this.windowsById.get(id);
+    this.windowsById.delete(id);
     window?.depart();
   }
 
-  #leave(exitCode: number | null) {
-    this.#ended.emit({ exitCode });
-    for (const id of [...this.#windows.keys()]) this.#forget(id);
+  private leave(exitCode: number | null) {
+    this.ended.emit({ exitCode });
+    for (const id of [...this.windowsById.keys()]) this.forget(id);
   }
 }
 

@@ -30,43 +30,41 @@ export async function placeLayer(session: Session): Promise<Place> {
 
 /** A transparent page that lies exactly over the page of a window. */
 export class Layer extends FramePage {
-  readonly #session: Session;
-  readonly #place: Place;
-  readonly #loaded = new Signal();
-  readonly #pointerMoved = new Signal<Point>();
-  readonly onPointerMove = this.#pointerMoved.subscribe;
-  readonly onLoaded = this.#loaded.subscribe;
+  private readonly place: Place;
+  private readonly loaded = new Signal();
+  private readonly pointerMoved = new Signal<Point>();
+  readonly onPointerMove = this.pointerMoved.subscribe;
+  readonly onLoaded = this.loaded.subscribe;
 
   constructor(session: Session, end: LineEnd, place: Place) {
     super(session, end);
-    this.#session = session;
-    this.#place = place;
+    this.place = place;
     this.notes.subscribe(({ name, payload }) => {
-      if (name === 'loaded') this.#loaded.emit();
-      if (name === 'pointer') this.#pointerMoved.emit(payload as Point);
+      if (name === 'loaded') this.loaded.emit();
+      if (name === 'pointer') this.pointerMoved.emit(payload as Point);
     });
   }
 
   load(address: string) {
-    return this.#onElement('function (address) { this.src = address }', address);
+    return this.onElement('function (address) { this.src = address }', address);
   }
 
   show(isShown: boolean) {
-    this.#style('visibility', isShown ? 'visible' : 'hidden');
+    this.style('visibility', isShown ? 'visible' : 'hidden');
   }
 
   /** Whether a click lands here or on the page below. */
   takeMouse(takes: boolean) {
-    this.#style('pointerEvents', takes ? 'auto' : 'none');
+    this.style('pointerEvents', takes ? 'auto' : 'none');
   }
 
-  #style(name: string, value: string) {
-    this.#onElement('function (name, value) { this.style[name] = value }', name, value).catch(() => {});
+  private style(name: string, value: string) {
+    this.onElement('function (name, value) { this.style[name] = value }', name, value).catch(() => {});
   }
 
-  async #onElement(functionDeclaration: string, ...values: string[]) {
-    await this.#session.send('Runtime.callFunctionOn', {
-      objectId: this.#place.element,
+  private async onElement(functionDeclaration: string, ...values: string[]) {
+    await this.session.send('Runtime.callFunctionOn', {
+      objectId: this.place.element,
       functionDeclaration,
       arguments: values.map((value) => ({ value })),
     });

@@ -42,69 +42,69 @@ const HOST_CHANNEL = 'host:';
 
 /** The line to one frame of a browser page. Its context changes with every load; who speaks is told by the context. */
 export class FramePage implements Page {
-  readonly #session: Session;
-  readonly #end: LineEnd;
-  readonly #gone = new Signal();
-  readonly onGone = this.#gone.subscribe;
+  protected readonly session: Session;
+  protected readonly end: LineEnd;
+  private readonly gone = new Signal();
+  readonly onGone = this.gone.subscribe;
   /** What the bridge script tells the host alone. */
   protected readonly notes = new Signal<{ name: string; payload: unknown }>();
-  #open = true;
-  #context: number | null = null;
+  private open = true;
+  private context: number | null = null;
   /** The element of this load that takes parcels. */
-  #inbox: string | undefined;
+  private inbox: string | undefined;
 
   constructor(session: Session, end: LineEnd) {
-    this.#session = session;
-    this.#end = end;
+    this.session = session;
+    this.end = end;
   }
 
   /** The page was loaded, for the first time or anew. */
   async enter(context: number) {
-    this.#context = context;
-    this.#inbox = undefined;
+    this.context = context;
+    this.inbox = undefined;
     const inbox = await this.evaluate(`${RECEIVER}.inbox`);
-    if (this.#context === context) this.#inbox = inbox?.objectId;
+    if (this.context === context) this.inbox = inbox?.objectId;
   }
 
   get isOpen() {
-    return this.#open;
+    return this.open;
   }
 
   send(channel: string, payload?: unknown): boolean {
-    if (this.#open) this.#deliver(this.#context, { channel, payload });
-    return this.#open;
+    if (this.open) this.deliver(this.context, { channel, payload });
+    return this.open;
   }
 
   /** The page is gone for good. */
   depart() {
-    if (!this.#open) return;
-    this.#open = false;
-    this.#gone.emit();
+    if (!this.open) return;
+    this.open = false;
+    this.gone.emit();
   }
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel === 'host:unpacked') this.#end.parcels.remove(String(payload));
+    if (channel === 'host:unpacked') this.end.parcels.remove(String(payload));
     else if (channel.startsWith(HOST_CHANNEL))
       this.notes.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
-    else if (id === undefined) this.#end.answers.tell(channel, payload, this);
-    else this.#answer(id, channel, payload);
+    else if (id === undefined) this.end.answers.tell(channel, payload, this);
+    else this.answer(id, channel, payload);
   }
 
-  async #answer(id: number, channel: string, payload: unknown) {
-    const context = this.#context;
+  private async answer(id: number, channel: string, payload: unknown) {
+    const context = this.context;
     try {
-      this.#deliver(context, { id, payload: await this.#end.answers.ask(channel, payload, this) });
+      this.deliver(context, { id, payload: await this.end.answers.ask(channel, payload, this) });
     } catch (error) {
-      this.#deliver(context, { id, error: String(error) });
+      this.deliver(context, { id, error: String(error) });
     }
   }
 
   /** A page that went away or was loaded again since it asked misses nothing: nobody there waits any more. */
-  #deliver(context: number | null, message: object) {
+  private deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
-    if (context === null || context !== this.#context) return;
-    if (json.length > PARCEL_SIZE && this.#inbox) this.#sendParcel(this.#inbox, json);
+    if (context === null || context !== this.context) return;
+    if (json.length > PARCEL_SIZE && this.inbox) this.sendParcel(this.inbox, json);
     // Written out in a script, a field of this name would set the object's prototype.
     else
       this.evaluate(
@@ -112,15 +112,15 @@ export class FramePage implements Page {
       );
   }
 
-  #sendParcel(inbox: string, json: string) {
-    const files = [this.#end.parcels.pack(json)];
-    this.#session.send('DOM.setFileInputFiles', { objectId: inbox, files }).catch(() => {});
+  private sendParcel(inbox: string, json: string) {
+    const files = [this.end.parcels.pack(json)];
+    this.session.send('DOM.setFileInputFiles', { objectId: inbox, files }).catch(() => {});
   }
 
   protected async evaluate(expression: string, userGesture = false) {
-    if (this.#context === null || !this.#open) return undefined;
-    const contextId = this.#context;
-    const evaluated = this.#session.send('Runtime.evaluate', { contextId, expression, userGesture });
+    if (this.context === null || !this.open) return undefined;
+    const contextId = this.context;
+    const evaluated = this.session.send('Runtime.evaluate', { contextId, expression, userGesture });
     return evaluated.then(
       ({ result }) => result,
       () => undefined,

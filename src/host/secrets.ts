@@ -14,17 +14,17 @@ const BEFORE_ASKING_AGAIN = 60_000;
 
 /** Seals what nobody but the program may read, so that it can lie in a file or a table. */
 export class Secrets {
-  readonly #folder: string;
-  #key: Promise<Buffer> | undefined;
+  private readonly folder: string;
+  private key: Promise<Buffer> | undefined;
 
   /** `folder`: where the key lies on a machine without a keyring. */
   constructor(folder: string) {
-    this.#folder = folder;
+    this.folder = folder;
   }
 
   async seal(text: string): Promise<string> {
     const nonce = randomBytes(NONCE_LENGTH);
-    const cipher = createCipheriv(CIPHER, await this.#takeKey(), nonce);
+    const cipher = createCipheriv(CIPHER, await this.takeKey(), nonce);
     const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
     return PREFIX + Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
   }
@@ -36,27 +36,27 @@ export class Secrets {
   async open(text: string): Promise<string> {
     if (!text.startsWith(PREFIX)) return text;
     const bytes = Buffer.from(text.slice(PREFIX.length), 'base64');
-    const decipher = createDecipheriv(CIPHER, await this.#takeKey(), bytes.subarray(0, NONCE_LENGTH));
+    const decipher = createDecipheriv(CIPHER, await this.takeKey(), bytes.subarray(0, NONCE_LENGTH));
     decipher.setAuthTag(bytes.subarray(NONCE_LENGTH, NONCE_LENGTH + TAG_LENGTH));
     const sealed = bytes.subarray(NONCE_LENGTH + TAG_LENGTH);
     return Buffer.concat([decipher.update(sealed), decipher.final()]).toString('utf8');
   }
 
-  #takeKey(): Promise<Buffer> {
-    if (!this.#key) {
-      this.#key = this.#findKey().then((key) => Buffer.from(key, 'base64'));
-      this.#key.catch(() =>
+  private takeKey(): Promise<Buffer> {
+    if (!this.key) {
+      this.key = this.findKey().then((key) => Buffer.from(key, 'base64'));
+      this.key.catch(() =>
         setTimeout(() => {
-          this.#key = undefined;
+          this.key = undefined;
         }, BEFORE_ASKING_AGAIN).unref(),
       );
     }
-    return this.#key;
+    return this.key;
   }
 
   /** Where the first key was kept, every later one is looked for: another place could not open what it sealed. */
-  async #findKey(): Promise<string> {
-    const file = join(this.#folder, 'key');
+  private async findKey(): Promise<string> {
+    const file = join(this.folder, 'key');
     const held = existsSync(file) ? readFileSync(file, 'utf8') : null;
     if (held) return held === IN_KEYRING ? keyringKey() : held;
     const fromKeyring = await keyringKey().catch(() => null);

@@ -41,59 +41,63 @@ const PROGRESS_INTERVAL = 200;
 
 /** Fetches a newer release of the program and puts it in the place of the old one. */
 export class Updater {
-  readonly #options: UpdaterOptions;
-  readonly #events = new Signal<UpdaterEvent>();
-  readonly onEvent = this.#events.subscribe;
-  #feed: UpdateFeed | undefined;
-  #download: AbortController | undefined;
-  #downloaded: string | undefined;
+  private readonly options: UpdaterOptions;
+  private readonly events = new Signal<UpdaterEvent>();
+  readonly onEvent = this.events.subscribe;
+  private feed: UpdateFeed | undefined;
+  private download: AbortController | undefined;
+  private downloaded: string | undefined;
 
   constructor(options: UpdaterOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   setFeed(feed: UpdateFeed) {
-    this.#feed = feed;
+    this.feed = feed;
   }
 
   /** Looks for a newer release and downloads it. Everything is told by events, failures too. */
   async checkForUpdates() {
-    if (!this.#feed || this.#download) return;
+    if (!this.feed || this.download) return;
     const download = new AbortController();
-    this.#download = download;
+    this.download = download;
     try {
-      await this.#fetchNewer(this.#feed, download.signal);
+      await this.fetchNewer(this.feed, download.signal);
     } catch (error) {
-      if (!download.signal.aborted) this.#events.emit({ name: 'error', error: error as Error });
+      if (!download.signal.aborted) this.events.emit({ name: 'error', error: error as Error });
     } finally {
-      this.#download = undefined;
+      this.download = undefined;
     }
   }
 
   cancel() {
-    this.#download?.abort();
+    this.download?.abort();
   }
 
-  async #fetchNewer({ url, headers }: UpdateFeed, signal: AbortSignal) {
-    this.#events.emit({ name: 'checking-for-update' });
+  private async fetchNewer({ url, headers }: UpdateFeed, signal: AbortSignal) {
+    this.events.emit({ name: 'checking-for-update' });
     const answer = await succeed(fetch(url, { headers, signal }));
-    const release = parseReleaseInfo(await answer.json(), this.#options.version);
-    if (!release?.url || !release.version || compareVersions(release.version, this.#options.version) <= 0) {
-      this.#events.emit({ name: 'update-not-available' });
+    const release = parseReleaseInfo(await answer.json(), this.options.version);
+    if (!release?.url || !release.version || compareVersions(release.version, this.options.version) <= 0) {
+      this.events.emit({ name: 'update-not-available' });
       return;
     }
-    this.#events.emit({ name: 'update-available', info: release });
-    this.#downloaded = await this.#fetchPackage(new URL(release.url, url), headers, signal);
-    this.#events.emit({ name: 'update-downloaded', info: release });
+    this.events.emit({ name: 'update-available', info: release });
+    this.downloaded = await this.fetchPackage(new URL(release.url, url), headers, signal);
+    this.events.emit({ name: 'update-downloaded', info: release });
   }
 
-  async #fetchPackage(url: URL, headers: Record<string, string>, signal: AbortSignal): Promise<string> {
+  private async fetchPackage(
+    url: URL,
+    headers: Record<string, string>,
+    signal: AbortSignal,
+  ): Promise<string> {
     const answer = await succeed(fetch(url, { headers, signal }));
-    const file = join(this.#options.downloadFolder, 'update.zip');
+    const file = join(this.options.downloadFolder, 'update.zip');
     await mkdir(dirname(file), { recursive: true });
     const total = Number(answer.headers.get('content-length')) || 0;
     const counter = countBytes(total, (progress) =>
-      this.#events.emit({ name: 'download-progress', progress }),
+      this.events.emit({ name: 'download-progress', progress }),
     );
     await pipeline(Readable.fromWeb(answer.body as never), counter, createWriteStream(file), { signal });
     return file;
@@ -101,12 +105,12 @@ export class Updater {
 
   /** Puts the downloaded release in the program's place; the old one returns when that fails. */
   async install() {
-    if (!this.#downloaded) throw new Error('No update has been downloaded.');
-    const { programFolder } = this.#options;
+    if (!this.downloaded) throw new Error('No update has been downloaded.');
+    const { programFolder } = this.options;
     if (existsSync(join(programFolder, '.git'))) throw new Error('A working copy is not updated.');
     const [fresh, old] = [`${programFolder}.new`, `${programFolder}.old`];
     await rm(fresh, { recursive: true, force: true });
-    await unpack(this.#downloaded, fresh);
+    await unpack(this.downloaded, fresh);
     await access(join(fresh, 'dist', 'main', 'main.js'));
     await rm(old, { recursive: true, force: true });
     await rename(programFolder, old);
@@ -115,12 +119,12 @@ export class Updater {
       throw error;
     });
     await rm(old, { recursive: true, force: true });
-    await rm(this.#downloaded, { force: true });
+    await rm(this.downloaded, { force: true });
   }
 
   /** Starts the program anew, beside the one that is about to end. */
   restart() {
-    const program = join(this.#options.programFolder, 'dist', 'main', 'main.js');
+    const program = join(this.options.programFolder, 'dist', 'main', 'main.js');
     spawn(process.execPath, [program], { detached: true, stdio: 'ignore' }).unref();
   }
 }

@@ -32,84 +32,80 @@ const RESIZE_REST = 250;
 
 export class DesktopWindow extends FramePage {
   readonly id: string;
-  readonly #session: Session;
-  readonly #options: WindowOptions;
-  readonly #end: LineEnd;
-  readonly #layers = new Map<string, Layer>();
-  readonly #closeAsked = new Signal();
-  readonly #pointerMoved = new Signal<Point>();
-  readonly #crashed = new Signal<PageFault>();
-  readonly #maximizeChanged = new Signal<boolean>();
-  #title: string | undefined;
-  #address: string;
-  #hasCrashed = false;
-  #state: State = 'normal';
+  private readonly options: WindowOptions;
+  private readonly layersByFrame = new Map<string, Layer>();
+  private readonly closeAsked = new Signal();
+  private readonly pointerMoved = new Signal<Point>();
+  private readonly crashed = new Signal<PageFault>();
+  private readonly maximizeChanged = new Signal<boolean>();
+  private title: string | undefined;
+  private loadedAddress: string;
+  private hasCrashed = false;
+  private state: State = 'normal';
   /** What becomes of the navigation that is under way. */
-  #leaving: 'allowed' | 'refused' | null = null;
-  #rest: NodeJS.Timeout | undefined;
+  private leaving: 'allowed' | 'refused' | null = null;
+  private rest: NodeJS.Timeout | undefined;
 
   /** The writer wants to close the window. It stays until `close` is called. */
-  readonly onCloseAsked = this.#closeAsked.subscribe;
+  readonly onCloseAsked = this.closeAsked.subscribe;
   /** The page's process ended. Its window can only be closed, or load the page again. */
-  readonly onCrashed = this.#crashed.subscribe;
+  readonly onCrashed = this.crashed.subscribe;
   /** Where the pointer is over the page, whichever layer it is on. Outside the window it is above its top edge. */
-  readonly onPointerMove = this.#pointerMoved.subscribe;
+  readonly onPointerMove = this.pointerMoved.subscribe;
   /** True when the window fills the screen, false when it no longer does. */
-  readonly onMaximizeChange = this.#maximizeChanged.subscribe;
+  readonly onMaximizeChange = this.maximizeChanged.subscribe;
 
   constructor(id: string, address: string, session: Session, options: WindowOptions, end: LineEnd) {
     super(session, end);
     this.id = id;
-    this.#address = address;
-    this.#session = session;
-    this.#options = options;
-    this.#end = end;
-    this.#title = options.title;
+    this.loadedAddress = address;
+    this.options = options;
+    this.title = options.title;
     this.notes.subscribe(({ name, payload }) => {
-      if (name === 'pointer') this.#pointerMoved.emit(payload as Point);
-      if (name === 'loaded') this.#greet();
-      if (name === 'resized') this.#followSize();
+      if (name === 'pointer') this.pointerMoved.emit(payload as Point);
+      if (name === 'loaded') this.greet();
+      if (name === 'resized') this.followSize();
     });
   }
 
   /** Everything that must stand before the first document loads. */
   async prepare(bridgeSource: string, color: Protocol.DOM.RGBA) {
-    this.#holdOnLeaving();
-    this.#session.on('Page.frameDetached', ({ frameId }) => this.#forgetLayer(frameId));
+    this.holdOnLeaving();
+    this.session.on('Page.frameDetached', ({ frameId }) => this.forgetLayer(frameId));
     await Promise.all([
-      layLine(this.#session, bridgeSource, (frame) => this.pageOf(frame)),
+      layLine(this.session, bridgeSource, (frame) => this.pageOf(frame)),
       // By itself the browser shows a white sheet between two documents.
-      this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
+      this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
   }
 
   /** The page can be asked something. */
   get isResponsive() {
-    return this.isOpen && !this.#hasCrashed;
+    return this.isOpen && !this.hasCrashed;
   }
 
   /** The page that the program opened in this frame. */
   pageOf(frame: string): FramePage | undefined {
-    return frame === this.id ? this : this.#layers.get(frame);
+    return frame === this.id ? this : this.layersByFrame.get(frame);
   }
 
   get layers(): Layer[] {
-    return [...this.#layers.values()];
+    return [...this.layersByFrame.values()];
   }
 
   /** Lays a transparent page over this one. It goes when this page goes or is loaded again. */
   async openLayer(route: string): Promise<Layer> {
-    const place = await placeLayer(this.#session);
-    const layer = new Layer(this.#session, this.#end, place);
-    this.#layers.set(place.frame, layer);
-    layer.onPointerMove((point) => this.#pointerMoved.emit(point));
+    const place = await placeLayer(this.session);
+    const layer = new Layer(this.session, this.end, place);
+    this.layersByFrame.set(place.frame, layer);
+    layer.onPointerMove((point) => this.pointerMoved.emit(point));
     await layer.load(`/?layer=${place.frame}#${route}`);
     return layer;
   }
 
   /** Does one of the browser's editing commands with the text in focus. */
   async edit(command: string) {
-    await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+    await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   /** Pages tell where the pointer is only while somebody wants to know. */
@@ -117,28 +113,28 @@ export class DesktopWindow extends FramePage {
     this.send('host:watch-pointer', isWatched);
   }
 
-  #forgetLayer(frame: string) {
-    this.#layers.get(frame)?.depart();
-    this.#layers.delete(frame);
+  private forgetLayer(frame: string) {
+    this.layersByFrame.get(frame)?.depart();
+    this.layersByFrame.delete(frame);
   }
 
   override depart() {
-    for (const frame of [...this.#layers.keys()]) this.#forgetLayer(frame);
+    for (const frame of [...this.layersByFrame.keys()]) this.forgetLayer(frame);
     super.depart();
   }
 
   /** A browser gives a further window the size of the last one. One that the screen cannot hold fills the screen. */
   async takeSize(screen: Size | null) {
-    const width = Math.min(this.#options.width, screen?.width ?? Number.POSITIVE_INFINITY);
-    const height = Math.min(this.#options.height, screen?.height ?? Number.POSITIVE_INFINITY);
-    const { bounds } = await this.#place();
-    if (bounds.width !== width || bounds.height !== height) await this.#change({ width, height });
-    if (width < this.#options.width || height < this.#options.height) await this.#changeState('maximized');
+    const width = Math.min(this.options.width, screen?.width ?? Number.POSITIVE_INFINITY);
+    const height = Math.min(this.options.height, screen?.height ?? Number.POSITIVE_INFINITY);
+    const { bounds } = await this.place();
+    if (bounds.width !== width || bounds.height !== height) await this.change({ width, height });
+    if (width < this.options.width || height < this.options.height) await this.changeState('maximized');
   }
 
   /** The room on the screen for a window with the frame around it. */
   async screenSize(): Promise<Size> {
-    const { result } = await this.#session.send('Runtime.evaluate', {
+    const { result } = await this.session.send('Runtime.evaluate', {
       expression: '({ width: screen.availWidth, height: screen.availHeight })',
       returnByValue: true,
     });
@@ -146,46 +142,46 @@ export class DesktopWindow extends FramePage {
   }
 
   get isMaximized() {
-    return this.#state === 'maximized' || this.#state === 'fullscreen';
+    return this.state === 'maximized' || this.state === 'fullscreen';
   }
 
   get address() {
-    return this.#address;
+    return this.loadedAddress;
   }
 
   get route() {
-    return new URL(this.#address).hash.slice(1);
+    return new URL(this.loadedAddress).hash.slice(1);
   }
 
   async load(address: string) {
-    this.#leaving = 'allowed';
-    await this.#session.send('Page.navigate', { url: address });
+    this.leaving = 'allowed';
+    await this.session.send('Page.navigate', { url: address });
   }
 
   async reload() {
-    this.#leaving = 'allowed';
-    await this.#session.send('Page.reload');
+    this.leaving = 'allowed';
+    await this.session.send('Page.reload');
   }
 
   async go(route: string) {
-    await this.load(`${this.#address.split('#')[0]}#${route}`);
+    await this.load(`${this.loadedAddress.split('#')[0]}#${route}`);
   }
 
   setTitle(title: string) {
-    this.#title = title;
+    this.title = title;
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
   }
 
   /** What the page stands on; nothing when it does not answer. */
   async readColor(): Promise<string> {
     const expression = 'getComputedStyle(document.body).backgroundColor';
-    const answer = await this.#session.send('Runtime.evaluate', { expression }).catch(() => null);
+    const answer = await this.session.send('Runtime.evaluate', { expression }).catch(() => null);
     return answer?.result.value ?? '';
   }
 
   /** Has the page ask the writer for a line of text. */
   async ask(question: string, suggestion: string): Promise<string | null> {
-    const { result } = await this.#session.send('Runtime.evaluate', {
+    const { result } = await this.session.send('Runtime.evaluate', {
       expression: `prompt(${JSON.stringify(question)}, ${JSON.stringify(suggestion)})`,
     });
     return result.value?.trim() || null;
@@ -193,41 +189,40 @@ export class DesktopWindow extends FramePage {
 
   async confirm(question: string): Promise<boolean> {
     const expression = `confirm(${JSON.stringify(question)})`;
-    const { result } = await this.#session.send('Runtime.evaluate', { expression });
+    const { result } = await this.session.send('Runtime.evaluate', { expression });
     return result.value === true;
   }
 
   async focus() {
-    const { bounds } = await this.#place();
-    if (bounds.windowState === 'minimized') await this.#changeState('normal');
-    await this.#session.send('Page.bringToFront');
+    const { bounds } = await this.place();
+    if (bounds.windowState === 'minimized') await this.changeState('normal');
+    await this.session.send('Page.bringToFront');
   }
 
   async minimize() {
-    await this.#changeState('minimized');
+    await this.changeState('minimized');
   }
 
   async toggleMaximize() {
-    await this.#changeState(this.isMaximized ? 'normal' : 'maximized');
-    await this.#readState();
+    await this.changeState(this.isMaximized ? 'normal' : 'maximized');
+    await this.readState();
   }
 
   crash(fault: PageFault) {
-    this.#hasCrashed = true;
-    this.#crashed.emit(fault);
+    this.hasCrashed = true;
+    this.crashed.emit(fault);
   }
 
   /** Closes the window without asking anybody. */
   async close() {
-    if (this.isOpen)
-      await this.#end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
+    if (this.isOpen) await this.end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 
   /** Asks the browser for a further window, out of reach of the page's own scripts. */
   async openAnother(address: string, width: number, height: number) {
-    const world = await this.#session.send('Page.createIsolatedWorld', { frameId: this.id });
+    const world = await this.session.send('Page.createIsolatedWorld', { frameId: this.id });
     const features = `popup,noopener,width=${width},height=${height}`;
-    await this.#session.send('Runtime.evaluate', {
+    await this.session.send('Runtime.evaluate', {
       contextId: world.executionContextId,
       expression: `window.open(${JSON.stringify(address)}, '_blank', '${features}');0`,
       userGesture: true,
@@ -239,69 +234,69 @@ export class DesktopWindow extends FramePage {
    * by key and a link out of the program are refused, since a writer would lose what is not saved yet; what is left is
    * the wish to close.
    */
-  #holdOnLeaving() {
+  private holdOnLeaving() {
     const ownFrame = (event: { frameId: string }) => event.frameId === this.id;
-    this.#session.on('Page.frameRequestedNavigation', (event) => {
-      if (ownFrame(event)) this.#leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
+    this.session.on('Page.frameRequestedNavigation', (event) => {
+      if (ownFrame(event)) this.leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
     });
-    this.#session.on('Page.frameStartedNavigating', (event) => {
-      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.#leaving ??= 'refused';
+    this.session.on('Page.frameStartedNavigating', (event) => {
+      if (ownFrame(event) && !event.navigationType.endsWith('ameDocument')) this.leaving ??= 'refused';
     });
-    this.#session.on('Page.frameNavigated', ({ frame }) => {
+    this.session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
-      this.#hasCrashed = false;
-      this.#leaving = null;
-      this.#address = frame.url + (frame.urlFragment ?? '');
+      this.hasCrashed = false;
+      this.leaving = null;
+      this.loadedAddress = frame.url + (frame.urlFragment ?? '');
     });
-    this.#session.on('Page.navigatedWithinDocument', (event) => {
-      if (ownFrame(event)) this.#address = event.url;
+    this.session.on('Page.navigatedWithinDocument', (event) => {
+      if (ownFrame(event)) this.loadedAddress = event.url;
     });
-    this.#session.on('Page.javascriptDialogOpening', ({ type }) => {
+    this.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
-      const leaving = this.#leaving;
-      this.#leaving = null;
-      this.#session.send('Page.handleJavaScriptDialog', { accept: leaving === 'allowed' }).catch(() => {});
-      if (!leaving) this.#closeAsked.emit();
+      const leaving = this.leaving;
+      this.leaving = null;
+      this.session.send('Page.handleJavaScriptDialog', { accept: leaving === 'allowed' }).catch(() => {});
+      if (!leaving) this.closeAsked.emit();
     });
   }
 
-  #greet() {
+  private greet() {
     // A browser asks before leaving only where the user has done something. The program counts as that user.
     this.evaluate('0', true);
-    if (this.#title) this.setTitle(this.#title);
+    if (this.title) this.setTitle(this.title);
   }
 
-  async #followSize() {
-    const { width = 0, height = 0 } = await this.#readState();
-    const { minWidth, minHeight } = this.#options;
-    clearTimeout(this.#rest);
-    if (this.#state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
-    this.#rest = setTimeout(
-      () => this.#change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
+  private async followSize() {
+    const { width = 0, height = 0 } = await this.readState();
+    const { minWidth, minHeight } = this.options;
+    clearTimeout(this.rest);
+    if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
+    this.rest = setTimeout(
+      () => this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
       RESIZE_REST,
     );
   }
 
-  async #readState() {
-    const { bounds } = await this.#place();
-    const before = this.#state;
-    if (bounds.windowState && bounds.windowState !== 'minimized') this.#state = bounds.windowState;
-    if (this.#state !== before) this.#maximizeChanged.emit(this.isMaximized);
+  private async readState() {
+    const { bounds } = await this.place();
+    const before = this.state;
+    if (bounds.windowState && bounds.windowState !== 'minimized') this.state = bounds.windowState;
+    if (this.state !== before) this.maximizeChanged.emit(this.isMaximized);
     return bounds;
   }
 
-  #place() {
-    return this.#session.send('Browser.getWindowForTarget');
+  private place() {
+    return this.session.send('Browser.getWindowForTarget');
   }
 
   /** The browser refuses to go from one special state to another at once. */
-  async #changeState(windowState: State) {
-    if (windowState !== 'normal') await this.#change({ windowState: 'normal' });
-    await this.#change({ windowState });
+  private async changeState(windowState: State) {
+    if (windowState !== 'normal') await this.change({ windowState: 'normal' });
+    await this.change({ windowState });
   }
 
-  async #change(bounds: Protocol.Browser.Bounds) {
-    const { windowId } = await this.#place();
-    await this.#session.send('Browser.setWindowBounds', { windowId, bounds });
+  private async change(bounds: Protocol.Browser.Bounds) {
+    const { windowId } = await this.place();
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }

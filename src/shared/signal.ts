@@ -1,14 +1,14 @@
 /** Something that happens and can be listened to. Subscribing returns what ends it. */
 export class Signal<Event = void> {
-  readonly #listeners = new Set<(event: Event) => void>();
+  private readonly listeners = new Set<(event: Event) => void>();
 
   readonly subscribe = (listener: (event: Event) => void): (() => void) => {
     const own = (event: Event) => listener(event);
-    this.#listeners.add(own);
-    return () => this.#listeners.delete(own);
+    this.listeners.add(own);
+    return () => this.listeners.delete(own);
   };
 
   emit(event: Event) {
-    for (const listener of [...this.#listeners]) listener(event);
+    for (const listener of [...this.listeners]) listener(event);
   }
 }

@@ -15,62 +15,62 @@ export interface ShownConversation {
 
 /** Chats that were taken out of the main window, each in a window of its own. */
 export class DetachedChats {
-  readonly #windows: ProgramWindows;
-  readonly #detached = new Map<string, DesktopWindow>();
-  readonly #openings = new Map<string, Promise<unknown>>();
-  readonly #moving = new Set<string>();
+  private readonly windows: ProgramWindows;
+  private readonly detached = new Map<string, DesktopWindow>();
+  private readonly openings = new Map<string, Promise<unknown>>();
+  private readonly moving = new Set<string>();
 
   constructor(windows: ProgramWindows) {
-    this.#windows = windows;
+    this.windows = windows;
   }
 
   get detachedConversationIds(): string[] {
-    return [...this.#detached.keys()];
+    return [...this.detached.keys()];
   }
 
   async openDetachedChatWindow(chat: ShownConversation, branchId?: string | null) {
-    const begun = this.#openings.get(chat.id);
+    const begun = this.openings.get(chat.id);
     if (begun) await begun;
     const route = chatRoute(chat, branchId);
-    const shown = this.#detached.get(chat.id);
+    const shown = this.detached.get(chat.id);
     if (shown) {
       if (branchId && shown.route !== route) await shown.go(route);
       return shown.focus();
     }
-    const opening = this.#openChat(chat, route).finally(() => this.#openings.delete(chat.id));
-    this.#openings.set(chat.id, opening);
+    const opening = this.openChat(chat, route).finally(() => this.openings.delete(chat.id));
+    this.openings.set(chat.id, opening);
     await opening;
   }
 
-  async #openChat(chat: ShownConversation, route: string) {
-    const window = await this.#windows.open({ ...CHAT_WINDOW, route, title: chatTitle(chat) });
+  private async openChat(chat: ShownConversation, route: string) {
+    const window = await this.windows.open({ ...CHAT_WINDOW, route, title: chatTitle(chat) });
     window.onCloseAsked(() => window.close());
-    window.onGone(() => this.#unbind(window));
-    this.#detached.set(chat.id, window);
-    this.#announceChatWindows();
+    window.onGone(() => this.unbind(window));
+    this.detached.set(chat.id, window);
+    this.announceChatWindows();
   }
 
   /** Shows another conversation in the window that asks. False when that one has a window of its own. */
   async rebindDetachedChatWindow(page: Page, chat: ShownConversation): Promise<boolean> {
-    const window = this.#windows.windowOf(page);
-    if (!window || window === this.#windows.main) return false;
-    const shown = this.#detached.get(chat.id);
+    const window = this.windows.windowOf(page);
+    if (!window || window === this.windows.main) return false;
+    const shown = this.detached.get(chat.id);
     if (shown && shown !== window) {
       await shown.focus();
       return false;
     }
-    for (const [id, bound] of this.#detached) if (bound === window) this.#detached.delete(id);
-    this.#detached.set(chat.id, window);
+    for (const [id, bound] of this.detached) if (bound === window) this.detached.delete(id);
+    this.detached.set(chat.id, window);
     this.showChatTitle(chat);
-    this.#announceChatWindows();
+    this.announceChatWindows();
     return true;
   }
 
   /** False when the conversation has no window of its own. */
   async closeDetachedChatWindow(conversationId: string): Promise<boolean> {
-    const window = this.#detached.get(conversationId);
+    const window = this.detached.get(conversationId);
     if (!window) return false;
-    this.#unbind(window);
+    this.unbind(window);
     await window.close();
     return true;
   }
@@ -78,39 +78,39 @@ export class DetachedChats {
   /** For a conversation that is about to be deleted. */
   async dropDetachedChat(conversationId: string) {
     const hadWindow = await this.closeDetachedChatWindow(conversationId);
-    if (!hadWindow) this.#announceChatWindows();
+    if (!hadWindow) this.announceChatWindows();
   }
 
   /** Its window closes, and the main window goes on with it. */
   isMoving(conversationId: string): boolean {
-    return this.#moving.has(conversationId);
+    return this.moving.has(conversationId);
   }
 
   async mergeChatToMain({ id, novelId }: ShownConversation) {
-    const window = this.#detached.get(id);
-    if (window) this.#moving.add(id);
-    window?.onGone(() => this.#moving.delete(id));
+    const window = this.detached.get(id);
+    if (window) this.moving.add(id);
+    window?.onGone(() => this.moving.delete(id));
     await this.closeDetachedChatWindow(id);
-    const { main } = this.#windows;
+    const { main } = this.windows;
     await main?.focus();
     sendToWindow(main, channels.chat.onMergeRequest, { conversationId: id, novelId });
   }
 
   showChatTitle(chat: ShownConversation) {
     const title = chatTitle(chat);
-    if (title) this.#detached.get(chat.id)?.setTitle(title);
+    if (title) this.detached.get(chat.id)?.setTitle(title);
   }
 
-  #unbind(window: DesktopWindow) {
-    for (const [id, bound] of this.#detached) {
+  private unbind(window: DesktopWindow) {
+    for (const [id, bound] of this.detached) {
       if (bound !== window) continue;
-      this.#detached.delete(id);
-      this.#announceChatWindows();
+      this.detached.delete(id);
+      this.announceChatWindows();
     }
   }
 
-  #announceChatWindows() {
-    this.#windows.broadcast(channels.chat.onWindowState, {
+  private announceChatWindows() {
+    this.windows.broadcast(channels.chat.onWindowState, {
       detachedConversationIds: this.detachedConversationIds,
     });
   }

@@ -7,26 +7,26 @@ const log = logger.child('LLM_PROVIDERS');
 
 /** Tells the windows, and whoever in the program has chosen a model, that connections or models are not what they were. */
 export class ModelNews {
-  readonly #broadcast: Broadcast;
-  readonly #followers: (() => unknown)[] = [];
+  private readonly broadcast: Broadcast;
+  private readonly followers: (() => unknown)[] = [];
 
   constructor(broadcast: Broadcast) {
-    this.#broadcast = broadcast;
+    this.broadcast = broadcast;
   }
 
   /** `check` looks whether a choice that was made still holds. */
   follow(check: () => unknown) {
-    this.#followers.push(check);
+    this.followers.push(check);
   }
 
   tell(reason: LlmProvidersChangedEvent['reason'], providerId?: string) {
-    this.#broadcast(channels.llmProviders.onChange, { reason, providerId });
+    this.broadcast(channels.llmProviders.onChange, { reason, providerId });
   }
 
   /** Ends when every choice has been looked at. */
   async tellAndCheck(reason: LlmProvidersChangedEvent['reason'], providerId?: string): Promise<void> {
     this.tell(reason, providerId);
-    for (const check of this.#followers) {
+    for (const check of this.followers) {
       try {
         await check();
       } catch (error) {

@@ -149,15 +149,15 @@ type Settings = ProgramOptions & { dataFolder: string; endings: Ending[] };
 
 /** One run of the program, from its first window to its end. */
 export class Program {
-  readonly #isScripted = process.env.E2E === '1';
-  readonly #endings: Ending[];
-  readonly #willQuit = new Signal();
-  readonly #hasEnded = new Signal();
-  readonly #updater: Updater;
-  readonly #startedAt = Date.now();
-  #windowOpening: Promise<void> | undefined;
-  #isStarted = false;
-  #installsUpdate = false;
+  private readonly isScripted = process.env.E2E === '1';
+  private readonly endings: Ending[];
+  private readonly willQuit = new Signal();
+  private readonly hasEnded = new Signal();
+  private readonly updater: Updater;
+  private readonly startedAt = Date.now();
+  private windowOpening: Promise<void> | undefined;
+  private isStarted = false;
+  private installsUpdate = false;
   readonly router = new Router();
   readonly desktop: Desktop;
   readonly windows: ProgramWindows;
@@ -167,22 +167,22 @@ export class Program {
 
   constructor({ dataFolder, pageFolder, quitOn = [], endings }: Settings) {
     this.dataFolder = dataFolder;
-    this.#endings = endings;
-    this.ended = new Promise((resolve) => this.#hasEnded.subscribe(resolve));
-    this.#updater = new Updater({
+    this.endings = endings;
+    this.ended = new Promise((resolve) => this.hasEnded.subscribe(resolve));
+    this.updater = new Updater({
       programFolder: programFolder(),
       downloadFolder: join(dataFolder, 'updates'),
       version: programVersion(),
     });
-    this.#mindSignals(quitOn);
-    this.#endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
-    this.desktop = this.#openDesktop(pageFolder);
+    this.mindSignals(quitOn);
+    this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
+    this.desktop = this.openDesktop(pageFolder);
     this.windows = new ProgramWindows({
       desktop: this.desktop,
-      isStarted: () => this.#isStarted,
+      isStarted: () => this.isStarted,
       quitApp: () => this.quit(),
       onStay: () => {
-        this.#installsUpdate = false;
+        this.installsUpdate = false;
       },
       onAllClosed: () => process.platform !== 'darwin' && this.quit(),
     });
@@ -200,12 +200,12 @@ export class Program {
       migrationsFolder: join(programFolder(), 'resources', 'migrations'),
       seeds,
     });
-    this.#endings.push(() => sqlite.close());
+    this.endings.push(() => sqlite.close());
     writeFileSync(filledMark(this.dataFolder), '');
     serveWindowControls(this.router, this.windows);
-    this.#endings.push(serveLastWords(this.router));
+    this.endings.push(serveLastWords(this.router));
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
-    const updates = this.#buildUpdates();
+    const updates = this.buildUpdates();
     serveUpdates(this.router, updates);
     const composed = composeServices({
       db,
@@ -215,29 +215,29 @@ export class Program {
       windows: this.windows,
       broadcast: this.windows.broadcast,
       dataFolder: this.dataFolder,
-      startedAt: this.#startedAt,
-      isScripted: this.#isScripted,
+      startedAt: this.startedAt,
+      isScripted: this.isScripted,
       isQuitting: () => this.isQuitting,
-      onWillQuit: this.#willQuit.subscribe,
+      onWillQuit: this.willQuit.subscribe,
       openMainWindowOnce: () => this.openMainWindowOnce(),
     });
     // A writer who closes the window while the program waits for something ends the start.
     await Promise.race([composed, this.ended]);
-    this.#isStarted = true;
+    this.isStarted = true;
     if (this.isQuitting) return;
     updates.triggerAutoUpdate('startup');
     await this.openMainWindowOnce();
   }
 
   openMainWindowOnce(): Promise<void> {
-    this.#windowOpening ??= this.#openMainWindow().finally(() => {
-      this.#windowOpening = undefined;
+    this.windowOpening ??= this.openMainWindow().finally(() => {
+      this.windowOpening = undefined;
     });
-    return this.#windowOpening;
+    return this.windowOpening;
   }
 
-  async #openMainWindow() {
-    if (this.#isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
+  private async openMainWindow() {
+    if (this.isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
     await this.windows.createMainWindow();
   }
 
@@ -249,13 +249,13 @@ export class Program {
 
   /** Ends without asking the page. */
   end(): Promise<void> {
-    if (!this.isQuitting) this.#end();
+    if (!this.isQuitting) this.leave();
     return this.ended;
   }
 
-  #openDesktop(pageFolder = join(programFolder(), 'dist', 'page')): Desktop {
+  private openDesktop(pageFolder = join(programFolder(), 'dist', 'page')): Desktop {
     const { E2E, E2E_TEST_BUILD, NODE_ENV } = process.env;
-    const scale = Number(this.#isScripted ? process.env.TAMBERLYN_E2E_DEVICE_SCALE_FACTOR : undefined);
+    const scale = Number(this.isScripted ? process.env.TAMBERLYN_E2E_DEVICE_SCALE_FACTOR : undefined);
     const desktop = new Desktop({
       profileFolder: profileFolder(this.dataFolder),
       pageFolder,
@@ -268,7 +268,7 @@ export class Program {
       scale: scale > 0 && Number.isFinite(scale) ? scale : undefined,
       log,
     });
-    this.#endings.push(() => desktop.close());
+    this.endings.push(() => desktop.close());
     desktop.onEnded(({ exitCode }) => {
       if (!this.isQuitting && desktop.windows.length > 0)
         log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
@@ -277,49 +277,49 @@ export class Program {
     return desktop;
   }
 
-  #buildUpdates(): Updates {
+  private buildUpdates(): Updates {
     const updates = new Updates({
       baseUrl: resolveUpdateFeed().baseUrl,
       platform: process.platform,
       arch: process.arch,
       version: programVersion(),
-      isScripted: this.#isScripted,
-      updater: this.#updater,
+      isScripted: this.isScripted,
+      updater: this.updater,
       broadcast: this.windows.broadcast,
       quitAndInstall: () => {
-        this.#installsUpdate = true;
+        this.installsUpdate = true;
         this.quit();
       },
     });
-    this.#willQuit.subscribe(() => updates.stop());
+    this.willQuit.subscribe(() => updates.stop());
     return updates;
   }
 
   /** The writer wants the program back in any case: an update that cannot be installed leaves the old one. */
-  async #startNextRelease() {
+  private async startNextRelease() {
     try {
-      await this.#updater.install();
+      await this.updater.install();
     } catch (error) {
       log.error('Failed to quit and install update', error);
       flushLog();
     }
-    this.#updater.restart();
+    this.updater.restart();
   }
 
-  #mindSignals(signals: NodeJS.Signals[]) {
+  private mindSignals(signals: NodeJS.Signals[]) {
     const quit = () => this.quit();
     for (const signal of signals) process.on(signal, quit);
-    this.#endings.push(() => {
+    this.endings.push(() => {
       for (const signal of signals) process.off(signal, quit);
     });
   }
 
-  async #end() {
+  private async leave() {
     this.isQuitting = true;
     this.windows.closing.handleWillQuit();
-    this.#willQuit.emit();
-    await runEndings(this.#endings);
-    if (this.#installsUpdate) await this.#startNextRelease();
-    this.#hasEnded.emit();
+    this.willQuit.emit();
+    await runEndings(this.endings);
+    if (this.installsUpdate) await this.startNextRelease();
+    this.hasEnded.emit();
   }
 }

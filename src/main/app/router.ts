@@ -9,26 +9,26 @@ type Handler = (payload: any, caller: Page) => unknown;
 
 /** Who serves what the pages ask and tell, by the members of the channel map. */
 export class Router implements Answers {
-  readonly #answering = new Map<string, Handler>();
-  readonly #hearing = new Map<string, Handler>();
+  private readonly answering = new Map<string, Handler>();
+  private readonly hearing = new Map<string, Handler>();
 
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
   answer<Member extends Ask<any, any, any>>(
     member: Member,
     handler: (payload: PayloadOf<Member>, caller: Page) => ReplyOf<Member> | Promise<ReplyOf<Member>>,
   ) {
-    this.#answering.set(member.channel, handler);
+    this.answering.set(member.channel, handler);
   }
 
   hear<Payload>(member: Tell<Payload>, handler: (payload: Payload, caller: Page) => void): void;
   // biome-ignore lint/suspicious/noExplicitAny: the message that begins any streamed request
   hear<Payload>(member: Stream<any, any, any>, handler: (payload: Payload, caller: Page) => void): void;
   hear(member: { channel: string }, handler: Handler) {
-    this.#hearing.set(member.channel, handler);
+    this.hearing.set(member.channel, handler);
   }
 
   async ask(channel: string, payload: unknown, caller: Page) {
-    const handler = this.#answering.get(channel);
+    const handler = this.answering.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {
       return await handler(payload, caller);
@@ -40,7 +40,7 @@ export class Router implements Answers {
 
   tell(channel: string, payload: unknown, caller: Page) {
     try {
-      this.#hearing.get(channel)?.(payload, caller);
+      this.hearing.get(channel)?.(payload, caller);
     } catch (error) {
       log.warn(`Message failed: ${channel}`, error);
     }

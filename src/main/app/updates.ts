@@ -25,19 +25,19 @@ interface UpdatesOptions {
 
 /** Announces new releases and fetches them, on the systems that the feed serves. */
 export class Updates {
-  readonly #options: UpdatesOptions;
+  private readonly options: UpdatesOptions;
   /** The folder of this platform in the feed, and the file there that lists the releases. */
-  readonly #folder: string | null;
-  readonly #feed: string | null;
-  #isConfigured = false;
-  #checking: NodeJS.Timeout | undefined;
+  private readonly folder: string | null;
+  private readonly feed: string | null;
+  private isConfigured = false;
+  private checking: NodeJS.Timeout | undefined;
   status: UpdateStatus;
 
   constructor(options: UpdatesOptions) {
     const { baseUrl, platform, arch, version } = options;
-    this.#options = options;
-    this.#folder = baseUrl && `${baseUrl}/${platform}/${arch}`;
-    this.#feed = this.#folder && `${this.#folder}/RELEASES.json`;
+    this.options = options;
+    this.folder = baseUrl && `${baseUrl}/${platform}/${arch}`;
+    this.feed = this.folder && `${this.folder}/RELEASES.json`;
     this.status = {
       phase: 'idle',
       currentVersion: version,
@@ -59,62 +59,62 @@ export class Updates {
       error: patch.error ?? (isPhaseNamed && phase !== 'error' ? null : this.status.error),
       progress: patch.progress ?? (isPhaseNamed && phase !== 'downloading' ? null : this.status.progress),
     };
-    this.#options.broadcast(channels.updates.onStatus, this.status);
+    this.options.broadcast(channels.updates.onStatus, this.status);
   }
 
   triggerAutoUpdate(source: 'startup' | 'manual') {
-    const { platform, isScripted } = this.#options;
-    if (this.#isConfigured || platform !== 'darwin' || isScripted) return;
-    if (this.#folder) this.#configureAutoUpdater();
+    const { platform, isScripted } = this.options;
+    if (this.isConfigured || platform !== 'darwin' || isScripted) return;
+    if (this.folder) this.configureAutoUpdater();
     else if (source === 'startup')
       log.info('Auto-update disabled: no TAMBERLYN_UPDATES_BASE_URL configured.');
   }
 
   stop() {
-    clearInterval(this.#checking);
-    this.#options.updater.cancel();
+    clearInterval(this.checking);
+    this.options.updater.cancel();
   }
 
   download(): { success: boolean; error?: string } {
     log.info('[updates] renderer requested download', {
-      autoUpdateConfigured: this.#isConfigured,
-      staticUpdateBaseUrl: this.#folder,
-      feed: this.#feed,
+      autoUpdateConfigured: this.isConfigured,
+      staticUpdateBaseUrl: this.folder,
+      feed: this.feed,
       currentVersion: this.status.currentVersion,
     });
     this.triggerAutoUpdate('manual');
-    if (!this.#isConfigured) {
+    if (!this.isConfigured) {
       this.setUpdateStatus({ phase: 'error', error: NOT_CONFIGURED });
       return { success: false, error: NOT_CONFIGURED };
     }
     this.setUpdateStatus({ phase: 'downloading' });
-    this.#options.updater.checkForUpdates();
+    this.options.updater.checkForUpdates();
     return { success: true };
   }
 
   cancel() {
-    this.#options.updater.cancel();
+    this.options.updater.cancel();
     this.setUpdateStatus({ phase: 'available', progress: null });
   }
 
   quitAndInstall() {
-    this.#options.quitAndInstall();
+    this.options.quitAndInstall();
   }
 
-  #configureAutoUpdater() {
-    const { updater, version, platform, arch } = this.#options;
-    const url = this.#feed;
+  private configureAutoUpdater() {
+    const { updater, version, platform, arch } = this.options;
+    const url = this.feed;
     if (!url) return;
-    updater.onEvent((event) => this.#follow(event));
+    updater.onEvent((event) => this.follow(event));
     updater.setFeed({ url, headers: { 'User-Agent': `Tamberlyn/${version} (${platform}: ${arch})` } });
     log.info('[updates] setFeedURL', { updateFeedUrl: url });
-    this.#checkRelease();
-    this.#checking = setInterval(() => this.#checkRelease(), CHECK_INTERVAL).unref();
-    this.#isConfigured = true;
-    log.info('Auto-update configured', { baseUrl: this.#folder });
+    this.checkRelease();
+    this.checking = setInterval(() => this.checkRelease(), CHECK_INTERVAL).unref();
+    this.isConfigured = true;
+    log.info('Auto-update configured', { baseUrl: this.folder });
   }
 
-  #follow(event: UpdaterEvent) {
+  private follow(event: UpdaterEvent) {
     const title = `[updates] ${event.name}`;
     switch (event.name) {
       case 'checking-for-update':
@@ -140,7 +140,7 @@ export class Updates {
   }
 
   /** What the feed offers now. A release that is downloaded already stays so. */
-  async #checkRelease() {
+  private async checkRelease() {
     const release = await this.fetchReleaseInfo();
     const { phase, latestVersion, currentVersion } = this.status;
     if (!release?.version)
@@ -153,9 +153,9 @@ export class Updates {
   }
 
   async fetchReleaseInfo(): Promise<ReleaseInfo | null> {
-    if (!this.#feed) return null;
+    if (!this.feed) return null;
     try {
-      const answer = await fetch(this.#feed);
+      const answer = await fetch(this.feed);
       return answer.ok ? parseReleaseInfo(await answer.json(), this.status.currentVersion) : null;
     } catch (error) {
       log.warn('Failed to load release info', error);

@@ -26,15 +26,15 @@ const log = logger.child('MAIN');
 
 /** The program's windows: the main one, and others beside it. */
 export class ProgramWindows {
-  readonly #options: WindowsOptions;
-  #mainOpening: Promise<DesktopWindow> | undefined;
-  #reopened: number[] = [];
+  private readonly options: WindowsOptions;
+  private mainOpening: Promise<DesktopWindow> | undefined;
+  private reopened: number[] = [];
   readonly closing: WindowCloseCoordinator;
   readonly broadcast: Broadcast;
   main: DesktopWindow | undefined;
 
   constructor(options: WindowsOptions) {
-    this.#options = options;
+    this.options = options;
     this.broadcast = broadcastToAllWindows(() => options.desktop.pages);
     this.closing = new WindowCloseCoordinator({
       hasTargetWindow: () => options.isStarted() && Boolean(this.main?.isResponsive),
@@ -46,13 +46,13 @@ export class ProgramWindows {
 
   /** The main window, made when there is none. */
   createMainWindow(): Promise<DesktopWindow> {
-    this.#mainOpening ??= this.#openMain().finally(() => {
-      this.#mainOpening = undefined;
+    this.mainOpening ??= this.openMain().finally(() => {
+      this.mainOpening = undefined;
     });
-    return this.#mainOpening;
+    return this.mainOpening;
   }
 
-  async #openMain() {
+  private async openMain() {
     if (this.main) return this.main;
     const window = await this.open(MAIN_WINDOW);
     this.main = window;
@@ -79,22 +79,22 @@ export class ProgramWindows {
 
   /** The window whose page speaks; a layer over the main window speaks for it. */
   windowOf(page: Page): DesktopWindow | undefined {
-    return this.#options.desktop.windows.find((window) => window === page) ?? this.main;
+    return this.options.desktop.windows.find((window) => window === page) ?? this.main;
   }
 
   /** The page has saved. While the program still starts there is nothing to save, and its page asks to quit. */
   confirmClose() {
-    if (this.#options.isStarted()) this.closing.confirmClose();
-    else this.#options.quitApp();
+    if (this.options.isStarted()) this.closing.confirmClose();
+    else this.options.quitApp();
   }
 
   declineClose() {
     this.closing.declineClose();
-    this.#options.onStay();
+    this.options.onStay();
   }
 
   async open(options: WindowOptions): Promise<DesktopWindow> {
-    const window = await this.#options.desktop.openWindow(options);
+    const window = await this.options.desktop.openWindow(options);
     window.onMaximizeChange((isMaximized) =>
       sendToWindow(window, channels.windowControls.onMaximizeChange, isMaximized),
     );
@@ -105,20 +105,20 @@ export class ProgramWindows {
         renderProcessId: window.id,
         url: window.route,
       });
-      this.#reopen(window);
+      this.reopen(window);
     });
     window.onGone(() => {
-      if (this.#options.desktop.windows.length === 0) this.#options.onAllClosed();
+      if (this.options.desktop.windows.length === 0) this.options.onAllClosed();
     });
     return window;
   }
 
   /** What was saved is there again. A page that dies of its own text over and over stays closed. */
-  #reopen(window: DesktopWindow) {
+  private reopen(window: DesktopWindow) {
     const now = Date.now();
-    this.#reopened = this.#reopened.filter((at) => at > now - SHORT_WHILE);
-    if (this.#reopened.length >= MOST_REOPENINGS) return;
-    this.#reopened.push(now);
+    this.reopened = this.reopened.filter((at) => at > now - SHORT_WHILE);
+    if (this.reopened.length >= MOST_REOPENINGS) return;
+    this.reopened.push(now);
     window.reload().catch(() => {});
   }
 }

@@ -27,63 +27,63 @@ const notFound = (id: string) => new Error(`LLM provider connection ${id} not fo
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {
-  readonly #db: Database;
-  readonly #secrets: Pick<Secrets, 'seal' | 'open'>;
+  private readonly db: Database;
+  private readonly secrets: Pick<Secrets, 'seal' | 'open'>;
   /** Keys, as they are stored, that could not be opened when they were last tried. */
-  #locked: string[] = [];
+  private locked: string[] = [];
 
   constructor(db: Database, secrets: Pick<Secrets, 'seal' | 'open'>) {
-    this.#db = db;
-    this.#secrets = secrets;
+    this.db = db;
+    this.secrets = secrets;
   }
 
   /** In the writer's order. */
   list(): ProviderConnection[] {
-    return this.#rows().map((row) => this.#read(row));
+    return this.rows().map((row) => this.read(row));
   }
 
   /** Finds out which keys can be opened now. Until then every stored key counts as one. */
   async tryKeys(): Promise<void> {
-    const keys = this.#rows().flatMap(({ settings }) => settings.apiKey ?? []);
-    this.#locked = await findLocked(keys, this.#secrets);
+    const keys = this.rows().flatMap(({ settings }) => settings.apiKey ?? []);
+    this.locked = await findLocked(keys, this.secrets);
   }
 
   getById(id: string): ProviderConnection | null {
-    const row = this.#find(this.#db, id);
-    return row ? this.#read(row) : null;
+    const row = this.find(this.db, id);
+    return row ? this.read(row) : null;
   }
 
   /** What it takes to call the service. */
   async accessTo(id: string): Promise<Access & { sealed: Settings }> {
-    const row = this.#find(this.#db, id);
+    const row = this.find(this.db, id);
     if (!row) throw notFound(id);
-    const secrets = await openSecrets(row.settings, this.#secrets);
-    const connection = { ...this.#read(row), hasApiKey: secrets.apiKey !== undefined };
+    const secrets = await openSecrets(row.settings, this.secrets);
+    const connection = { ...this.read(row), hasApiKey: secrets.apiKey !== undefined };
     return { connection, secrets, sealed: row.settings };
   }
 
   /** Null when the settings are no longer those that were tested. */
   keepTest(tested: Access & { sealed: Settings }, result: TestResult): ProviderConnection | null {
     const { id } = tested.connection;
-    const row = this.#db.transaction((tx) => {
-      const stored = this.#find(tx, id);
+    const row = this.db.transaction((tx) => {
+      const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
-      return hasProviderSettingsChanged(tested.sealed, stored.settings) ? null : this.#write(tx, id, result);
+      return hasProviderSettingsChanged(tested.sealed, stored.settings) ? null : this.write(tx, id, result);
     });
-    return row && this.#read(row);
+    return row && this.read(row);
   }
 
   async create(input: ProviderConnectionInput): Promise<ProviderConnection> {
     const { providerKey, name, settings = {}, ...fields } = ProviderConnectionInput.parse(input);
     const definition = providerDefinitions[providerKey];
-    const sealed = await sealSecrets(settings, {}, this.#secrets);
+    const sealed = await sealSecrets(settings, {}, this.secrets);
     const now = new Date().toISOString();
-    const row = this.#db
+    const row = this.db
       .insert(llmProvidersTable)
       .values({
         providerKey,
         name: name?.trim() || definition.defaultName,
-        position: this.#nextPosition(),
+        position: this.nextPosition(),
         enabled: fields.enabled ?? definition.defaultEnabled,
         enableStreaming: fields.enableStreaming ?? definition.defaultStreaming,
         moderated: fields.moderated ?? definition.defaultModerated,
@@ -94,16 +94,16 @@ export class LlmProvidersModel {
       })
       .returning()
       .get();
-    return this.#read(row);
+    return this.read(row);
   }
 
   /** Settings that lead to another service make its models unknown. */
   async update(id: string, patch: ProviderConnectionPatch): Promise<ProviderConnection> {
     const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
     const sealed =
-      settings && (await sealSecrets(settings, this.#find(this.#db, id)?.settings ?? {}, this.#secrets));
-    const row = this.#db.transaction((tx) => {
-      const stored = this.#find(tx, id);
+      settings && (await sealSecrets(settings, this.find(this.db, id)?.settings ?? {}, this.secrets));
+    const row = this.db.transaction((tx) => {
+      const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
       const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
       const leadsElsewhere = merged && hasProviderSettingsChanged(stored.settings, merged);
@@ -113,20 +113,20 @@ export class LlmProvidersModel {
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
       });
-      return edits ? this.#write(tx, id, edits) : stored;
+      return edits ? this.write(tx, id, edits) : stored;
     });
-    return this.#read(row);
+    return this.read(row);
   }
 
   remove(id: string): void {
-    this.#db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
+    this.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
   }
 
   reorder(request: ProviderReorderRequest): ProviderConnection[] {
     const { orderedIds } = ProviderReorderRequest.parse(request);
-    this.#db.transaction((tx) => {
+    this.db.transaction((tx) => {
       orderedIds.forEach((id, position) => {
-        if (this.#find(tx, id)) this.#write(tx, id, { position });
+        if (this.find(tx, id)) this.write(tx, id, { position });
       });
     });
     return this.list();
@@ -134,7 +134,7 @@ export class LlmProvidersModel {
 
   /** What a run has shown about a model. Null when the connection does not list it. */
   updateModelTraits(id: string, modelId: string, traits: ModelTraits) {
-    return this.#updateModel(id, modelId, (model) => ({
+    return this.updateModel(id, modelId, (model) => ({
       traits: mergeModelTraits(model.traits, traits),
       traitsDetectedAt: new Date().toISOString(),
     }));
@@ -142,40 +142,40 @@ export class LlmProvidersModel {
 
   updateModelContextLength(id: string, modelId: string, maxContextLength: number) {
     if (!Number.isFinite(maxContextLength) || maxContextLength <= 0) return null;
-    return this.#updateModel(id, modelId, (model) =>
+    return this.updateModel(id, modelId, (model) =>
       model.maxContextLength === maxContextLength ? null : { maxContextLength },
     );
   }
 
   /** `describe` answers null when the stored model says it all already. */
-  #updateModel(
+  private updateModel(
     id: string,
     modelId: string,
     describe: (model: ProviderModel) => Partial<ProviderModel> | null,
   ): ProviderConnection | null {
-    const row = this.#db.transaction((tx) => {
-      const stored = this.#find(tx, id);
+    const row = this.db.transaction((tx) => {
+      const stored = this.find(tx, id);
       const cache = stored?.modelsCache;
       const model = cache?.chat.find((candidate) => candidate.id === modelId);
       if (!stored || !cache || !model) return null;
       const news = describe(model);
       if (!news) return stored;
       const chat = cache.chat.map((other) => (other === model ? { ...model, ...news } : other));
-      return this.#write(tx, id, { modelsCache: { ...cache, chat } });
+      return this.write(tx, id, { modelsCache: { ...cache, chat } });
     });
-    return row && this.#read(row);
+    return row && this.read(row);
   }
 
-  #rows(): Row[] {
+  private rows(): Row[] {
     const { position, createdAt } = llmProvidersTable;
-    return this.#db.select().from(llmProvidersTable).orderBy(asc(position), asc(createdAt)).all();
+    return this.db.select().from(llmProvidersTable).orderBy(asc(position), asc(createdAt)).all();
   }
 
-  #find(connection: Connection, id: string): Row | undefined {
+  private find(connection: Connection, id: string): Row | undefined {
     return connection.select().from(llmProvidersTable).where(eq(llmProvidersTable.id, id)).get();
   }
 
-  #write(connection: Connection, id: string, edits: Partial<Row>): Row {
+  private write(connection: Connection, id: string, edits: Partial<Row>): Row {
     const updatedAt = new Date().toISOString();
     const { id: column } = llmProvidersTable;
     return connection
@@ -186,17 +186,17 @@ export class LlmProvidersModel {
       .get();
   }
 
-  #nextPosition(): number {
-    const last = this.#db
+  private nextPosition(): number {
+    const last = this.db
       .select({ position: max(llmProvidersTable.position) })
       .from(llmProvidersTable)
       .get();
     return (last?.position ?? -1) + 1;
   }
 
-  #read(row: Row): ProviderConnection {
+  private read(row: Row): ProviderConnection {
     const { apiKey } = row.settings;
-    const hasApiKey = apiKey !== undefined && !this.#locked.includes(apiKey);
+    const hasApiKey = apiKey !== undefined && !this.locked.includes(apiKey);
     const settings = withoutSecrets(filled(row.settings));
     return readRow(ProviderConnection, 'provider connection', { ...row, settings, hasApiKey });
   }

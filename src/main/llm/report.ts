@@ -5,20 +5,20 @@ import { createReasoningSplitter, type ReasoningSplitter, type Split } from './r
 
 /** What a service's client tells of a run, as the run's caller hears it. */
 export class RunReport {
-  readonly #callbacks: GenerationCallbacks;
-  readonly #traits: ModelTraits;
-  readonly #onDetectedTraits: (traits: ModelTraits) => void;
-  readonly #signal: AbortSignal;
-  #splitter: ReasoningSplitter | undefined;
+  private readonly callbacks: GenerationCallbacks;
+  private readonly traits: ModelTraits;
+  private readonly onDetectedTraits: (traits: ModelTraits) => void;
+  private readonly signal: AbortSignal;
+  private splitter: ReasoningSplitter | undefined;
   /** Something was written or done: the run cannot be begun again as if nothing had been. */
   hasBegun = false;
-  #isThinking = false;
-  #isOver = false;
-  #usage: TokenUsage = {};
-  #fail!: (error: unknown) => void;
+  private isThinking = false;
+  private isOver = false;
+  private used: TokenUsage = {};
+  private refuse!: (error: unknown) => void;
   /** Fails when the caller cannot take what it hears. Clients that are called back by a library would not notice. */
   readonly refused = new Promise<never>((_, reject) => {
-    this.#fail = reject;
+    this.refuse = reject;
   });
 
   constructor(
@@ -27,85 +27,85 @@ export class RunReport {
     onDetectedTraits: (traits: ModelTraits) => void,
     signal: AbortSignal,
   ) {
-    this.#callbacks = callbacks;
-    this.#traits = traits;
-    this.#onDetectedTraits = onDetectedTraits;
-    this.#signal = signal;
+    this.callbacks = callbacks;
+    this.traits = traits;
+    this.onDetectedTraits = onDetectedTraits;
+    this.signal = signal;
     this.refused.catch(() => {});
   }
 
   /** Text in which reasoning may still be hidden. */
   text(text: string) {
-    this.#splitter ??= createReasoningSplitter({ traits: this.#traits });
-    if (text) this.#deliver(this.#splitter.process(text));
+    this.splitter ??= createReasoningSplitter({ traits: this.traits });
+    if (text) this.deliver(this.splitter.process(text));
   }
 
   reasoning(text: string) {
     if (!text) return;
     this.thinking(true);
     this.hasBegun = true;
-    this.#tell(() => this.#callbacks.onReasoning?.({ text }));
+    this.tell(() => this.callbacks.onReasoning?.({ text }));
   }
 
   thinking(isThinking: boolean) {
-    if (isThinking === this.#isThinking) return;
-    this.#isThinking = isThinking;
-    this.#tell(() => this.#callbacks.onThinking?.(isThinking));
+    if (isThinking === this.isThinking) return;
+    this.isThinking = isThinking;
+    this.tell(() => this.callbacks.onThinking?.(isThinking));
   }
 
   tool(event: ToolChunk) {
     this.hasBegun = true;
-    this.#tell(() => this.#callbacks.onTool?.(event));
+    this.tell(() => this.callbacks.onTool?.(event));
   }
 
   /** Adds to what is known already. Fields that are no numbers count as unknown. */
   usage(news: TokenUsage) {
     const known = Object.entries(news).filter(([, value]) => value !== undefined && value !== null);
     if (known.length === 0) return;
-    const usage = { ...this.#usage, ...Object.fromEntries(known) };
-    this.#usage = usage;
-    this.#tell(() => this.#callbacks.onUsage?.(usage));
+    const usage = { ...this.used, ...Object.fromEntries(known) };
+    this.used = usage;
+    this.tell(() => this.callbacks.onUsage?.(usage));
   }
 
   /** The model has ended its turn; another may follow, which begins outside all marks. */
   endTurn() {
-    if (this.#splitter) this.#deliver(this.#splitter.flush());
-    this.#splitter = undefined;
+    if (this.splitter) this.deliver(this.splitter.flush());
+    this.splitter = undefined;
   }
 
   complete() {
     this.endTurn();
     this.thinking(false);
-    this.#callbacks.onComplete();
+    this.callbacks.onComplete();
   }
 
   /** What was held back is still told. Nothing is heard after it, however long a client still goes on. */
   fail(error: Error) {
     try {
       this.endTurn();
-      if (this.#isThinking) this.#callbacks.onThinking?.(false);
+      if (this.isThinking) this.callbacks.onThinking?.(false);
     } catch {
       // Whoever could not hear the rest still hears how it ended.
     }
-    this.#isOver = true;
-    this.#callbacks.onError(error);
+    this.isOver = true;
+    this.callbacks.onError(error);
   }
 
-  #deliver({ output, reasoning, detectedTraits }: Split) {
-    if (detectedTraits) this.#onDetectedTraits(detectedTraits);
+  private deliver({ output, reasoning, detectedTraits }: Split) {
+    if (detectedTraits) this.onDetectedTraits(detectedTraits);
     this.reasoning(reasoning);
     if (!output) return;
     this.thinking(false);
     this.hasBegun = true;
-    this.#tell(() => this.#callbacks.onData({ text: output }));
+    this.tell(() => this.callbacks.onData({ text: output }));
   }
 
-  #tell(call: () => void) {
-    if (this.#isOver || this.#signal.aborted) return;
+  private tell(call: () => void) {
+    if (this.isOver || this.signal.aborted) return;
     try {
       call();
     } catch (error) {
-      this.#fail(error);
+      this.refuse(error);
       throw error;
     }
   }

@@ -14,10 +14,10 @@ export interface ToolCall {
 /** The tools of one run. Calls are carried out one after the other, and what becomes of them is reported. */
 export class RunTools {
   readonly schemas: ToolSchema[];
-  readonly #provider: ToolProvider;
-  readonly #report: RunReport;
-  readonly #signal: AbortSignal;
-  readonly #validate: Validation | undefined;
+  private readonly provider: ToolProvider;
+  private readonly report: RunReport;
+  private readonly signal: AbortSignal;
+  private readonly validate: Validation | undefined;
 
   private constructor(
     schemas: ToolSchema[],
@@ -27,10 +27,10 @@ export class RunTools {
     validate?: Validation,
   ) {
     this.schemas = schemas;
-    this.#provider = provider;
-    this.#report = report;
-    this.#signal = signal;
-    this.#validate = validate;
+    this.provider = provider;
+    this.report = report;
+    this.signal = signal;
+    this.validate = validate;
   }
 
   /** Null when the provider has nothing to offer. */
@@ -47,22 +47,22 @@ export class RunTools {
 
   /** What the model reads of it. A call that fails tells it why; nothing is begun for a run that was cancelled. */
   async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
-    this.#signal.throwIfAborted();
-    const reason = await this.#validate?.({ tool: name, parameters });
+    this.signal.throwIfAborted();
+    const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
-      this.#report.tool({ type: 'tool_abort', name, params: parameters, reason });
+      this.report.tool({ type: 'tool_abort', name, params: parameters, reason });
       return { text: `Error: ${asText(reason.extra?.reason ?? reason)}`, isError: true };
     }
     const event = { type: 'tool', id, name } as const;
-    this.#report.tool({
+    this.report.tool({
       ...event,
       state: 'running',
       call: { params: parameters, result: null },
       done: false,
     });
     try {
-      const result = await this.#provider.execute({}, { tool: name, parameters });
-      this.#report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
+      const result = await this.provider.execute({}, { tool: name, parameters });
+      this.report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
       return { text: asText(result), isError: false };
     } catch (error) {
       return this.refuse({ id, name, parameters }, toError(error).message);
@@ -72,7 +72,7 @@ export class RunTools {
   /** For a call that cannot be carried out. */
   refuse({ id, name, parameters: params }: ToolCall, reason: string) {
     const call = { params, result: null };
-    this.#report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });
+    this.report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });
     return { text: `Error: ${reason}`, isError: true };
   }
 }

@@ -20,81 +20,81 @@ export interface RuntimeConfig extends Access {
 
 /** Decides on which connection and model a run takes place, and what is known of that model. */
 export class Runtimes {
-  readonly #connections: LlmProvidersModel;
-  readonly #overrides: ModelOverridesModel;
-  readonly #availability: ModelAvailabilityModel;
+  private readonly connections: LlmProvidersModel;
+  private readonly overrides: ModelOverridesModel;
+  private readonly availability: ModelAvailabilityModel;
   /** What runs have shown about models, by connection and model. */
-  readonly #shown = new Map<string, ModelTraits>();
+  private readonly shown = new Map<string, ModelTraits>();
 
   constructor(
     connections: LlmProvidersModel,
     overrides: ModelOverridesModel,
     availability: ModelAvailabilityModel,
   ) {
-    this.#connections = connections;
-    this.#overrides = overrides;
-    this.#availability = availability;
+    this.connections = connections;
+    this.overrides = overrides;
+    this.availability = availability;
   }
 
   async resolve(selection?: ModelConfig | null): Promise<RuntimeConfig> {
-    await this.#connections.tryKeys();
-    const connections = enabledConnections(this.#connections.list());
+    await this.connections.tryKeys();
+    const connections = enabledConnections(this.connections.list());
     const connection = selection?.connectionId
       ? connections.find(({ id }) => id === selection.connectionId)
-      : this.#firstThatCanRun(connections);
+      : this.firstThatCanRun(connections);
     if (!connection)
       throw new Error(
         'The selected AI provider connection is no longer available. Update the beat settings and try again.',
       );
     const missing = describeMissingSetting(connection);
     if (missing) throw new Error(missing);
-    const modelId = selection?.modelId?.trim() || this.#defaultModelOf(connection);
+    const modelId = selection?.modelId?.trim() || this.defaultModelOf(connection);
     if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;
-    const { secrets } = await this.#connections.accessTo(connection.id);
+    const { secrets } = await this.connections.accessTo(connection.id);
     return {
       connection,
       secrets,
       modelId,
       modelSummary,
-      traits: this.#traitsOf(connection, modelId, modelSummary),
+      traits: this.traitsOf(connection, modelId, modelSummary),
     };
   }
 
   /** Keeps what a run has shown, also for the next start. */
   registerDetectedTraits({ connection, modelId }: RuntimeConfig, detected: ModelTraits) {
     const key = `${connection.id}:${modelId}`;
-    const known = this.#shown.get(key);
+    const known = this.shown.get(key);
     const traits = mergeModelTraits(known, detected);
     if (JSON.stringify(traits) === JSON.stringify(known)) return;
-    this.#shown.set(key, traits);
+    this.shown.set(key, traits);
     try {
-      this.#connections.updateModelTraits(connection.id, modelId, traits);
+      this.connections.updateModelTraits(connection.id, modelId, traits);
     } catch (error) {
       log.warn('Failed to persist detected model traits.', { error });
     }
   }
 
-  #firstThatCanRun(connections: [ProviderConnection, ...ProviderConnection[]]): ProviderConnection {
+  private firstThatCanRun(connections: [ProviderConnection, ...ProviderConnection[]]): ProviderConnection {
     const canRun = (connection: ProviderConnection) =>
-      !missingSettingOf(connection) && this.#defaultModelOf(connection);
+      !missingSettingOf(connection) && this.defaultModelOf(connection);
     return connections.find(canRun) ?? connections[0];
   }
 
-  #defaultModelOf(connection: ProviderConnection): string | null {
-    const switchedOn = this.#availability.list(connection.id).filter(({ enabled }) => enabled);
+  private defaultModelOf(connection: ProviderConnection): string | null {
+    const switchedOn = this.availability.list(connection.id).filter(({ enabled }) => enabled);
     return defaultModelOf(
       connection,
       switchedOn.map(({ modelId }) => modelId),
     );
   }
 
-  #traitsOf({ id }: ProviderConnection, modelId: string, model: ProviderModel | null): ModelTraits {
+  private traitsOf({ id }: ProviderConnection, modelId: string, model: ProviderModel | null): ModelTraits {
     return resolveModelTraits({
       candidates: [modelId, model?.name],
       capabilities: model?.capabilities,
-      runtimeTraits: this.#shown.get(`${id}:${modelId}`) ?? model?.traits,
-      userOverrides: this.#overrides.getForModel(id, modelId)?.overrides,
+      runtimeTraits: this.shown.get(`${id}:${modelId}`) ?? model?.traits,
+      userOverrides: this.overrides.getForModel(id, modelId)?.overrides,
     });
   }
 }

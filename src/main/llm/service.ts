@@ -55,14 +55,14 @@ export function createLlmService(
 
 /** Runs messages on the servers and services that the writer has connected. */
 class ConnectedLlmService implements LlmService {
-  readonly #connections: LlmProvidersModel;
-  readonly #runtimes: Runtimes;
-  readonly #options: LlmServiceOptions;
+  private readonly connections: LlmProvidersModel;
+  private readonly runtimes: Runtimes;
+  private readonly options: LlmServiceOptions;
 
   constructor(connections: LlmProvidersModel, runtimes: Runtimes, options: LlmServiceOptions) {
-    this.#connections = connections;
-    this.#runtimes = runtimes;
-    this.#options = options;
+    this.connections = connections;
+    this.runtimes = runtimes;
+    this.options = options;
   }
 
   async generate(
@@ -78,22 +78,22 @@ class ConnectedLlmService implements LlmService {
     const stopped = untilAborted(signal);
     let runtime: RuntimeConfig;
     try {
-      runtime = await Promise.race([this.#runtimes.resolve(modelSelection), stopped]);
+      runtime = await Promise.race([this.runtimes.resolve(modelSelection), stopped]);
     } catch (error) {
       log.warn('No model could be chosen for a generation.', toError(error));
       return callbacks.onError(abortSignal?.aborted ? wasStopped() : toError(error));
     }
-    const learn = this.#runtimes.registerDetectedTraits.bind(this.#runtimes, runtime);
+    const learn = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, learn, signal);
     try {
-      const answered = this.#run(messages, runtime, report, { ...completionOpts, signal }, options);
+      const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
       await Promise.race([answered, report.refused, stopped]);
       report.complete();
-      this.#remember(runtime, 'connected');
+      this.remember(runtime, 'connected');
     } catch (error) {
       if (abortSignal?.aborted) return report.fail(wasStopped());
-      this.#remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
-      report.fail(this.#normalizeError(error, runtime));
+      this.remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
+      report.fail(this.normalizeError(error, runtime));
     } finally {
       run.abort();
     }
@@ -101,7 +101,7 @@ class ConnectedLlmService implements LlmService {
 
   async estimateTokens(request: TokenEstimateRequest): Promise<TokenEstimate | null> {
     if (request.messages.length === 0) return null;
-    const runtime = await this.#runtimes.resolve(request.modelSelection);
+    const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
     const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
     const client = await clientFor(connection.providerKey);
@@ -115,13 +115,13 @@ class ConnectedLlmService implements LlmService {
     });
     return {
       ...(counted ?? estimateByLength(asked)),
-      ...(await resolveContextLength(runtime, this.#connections)),
+      ...(await resolveContextLength(runtime, this.connections)),
       providerKey: connection.providerKey,
       modelId,
     };
   }
 
-  async #run(
+  private async run(
     messages: LlmMessage[],
     runtime: RuntimeConfig,
     report: RunReport,
@@ -157,7 +157,7 @@ class ConnectedLlmService implements LlmService {
     await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
   }
 
-  #normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {
+  private normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {
     const { id, providerKey } = connection;
     const endpoint = targetOf(connection);
     const origin = { providerConnectionId: id, providerKey, modelId, ...(endpoint && { endpoint }) };
@@ -174,9 +174,9 @@ class ConnectedLlmService implements LlmService {
   }
 
   /** What the run has shown of its connection. */
-  #remember({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
-    const options = this.#options;
-    this.#connections
+  private remember({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
+    const options = this.options;
+    this.connections
       .update(providerId, { lastStatus: status })
       .then(() => options.onProviderRuntimeStatusChanged?.({ providerId, status }))
       .catch((error) =>

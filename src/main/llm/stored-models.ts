@@ -32,14 +32,14 @@ abstract class StoredForModels<Stored> {
   }
 
   getForModel(providerId: string, modelId: string): Stored | null {
-    const row = this.db.select().from(this.table).where(this.#is({ providerId, modelId })).get();
+    const row = this.db.select().from(this.table).where(this.is({ providerId, modelId })).get();
     return this.record.safeParse(row).data ?? null;
   }
 
   remove(model: OfModel): { success: true } {
     this.db
       .delete(this.table)
-      .where(this.#is(OfModel.parse(model)))
+      .where(this.is(OfModel.parse(model)))
       .run();
     return { success: true };
   }
@@ -56,7 +56,7 @@ abstract class StoredForModels<Stored> {
     return this.record.parse(row);
   }
 
-  #is({ providerId, modelId }: OfModel) {
+  private is({ providerId, modelId }: OfModel) {
     return and(eq(this.table.providerId, providerId), eq(this.table.modelId, modelId));
   }
 }

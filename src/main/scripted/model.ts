@@ -20,10 +20,10 @@ const log = logger.child('LLM_SERVICE');
 
 /** Writes back, word by word, what it was given to read. What the writer's message asks for it does first. */
 export class MockLlmService implements LlmService {
-  readonly #connections: Pick<LlmProvidersModel, 'list'>;
+  private readonly connections: Pick<LlmProvidersModel, 'list'>;
 
   constructor(connections: Pick<LlmProvidersModel, 'list'>) {
-    this.#connections = connections;
+    this.connections = connections;
   }
 
   async generate(
@@ -35,7 +35,7 @@ export class MockLlmService implements LlmService {
   ): Promise<void> {
     log.info('Using MockLlmService for E2E test.');
     try {
-      enabledConnections(this.#connections.list());
+      enabledConnections(this.connections.list());
     } catch (error) {
       return callbacks.onError(toError(error));
     }

@@ -46,14 +46,14 @@ interface LogMethods {
 
 /** Logs to one category. */
 export class AppLogger implements LogMethods {
-  readonly #category: string[];
+  private readonly category: string[];
 
   constructor(category: string[]) {
-    this.#category = category;
+    this.category = category;
   }
 
   child(name: string | string[]): AppLogger {
-    return new AppLogger(this.#category.concat(name));
+    return new AppLogger(this.category.concat(name));
   }
 
   trace(message: string, metadata?: unknown) {
@@ -77,7 +77,7 @@ export class AppLogger implements LogMethods {
 
   log(level: LogLevel, message: string, metadata?: unknown) {
     const write = (text: string, properties: Record<string, unknown>) =>
-      getLogger(this.#category)[level](text, properties);
+      getLogger(this.category)[level](text, properties);
     if (metadata === undefined) write(message, {});
     else if (metadata instanceof Error) write(`${message} {error}`, { error: serializeError(metadata) });
     else if (isPlainObject(metadata))
@@ -89,63 +89,63 @@ export class AppLogger implements LogMethods {
 /** What is logged before the log is set up waits here, in the order of the calls. */
 class LogStart {
   readonly done: Promise<void>;
-  #announce!: () => void;
-  #held: (() => void)[] | undefined = [];
+  private announce!: () => void;
+  private held: (() => void)[] | undefined = [];
 
   constructor() {
     this.done = new Promise((resolve) => {
-      this.#announce = resolve;
+      this.announce = resolve;
     });
   }
 
   deliver(call: () => void) {
-    if (this.#held) this.#held.push(call);
+    if (this.held) this.held.push(call);
     else call();
   }
 
   release() {
-    const held = this.#held ?? [];
-    this.#held = undefined;
+    const held = this.held ?? [];
+    this.held = undefined;
     for (const call of held) call();
-    this.#announce();
+    this.announce();
   }
 }
 
 /** The logger that a module can take while it loads. Once the log is set up a record is written before the call returns. */
 export class DeferredLogger implements LogMethods {
-  readonly #start: LogStart;
-  readonly #target: AppLogger;
+  private readonly start: LogStart;
+  private readonly target: AppLogger;
 
   constructor(start: LogStart, target: AppLogger) {
-    this.#start = start;
-    this.#target = target;
+    this.start = start;
+    this.target = target;
   }
 
   get ready(): Promise<AppLogger> {
-    return this.#start.done.then(() => this.#target);
+    return this.start.done.then(() => this.target);
   }
 
   child(name: string | string[]): DeferredLogger {
-    return new DeferredLogger(this.#start, this.#target.child(name));
+    return new DeferredLogger(this.start, this.target.child(name));
   }
 
   trace(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.trace(message, metadata));
+    this.start.deliver(() => this.target.trace(message, metadata));
   }
   debug(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.debug(message, metadata));
+    this.start.deliver(() => this.target.debug(message, metadata));
   }
   info(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.info(message, metadata));
+    this.start.deliver(() => this.target.info(message, metadata));
   }
   warn(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.warn(message, metadata));
+    this.start.deliver(() => this.target.warn(message, metadata));
   }
   error(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.error(message, metadata));
+    this.start.deliver(() => this.target.error(message, metadata));
   }
   fatal(message: string, metadata?: unknown) {
-    this.#start.deliver(() => this.#target.fatal(message, metadata));
+    this.start.deliver(() => this.target.fatal(message, metadata));
   }
 }
 

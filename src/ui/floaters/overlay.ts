@@ -72,25 +72,25 @@ export class FloaterOverlay {
       errorSourceId: null,
     },
   };
-  readonly #listeners = new Set<() => void>();
-  #size = { width: window.innerWidth, height: window.innerHeight };
-  #seriesId: string | null = null;
-  #settings: FloaterSettings | null = null;
-  #appliedKey: string | undefined;
-  #savedKey: string | undefined;
-  #load = 0;
-  #isLoading = false;
-  #saveTimer: ReturnType<typeof setTimeout> | undefined;
-  #toldSources: string | undefined;
-  #floaterCount = 0;
+  private readonly listeners = new Set<() => void>();
+  private size = { width: window.innerWidth, height: window.innerHeight };
+  private seriesId: string | null = null;
+  private settings: FloaterSettings | null = null;
+  private appliedKey: string | undefined;
+  private savedKey: string | undefined;
+  private load = 0;
+  private isLoading = false;
+  private saveTimer: ReturnType<typeof setTimeout> | undefined;
+  private toldSources: string | undefined;
+  private floaterCount = 0;
 
   readonly subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
   };
 
   get area(): FloaterArea {
-    const { width, height } = this.#size;
+    const { width, height } = this.size;
     const maxX = Math.max(0, width - BUBBLE_SIZE);
     const maxY = Math.max(0, height - this.view.safeTop - BUBBLE_SIZE);
     return { bounds: { maxX, maxY }, font: LABEL_FONT };
@@ -101,24 +101,24 @@ export class FloaterOverlay {
     const { floaterOverlay, loreEvents } = bridge;
     this.holdMouse(false);
     const endings = [
-      floaterOverlay.onState((state) => this.#apply(state)),
-      floaterOverlay.onSpawn((spawn) => this.#spawn(spawn)),
-      floaterOverlay.onPinnedSources(({ sourceIds }) => this.#keepOnly(sourceIds)),
-      floaterOverlay.onHover((hover) => this.#show({ hover: { ...nothingHovered, ...hover } })),
-      floaterOverlay.onDialogueState((dialogue) => this.#show({ dialogue })),
-      loreEvents.onChange((change) => this.#follow(change)),
+      floaterOverlay.onState((state) => this.apply(state)),
+      floaterOverlay.onSpawn((spawn) => this.spawn(spawn)),
+      floaterOverlay.onPinnedSources(({ sourceIds }) => this.keepOnly(sourceIds)),
+      floaterOverlay.onHover((hover) => this.show({ hover: { ...nothingHovered, ...hover } })),
+      floaterOverlay.onDialogueState((dialogue) => this.show({ dialogue })),
+      loreEvents.onChange((change) => this.follow(change)),
     ];
     const resize = () => {
-      this.#size = { width: window.innerWidth, height: window.innerHeight };
-      this.#place(this.view.floaters);
+      this.size = { width: window.innerWidth, height: window.innerHeight };
+      this.place(this.view.floaters);
     };
     window.addEventListener('resize', resize);
-    floaterOverlay.getState().then((state) => this.#apply(state));
-    floaterOverlay.getDialogueState().then((dialogue) => this.#show({ dialogue }));
+    floaterOverlay.getState().then((state) => this.apply(state));
+    floaterOverlay.getDialogueState().then((dialogue) => this.show({ dialogue }));
     return () => {
       for (const end of endings) end();
       window.removeEventListener('resize', resize);
-      this.#save();
+      this.save();
       this.holdMouse(false);
     };
   }
@@ -133,11 +133,11 @@ export class FloaterOverlay {
   bringToFront(id: string) {
     const floater = this.find(id);
     if (floater && floater !== this.view.floaters.at(-1))
-      this.#set([...this.view.floaters.filter((other) => other !== floater), floater]);
+      this.set([...this.view.floaters.filter((other) => other !== floater), floater]);
   }
 
   drag(id: string, position: Position) {
-    this.#change(id, (floater) => constrainDraggedPosition(position, this.area.bounds, floater), id);
+    this.change(id, (floater) => constrainDraggedPosition(position, this.area.bounds, floater), id);
   }
 
   resize(id: string, extendedWidth: number, extendedHeight: number) {
@@ -145,7 +145,7 @@ export class FloaterOverlay {
       extendedWidth: Math.max(CARD.minWidth, extendedWidth),
       extendedHeight: Math.max(CARD.minHeight, extendedHeight),
     };
-    this.#set(
+    this.set(
       this.view.floaters.map((floater) =>
         floater.id === id ? { ...floater, ...size, mode: 'extended' } : floater,
       ),
@@ -153,7 +153,7 @@ export class FloaterOverlay {
   }
 
   setMode(id: string, mode: FloaterMode) {
-    this.#change(
+    this.change(
       id,
       (floater) => ({ mode: possibleMode(floater, mode) }),
       mode === 'minimal' ? undefined : id,
@@ -162,7 +162,7 @@ export class FloaterOverlay {
 
   /** Opens the card on this side, or closes it when it shows that side already. */
   toggleCard(id: string, view: FloaterView) {
-    this.#change(
+    this.change(
       id,
       (floater) => {
         const isOpen = floater.mode === 'extended' && floater.view === view;
@@ -174,7 +174,7 @@ export class FloaterOverlay {
   }
 
   fallBackToPreview = (id: string) =>
-    this.#change(
+    this.change(
       id,
       () => ({ view: 'preview', characterChatConversationId: undefined, allowChatCreate: false }),
       id,
@@ -186,11 +186,11 @@ export class FloaterOverlay {
     const isKnown = floater?.characterChatConversationId === characterChatConversationId;
     if (!floater || (isKnown && !floater.allowChatCreate)) return;
     const changed = { ...floater, characterChatConversationId, allowChatCreate: false };
-    this.#set(this.view.floaters.map((other) => (other === floater ? changed : other)));
+    this.set(this.view.floaters.map((other) => (other === floater ? changed : other)));
   };
 
   remove(id: string) {
-    this.#set(this.view.floaters.filter((floater) => floater.id !== id));
+    this.set(this.view.floaters.filter((floater) => floater.id !== id));
   }
 
   requestDialogueLine({ sourceId }: OverlayFloater) {
@@ -198,38 +198,42 @@ export class FloaterOverlay {
       bridge.floaterOverlay.requestDialogueLine({ sourceId });
   }
 
-  #show(change: Partial<OverlayView>) {
+  private show(change: Partial<OverlayView>) {
     this.view = { ...this.view, ...change };
-    for (const listener of this.#listeners) listener();
+    for (const listener of this.listeners) listener();
   }
 
-  #change(id: string, changeOf: (floater: OverlayFloater) => Partial<OverlayFloater>, lockedId?: string) {
+  private change(
+    id: string,
+    changeOf: (floater: OverlayFloater) => Partial<OverlayFloater>,
+    lockedId?: string,
+  ) {
     const changed = this.view.floaters.map((floater) =>
       floater.id === id ? { ...floater, ...changeOf(floater) } : floater,
     );
-    this.#place(changed, lockedId);
+    this.place(changed, lockedId);
   }
 
   /** Everyone makes way for the one that the writer is moving. */
-  #place(floaters: readonly OverlayFloater[], lockedId?: string) {
-    this.#set(settleFloaters(floaters, this.area, { lockedIds: lockedId ? [lockedId] : [] }));
+  private place(floaters: readonly OverlayFloater[], lockedId?: string) {
+    this.set(settleFloaters(floaters, this.area, { lockedIds: lockedId ? [lockedId] : [] }));
   }
 
   /** The one way to another list: what hangs on it follows. */
-  #set(floaters: readonly OverlayFloater[]) {
+  private set(floaters: readonly OverlayFloater[]) {
     const allowed = floaters.map((floater) =>
       floater.view === 'chat' && floater.entry && !canChatWithCharacter(floater)
         ? { ...floater, view: 'preview' as const, allowChatCreate: false }
         : floater,
     );
-    this.#show({ floaters: allowed });
-    this.#reportHitTargets();
-    this.#tellSources();
-    this.#readReferenced();
-    this.#scheduleSave();
+    this.show({ floaters: allowed });
+    this.reportHitTargets();
+    this.tellSources();
+    this.readReferenced();
+    this.scheduleSave();
   }
 
-  #reportHitTargets() {
+  private reportHitTargets() {
     const { enabled, suspended, safeTop, floaters } = this.view;
     const shown = enabled && !suspended ? floaters : [];
     bridge.floaterOverlay.updateHitTargets({
@@ -238,15 +242,15 @@ export class FloaterOverlay {
     });
   }
 
-  #tellSources() {
+  private tellSources() {
     const sourceIds = [...new Set(this.view.floaters.flatMap(({ sourceId }) => sourceId ?? []))];
     const sources = sourceIds.join('|');
-    if (sources === this.#toldSources || this.#isLoading) return;
-    this.#toldSources = sources;
+    if (sources === this.toldSources || this.isLoading) return;
+    this.toldSources = sources;
     bridge.floaterOverlay.syncPinnedSources({ sourceIds });
   }
 
-  async #readReferenced() {
+  private async readReferenced() {
     const { floaters, referenced } = this.view;
     const wanted = floaters
       .flatMap(({ entry }) => (entry ? [...detailsOf(entry).values()] : []))
@@ -254,58 +258,58 @@ export class FloaterOverlay {
     const missing = [...new Set(wanted)].filter((id) => !referenced.has(id));
     if (!missing.length) return;
     // Known from now on, so that nobody asks twice.
-    this.#show({ referenced: new Map([...referenced, ...missing.map((id) => [id, null] as const)]) });
+    this.show({ referenced: new Map([...referenced, ...missing.map((id) => [id, null] as const)]) });
     const read = await Promise.all(missing.map(async (id) => [id, await fetchLoreEntry(id)] as const));
-    this.#show({ referenced: new Map([...this.view.referenced, ...read]) });
+    this.show({ referenced: new Map([...this.view.referenced, ...read]) });
   }
 
-  #apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
+  private apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
     const isMoved = safeTop !== this.view.safeTop;
-    this.#show({ enabled, suspended: enabled && suspended, safeTop });
-    if (!enabled || suspended) this.#show({ hover: nothingHovered });
+    this.show({ enabled, suspended: enabled && suspended, safeTop });
+    if (!enabled || suspended) this.show({ hover: nothingHovered });
     const novel = enabled ? (novelId ?? this.view.novelId) : null;
     const settings = novel ? state.floaterSettings : null;
     const key = floaterStateKey(novel, settings);
-    if (key !== this.#appliedKey) {
-      this.#save();
-      this.#appliedKey = key;
-      this.#loadFloaters(novel, settings);
-    } else if (isMoved) this.#place(this.view.floaters);
-    else this.#reportHitTargets();
+    if (key !== this.appliedKey) {
+      this.save();
+      this.appliedKey = key;
+      this.loadFloaters(novel, settings);
+    } else if (isMoved) this.place(this.view.floaters);
+    else this.reportHitTargets();
   }
 
-  async #loadFloaters(novelId: string | null, settings: FloaterSettings | null) {
-    this.#load += 1;
-    const load = this.#load;
-    this.#isLoading = true;
-    this.#settings = settings;
-    this.#savedKey = undefined;
+  private async loadFloaters(novelId: string | null, settings: FloaterSettings | null) {
+    this.load += 1;
+    const load = this.load;
+    this.isLoading = true;
+    this.settings = settings;
+    this.savedKey = undefined;
     // What was pinned before the novel was known belongs to it.
-    this.#show({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
+    this.show({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
     const seriesId = novelId && (await fetchSeriesId(novelId));
-    const stored = new Map(this.#settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
+    const stored = new Map(this.settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
     const [fields, read] = await Promise.all([
       novelId ? fetchLoreFields(novelId, seriesId) : new Map<string, LoreField>(),
       Promise.all(
         [...stored.values()].map(async (setting) => {
           const entry = await fetchLoreEntry(setting.sourceId);
-          return entry && hydrateFloater(entry, this.#floaterOf(setting));
+          return entry && hydrateFloater(entry, this.floaterOf(setting));
         }),
       ),
     ]);
-    if (load !== this.#load) return;
-    this.#seriesId = seriesId;
-    this.#isLoading = false;
-    this.#show({ fields });
+    if (load !== this.load) return;
+    this.seriesId = seriesId;
+    this.isLoading = false;
+    this.show({ fields });
     // One may have been pinned while the others were read.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
-    this.#place([...read.filter((floater) => floater !== null), ...spawned]);
+    this.place([...read.filter((floater) => floater !== null), ...spawned]);
   }
 
-  #floaterOf(setting: Partial<FloaterSettings['loreFloaters'][number]> & Position): OverlayFloater {
-    this.#floaterCount += 1;
+  private floaterOf(setting: Partial<FloaterSettings['loreFloaters'][number]> & Position): OverlayFloater {
+    this.floaterCount += 1;
     return {
-      id: `floater-${this.#floaterCount}`,
+      id: `floater-${this.floaterCount}`,
       sourceId: setting.sourceId,
       initials: '',
       x: setting.x,
@@ -320,7 +324,7 @@ export class FloaterOverlay {
     };
   }
 
-  async #spawn(spawn: FloaterSpawn) {
+  private async spawn(spawn: FloaterSpawn) {
     const initials = normalizeInitials(spawn.initials);
     if (!initials) return;
     const { sourceId } = spawn;
@@ -328,31 +332,31 @@ export class FloaterOverlay {
     const { floaters } = this.view;
     const isThere = Boolean(sourceId) && floaters.some((floater) => floater.sourceId === sourceId);
     if (isThere)
-      this.#place(
+      this.place(
         floaters.map((floater) => (floater.sourceId === sourceId ? { ...floater, ...named } : floater)),
       );
     else {
       const spot = findFreeFloaterSpot(floaters, this.area.bounds);
-      this.#place([...floaters, { ...this.#floaterOf({ sourceId, ...spot }), ...named }]);
+      this.place([...floaters, { ...this.floaterOf({ sourceId, ...spot }), ...named }]);
     }
-    if (sourceId) await this.#readAgain([sourceId], { removesMissing: false });
+    if (sourceId) await this.readAgain([sourceId], { removesMissing: false });
   }
 
-  #keepOnly(sourceIds: readonly string[]) {
+  private keepOnly(sourceIds: readonly string[]) {
     const kept = this.view.floaters.filter(({ sourceId }) => !sourceId || sourceIds.includes(sourceId));
-    if (kept.length < this.view.floaters.length && !this.#isLoading) this.#set(kept);
+    if (kept.length < this.view.floaters.length && !this.isLoading) this.set(kept);
   }
 
-  async #follow({ novelId, seriesId, entity, action, ids = [] }: LoreChangedEvent) {
+  private async follow({ novelId, seriesId, entity, action, ids = [] }: LoreChangedEvent) {
     const own = this.view.novelId;
-    if (!own || (novelId !== own && !(this.#seriesId && seriesId === this.#seriesId))) return;
-    if (entity !== 'lore_entry') return this.#show({ fields: await fetchLoreFields(own, this.#seriesId) });
+    if (!own || (novelId !== own && !(this.seriesId && seriesId === this.seriesId))) return;
+    if (entity !== 'lore_entry') return this.show({ fields: await fetchLoreFields(own, this.seriesId) });
     if (action === 'deleted')
-      this.#set(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
-    else await this.#readAgain(ids, { removesMissing: true });
+      this.set(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
+    else await this.readAgain(ids, { removesMissing: true });
   }
 
-  async #readAgain(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
+  private async readAgain(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
     const shown = ids.filter((id) => this.view.floaters.some(({ sourceId }) => sourceId === id));
     const read = new Map(await Promise.all(shown.map(async (id) => [id, await fetchLoreEntry(id)] as const)));
     if (!shown.length) return;
@@ -361,25 +365,25 @@ export class FloaterOverlay {
       if (entry) return hydrateFloater(entry, floater) ?? floater;
       return entry === null && removesMissing ? [] : floater;
     });
-    this.#set(refreshed);
+    this.set(refreshed);
   }
 
-  #scheduleSave() {
-    clearTimeout(this.#saveTimer);
-    if (!this.view.enabled || !this.view.novelId || this.#isLoading) return;
-    this.#saveTimer = setTimeout(() => this.#save(), SAVE_AFTER);
+  private scheduleSave() {
+    clearTimeout(this.saveTimer);
+    if (!this.view.enabled || !this.view.novelId || this.isLoading) return;
+    this.saveTimer = setTimeout(() => this.save(), SAVE_AFTER);
   }
 
-  async #save() {
-    clearTimeout(this.#saveTimer);
+  private async save() {
+    clearTimeout(this.saveTimer);
     const { novelId, floaters } = this.view;
-    if (!novelId || this.#isLoading) return;
+    if (!novelId || this.isLoading) return;
     const floaterSettings = serializeFloaterSettings(floaters);
     const key = floaterStateKey(novelId, floaterSettings);
-    if (key === this.#savedKey) return;
+    if (key === this.savedKey) return;
     try {
       await bridge.novelPreferences.save({ novelId, floaterSettings });
-      this.#savedKey = key;
+      this.savedKey = key;
     } catch (error) {
       console.warn('Failed to persist floater preferences', error);
     }

@@ -7,55 +7,55 @@ type Message = any;
 
 /** What a played LM Studio keeps in memory. */
 export class LoadedModels {
-  readonly #ids = new Set<string>();
+  private readonly ids = new Set<string>();
 
-  load = (id: string): unknown => this.#ids.add(id);
-  unload = (id: string) => this.#ids.delete(id);
-  list = () => [...this.#ids];
+  load = (id: string): unknown => this.ids.add(id);
+  unload = (id: string) => this.ids.delete(id);
+  list = () => [...this.ids];
 }
 
 /** One socket of LM Studio's own protocol, as far as the program speaks it. */
 export class LmStudioLine {
-  readonly #socket: WebSocketConnection;
-  readonly #setting: Setting;
-  readonly #loaded: LoadedModels;
-  readonly #cancelled = new Set<number>();
-  #isGreeted = false;
+  private readonly socket: WebSocketConnection;
+  private readonly setting: Setting;
+  private readonly loaded: LoadedModels;
+  private readonly cancelled = new Set<number>();
+  private isGreeted = false;
 
   constructor(socket: WebSocketConnection, setting: Setting, loaded: LoadedModels) {
-    this.#socket = socket;
-    this.#setting = setting;
-    this.#loaded = loaded;
-    socket.on('message', (data: string) => this.#hear(JSON.parse(data)));
+    this.socket = socket;
+    this.setting = setting;
+    this.loaded = loaded;
+    socket.on('message', (data: string) => this.hear(JSON.parse(data)));
   }
 
-  #send(message: object) {
-    if (!this.#socket.isClosed) this.#socket.send(JSON.stringify(message));
+  private send(message: object) {
+    if (!this.socket.isClosed) this.socket.send(JSON.stringify(message));
   }
 
-  #hear(message: Message) {
-    if (!this.#isGreeted) {
-      this.#isGreeted = true;
-      return this.#send(this.#setting.fault === 'nonsense' ? { hello: 'there' } : { success: true });
+  private hear(message: Message) {
+    if (!this.isGreeted) {
+      this.isGreeted = true;
+      return this.send(this.setting.fault === 'nonsense' ? { hello: 'there' } : { success: true });
     }
-    if (this.#setting.fault === 'silent') return;
+    if (this.setting.fault === 'silent') return;
     const { type, endpoint, callId, channelId } = message;
-    if (type === 'rpcCall') this.#send({ type: 'rpcResult', callId, result: this.#answer(message) });
-    if (type === 'channelSend' && message.message.type === 'cancel') this.#cancelled.add(channelId);
+    if (type === 'rpcCall') this.send({ type: 'rpcResult', callId, result: this.answer(message) });
+    if (type === 'channelSend' && message.message.type === 'cancel') this.cancelled.add(channelId);
     if (type !== 'channelCreate') return;
-    if (endpoint === 'getOrLoad') this.#getOrLoad(channelId, message.creationParameter.identifier);
-    if (endpoint === 'predict') void this.#predict(channelId, message.creationParameter);
+    if (endpoint === 'getOrLoad') this.getOrLoad(channelId, message.creationParameter.identifier);
+    if (endpoint === 'predict') void this.predict(channelId, message.creationParameter);
   }
 
-  #answer({ endpoint, parameter }: Message): unknown {
-    const { models } = this.#setting;
+  private answer({ endpoint, parameter }: Message): unknown {
+    const { models } = this.setting;
     switch (endpoint) {
       case 'listDownloadedModels':
-        return models.map((id) => this.#describe(id));
+        return models.map((id) => this.describe(id));
       case 'listLoaded':
-        return this.#loaded.list().map((id) => this.#describe(id));
+        return this.loaded.list().map((id) => this.describe(id));
       case 'getLoadConfig':
-        return { fields: [{ key: 'llm.load.contextLength', value: this.#setting.contextLength }] };
+        return { fields: [{ key: 'llm.load.contextLength', value: this.setting.contextLength }] };
       case 'applyPromptTemplate': {
         const turns = readHistory(parameter.history).map(({ role, content }) => `<${role}> ${content} `);
         return { formatted: turns.join('') };
@@ -65,41 +65,41 @@ export class LmStudioLine {
     }
   }
 
-  #getOrLoad(channelId: number, id: string) {
-    if (!this.#setting.models.includes(id)) return this.#fail(channelId, `Model not found: ${id}`);
-    const type = this.#loaded.list().includes(id) ? 'alreadyLoaded' : 'loadSuccess';
-    this.#loaded.load(id);
-    this.#tell(channelId, { type, info: this.#describe(id) });
+  private getOrLoad(channelId: number, id: string) {
+    if (!this.setting.models.includes(id)) return this.fail(channelId, `Model not found: ${id}`);
+    const type = this.loaded.list().includes(id) ? 'alreadyLoaded' : 'loadSuccess';
+    this.loaded.load(id);
+    this.tell(channelId, { type, info: this.describe(id) });
   }
 
-  async #predict(channelId: number, { modelSpecifier, history, predictionConfigStack }: Message) {
+  private async predict(channelId: number, { modelSpecifier, history, predictionConfigStack }: Message) {
     const model = modelSpecifier.instanceReference;
-    if (!this.#loaded.list().includes(model))
-      return this.#fail(channelId, 'The model has been unloaded: invalid instance reference');
+    if (!this.loaded.list().includes(model))
+      return this.fail(channelId, 'The model has been unloaded: invalid instance reference');
     const fields = predictionConfigStack.layers.flatMap((layer: Message) => layer.config.fields);
     const { value } = fields.findLast(({ key }: Message) => key === 'llm.prediction.tools') ?? {};
     const tools = (value?.tools ?? []).map((tool: Message) => tool.function.name);
-    const answer = this.#setting.play({ model, messages: readHistory(history), tools });
-    if (answer.refusal) return this.#fail(channelId, answer.refusal.message);
+    const answer = this.setting.play({ model, messages: readHistory(history), tools });
+    if (answer.refusal) return this.fail(channelId, answer.refusal.message);
 
     const pieces = [
       ...inPieces(answer.reasoning).map((content) => ({ content, reasoningType: 'reasoning' })),
       ...inPieces(answer.text).map((content) => ({ content, reasoningType: 'none' })),
     ];
     for (const piece of pieces) {
-      await wait(this.#setting.pace);
-      if (this.#cancelled.has(channelId) || this.#socket.isClosed) break;
+      await wait(this.setting.pace);
+      if (this.cancelled.has(channelId) || this.socket.isClosed) break;
       const fragment = { ...piece, tokensCount: 1, containsDrafted: false, isStructural: false };
-      this.#tell(channelId, { type: 'fragment', fragment });
-      if (this.#setting.fault === 'cut') return this.#socket.destroy();
-      if (this.#setting.fault === 'error') return this.#fail(channelId, 'Too much to do.');
+      this.tell(channelId, { type: 'fragment', fragment });
+      if (this.setting.fault === 'cut') return this.socket.destroy();
+      if (this.setting.fault === 'error') return this.fail(channelId, 'Too much to do.');
     }
     for (const [index, call] of (answer.calls ?? []).entries()) {
-      this.#tell(channelId, { type: 'toolCallGenerationStart' });
+      this.tell(channelId, { type: 'toolCallGenerationStart' });
       const toolCallRequest = { type: 'function', id: String(index), ...call };
-      this.#tell(channelId, { type: 'toolCallGenerationEnd', toolCallRequest });
+      this.tell(channelId, { type: 'toolCallGenerationEnd', toolCallRequest });
     }
-    const stopReason = this.#cancelled.has(channelId) ? 'userStopped' : 'eosFound';
+    const stopReason = this.cancelled.has(channelId) ? 'userStopped' : 'eosFound';
     const stats = {
       stopReason,
       promptTokensCount: 7,
@@ -107,25 +107,25 @@ export class LmStudioLine {
       totalTokensCount: 7 + pieces.length,
     };
     const none = { fields: [] };
-    this.#tell(channelId, {
+    this.tell(channelId, {
       type: 'success',
       stats,
-      modelInfo: this.#describe(model),
+      modelInfo: this.describe(model),
       loadModelConfig: none,
       predictionConfig: none,
     });
   }
 
-  #tell(channelId: number, message: object) {
-    this.#send({ type: 'channelSend', channelId, message });
+  private tell(channelId: number, message: object) {
+    this.send({ type: 'channelSend', channelId, message });
   }
 
-  #fail(channelId: number, title: string) {
-    this.#send({ type: 'channelError', channelId, error: { title, rootTitle: title } });
+  private fail(channelId: number, title: string) {
+    this.send({ type: 'channelError', channelId, error: { title, rootTitle: title } });
   }
 
-  #describe(id: string) {
-    const { contextLength } = this.#setting;
+  private describe(id: string) {
+    const { contextLength } = this.setting;
     return {
       type: 'llm',
       modelKey: id,

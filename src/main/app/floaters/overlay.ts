@@ -34,26 +34,26 @@ const toText = (value: unknown) => (typeof value === 'string' && value ? value :
  * through it everywhere but on the floaters; where they are is known here, so that nobody has to ask a page.
  */
 export class FloaterOverlay {
-  readonly #windows: ProgramWindows;
-  #layer: Layer | undefined;
-  #opening: Promise<void> | undefined;
-  #pointer: Point = { x: -1, y: -1 };
-  #hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
-  #hover: FloaterHover = NO_HOVER;
-  #ignoresMouse = true;
-  #isLocked = false;
+  private readonly windows: ProgramWindows;
+  private layer: Layer | undefined;
+  private opening: Promise<void> | undefined;
+  private pointer: Point = { x: -1, y: -1 };
+  private hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
+  private hover: FloaterHover = NO_HOVER;
+  private ignoresMouse = true;
+  private isLocked = false;
   /** Pinned while the overlay's page was still on its way; null once it listens. */
-  #waitingSpawns: FloaterSpawn[] | null = [];
+  private waitingSpawns: FloaterSpawn[] | null = [];
   state = OFF;
   dialogueState = SILENT;
   pinnedSources: string[] = [];
 
   constructor(windows: ProgramWindows) {
-    this.#windows = windows;
+    this.windows = windows;
   }
 
   isOverlay(page: Page): boolean {
-    return page === this.#layer;
+    return page === this.layer;
   }
 
   /** What the manuscript shows now. A page may send anything; what makes no sense counts as absent. */
@@ -71,10 +71,10 @@ export class FloaterOverlay {
     if (enabled) await this.ensureFloaterOverlayWindow();
     else this.dialogueState = SILENT;
     if (!enabled || this.state.suspended) {
-      this.#isLocked = false;
-      this.#letMouseThrough(enabled ? this.state.safeTop : 0);
+      this.isLocked = false;
+      this.letMouseThrough(enabled ? this.state.safeTop : 0);
     }
-    this.#tellOverlay();
+    this.tellOverlay();
     this.syncOverlayVisibility();
   }
 
@@ -85,7 +85,7 @@ export class FloaterOverlay {
       activeSourceId: toText(wish.activeSourceId),
       errorSourceId: toText(wish.errorSourceId),
     };
-    sendToWindow(this.#layer, events.onDialogueState, this.dialogueState);
+    sendToWindow(this.layer, events.onDialogueState, this.dialogueState);
   }
 
   /** False when there is nothing to pin or nowhere to pin it. */
@@ -93,11 +93,11 @@ export class FloaterOverlay {
     const id = toText(sourceId)?.trim();
     if (!id || !this.state.enabled) return false;
     await this.ensureFloaterOverlayWindow();
-    if (!this.#layer) return false;
+    if (!this.layer) return false;
     if (pinned === false) this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
     else {
       if (!this.pinnedSources.includes(id)) this.replacePinnedSources([...this.pinnedSources, id]);
-      this.#spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
+      this.spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
     }
     this.syncOverlayVisibility();
     return true;
@@ -106,110 +106,110 @@ export class FloaterOverlay {
   /** The page hears everything before it asks for the first time. */
   answerState(page: Page): FloaterOverlayState {
     if (this.isOverlay(page)) {
-      const waiting = this.#waitingSpawns ?? [];
-      this.#waitingSpawns = null;
-      for (const spawn of waiting) this.#spawn(spawn);
+      const waiting = this.waitingSpawns ?? [];
+      this.waitingSpawns = null;
+      for (const spawn of waiting) this.spawn(spawn);
     }
     return this.state;
   }
 
-  #spawn(spawn: FloaterSpawn) {
-    if (this.#waitingSpawns) this.#waitingSpawns.push(spawn);
-    else sendToWindow(this.#layer, events.onSpawn, spawn);
+  private spawn(spawn: FloaterSpawn) {
+    if (this.waitingSpawns) this.waitingSpawns.push(spawn);
+    else sendToWindow(this.layer, events.onSpawn, spawn);
   }
 
   replacePinnedSources(sourceIds: unknown) {
     this.pinnedSources = distinctTexts(sourceIds);
-    this.#windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
+    this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
 
   /** A floater that moves under a resting pointer takes the mouse, or gives it up, at once. */
   updateHitTargets(sent: { safeTop?: unknown; floaters?: unknown }) {
-    if (this.state.suspended) return this.#letMouseThrough(toHeight(sent.safeTop));
-    this.#hitTargets = { safeTop: toHeight(sent.safeTop), floaters: readHitTargets(sent.floaters) };
-    this.#followPointer();
+    if (this.state.suspended) return this.letMouseThrough(toHeight(sent.safeTop));
+    this.hitTargets = { safeTop: toHeight(sent.safeTop), floaters: readHitTargets(sent.floaters) };
+    this.followPointer();
   }
 
   /** While a floater is dragged the overlay keeps the mouse, wherever it goes. */
   setMousePassthrough({ ignore, lock }: { ignore?: boolean; lock?: boolean }) {
-    this.#isLocked = lock === true;
-    this.#passMouse(ignore !== false);
+    this.isLocked = lock === true;
+    this.passMouse(ignore !== false);
   }
 
   async ensureFloaterOverlayWindow(): Promise<void> {
-    if (this.#layer) return;
-    this.#opening ??= this.#open().finally(() => {
-      this.#opening = undefined;
+    if (this.layer) return;
+    this.opening ??= this.open().finally(() => {
+      this.opening = undefined;
     });
-    await this.#opening;
+    await this.opening;
   }
 
-  async #open() {
-    const { main } = this.#windows;
+  private async open() {
+    const { main } = this.windows;
     if (!main) return;
     const layer = await main.openLayer('/floaters-overlay');
-    this.#layer = layer;
+    this.layer = layer;
     const endings = [
       main.onPointerMove((point) => {
-        this.#pointer = point;
-        this.#followPointer();
+        this.pointer = point;
+        this.followPointer();
       }),
       layer.onLoaded(() => {
-        this.#tellOverlay();
-        this.#passMouse(this.#ignoresMouse);
+        this.tellOverlay();
+        this.passMouse(this.ignoresMouse);
         this.syncOverlayVisibility();
       }),
     ];
     layer.onGone(() => {
       for (const end of endings) end();
-      this.#layer = undefined;
-      this.#waitingSpawns = [];
+      this.layer = undefined;
+      this.waitingSpawns = [];
     });
   }
 
   /** A suspended overlay stays, and does not look where the pointer is. */
   syncOverlayVisibility() {
     const { enabled, suspended } = this.state;
-    this.#layer?.show(enabled);
-    this.#windows.main?.watchPointer(Boolean(this.#layer) && enabled && !suspended);
+    this.layer?.show(enabled);
+    this.windows.main?.watchPointer(Boolean(this.layer) && enabled && !suspended);
   }
 
   computeOverlayHover(): FloaterHoverState {
-    const { safeTop, floaters } = this.#hitTargets;
-    const y = this.#pointer.y - safeTop;
-    return y < 0 ? { ...NO_HOVER, overTarget: false } : hitTestFloaters(this.#pointer.x, y, floaters);
+    const { safeTop, floaters } = this.hitTargets;
+    const y = this.pointer.y - safeTop;
+    return y < 0 ? { ...NO_HOVER, overTarget: false } : hitTestFloaters(this.pointer.x, y, floaters);
   }
 
-  #followPointer() {
-    if (this.#isLocked || !this.state.enabled || this.state.suspended) return;
+  private followPointer() {
+    if (this.isLocked || !this.state.enabled || this.state.suspended) return;
     const { overTarget, ...hover } = this.computeOverlayHover();
-    this.#showHover(hover);
-    if (this.#ignoresMouse === overTarget) this.#passMouse(!overTarget);
+    this.showHover(hover);
+    if (this.ignoresMouse === overTarget) this.passMouse(!overTarget);
   }
 
-  #showHover(hover: FloaterHover) {
+  private showHover(hover: FloaterHover) {
     const ids = Object.keys(NO_HOVER) as (keyof FloaterHover)[];
-    if (ids.every((id) => hover[id] === this.#hover[id])) return;
-    this.#hover = hover;
-    sendToWindow(this.#layer, events.onHover, hover);
+    if (ids.every((id) => hover[id] === this.hover[id])) return;
+    this.hover = hover;
+    sendToWindow(this.layer, events.onHover, hover);
   }
 
-  #letMouseThrough(safeTop: number) {
-    this.#hitTargets = { safeTop, floaters: [] };
-    this.#showHover(NO_HOVER);
-    this.#passMouse(true);
+  private letMouseThrough(safeTop: number) {
+    this.hitTargets = { safeTop, floaters: [] };
+    this.showHover(NO_HOVER);
+    this.passMouse(true);
   }
 
-  #passMouse(ignores: boolean) {
-    this.#ignoresMouse = ignores;
-    this.#layer?.takeMouse(!ignores);
+  private passMouse(ignores: boolean) {
+    this.ignoresMouse = ignores;
+    this.layer?.takeMouse(!ignores);
   }
 
-  #tellOverlay() {
-    sendToWindow(this.#layer, events.onState, this.state);
-    sendToWindow(this.#layer, events.onHover, this.#hover);
-    this.#windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
-    sendToWindow(this.#layer, events.onDialogueState, this.dialogueState);
+  private tellOverlay() {
+    sendToWindow(this.layer, events.onState, this.state);
+    sendToWindow(this.layer, events.onHover, this.hover);
+    this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
+    sendToWindow(this.layer, events.onDialogueState, this.dialogueState);
   }
 }
 

@@ -19,69 +19,69 @@ export interface StreamBatcherOptions<Usage, Tool, Result> {
 
 /** Text of one kind that waits a moment for more of the same message. */
 class WaitingText {
-  readonly #deliver: (chunk: Chunk) => void;
-  readonly #interval: number;
-  #chunk: Chunk | undefined;
-  #timer: NodeJS.Timeout | undefined;
+  private readonly deliver: (chunk: Chunk) => void;
+  private readonly interval: number;
+  private chunk: Chunk | undefined;
+  private timer: NodeJS.Timeout | undefined;
 
   constructor(deliver: (chunk: Chunk) => void, interval: number) {
-    this.#deliver = deliver;
-    this.#interval = interval;
+    this.deliver = deliver;
+    this.interval = interval;
   }
 
   add({ messageId, text }: Chunk) {
     if (!text) return;
-    if (this.#chunk && this.#chunk.messageId !== messageId) this.flush();
-    this.#chunk = { messageId, text: (this.#chunk?.text ?? '') + text };
-    this.#timer ??= setTimeout(() => this.flush(), this.#interval);
+    if (this.chunk && this.chunk.messageId !== messageId) this.flush();
+    this.chunk = { messageId, text: (this.chunk?.text ?? '') + text };
+    this.timer ??= setTimeout(() => this.flush(), this.interval);
   }
 
   flush() {
-    const chunk = this.#chunk;
+    const chunk = this.chunk;
     this.drop();
-    if (chunk) this.#deliver(chunk);
+    if (chunk) this.deliver(chunk);
   }
 
   drop() {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#chunk = undefined;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.chunk = undefined;
   }
 }
 
 /** The newest of several reports, no more often than the interval allows; the first one at once. */
 class LatestReport<Report> {
-  readonly #deliver: (report: Report) => void;
-  readonly #interval: number;
-  #report: { value: Report } | undefined;
-  #timer: NodeJS.Timeout | undefined;
-  #deliveredAt = Number.NEGATIVE_INFINITY;
+  private readonly deliver: (report: Report) => void;
+  private readonly interval: number;
+  private report: { value: Report } | undefined;
+  private timer: NodeJS.Timeout | undefined;
+  private deliveredAt = Number.NEGATIVE_INFINITY;
 
   constructor(deliver: (report: Report) => void, interval: number) {
-    this.#deliver = deliver;
-    this.#interval = interval;
+    this.deliver = deliver;
+    this.interval = interval;
   }
 
   take(value: Report) {
-    this.#report = { value };
-    if (this.#timer) return;
-    const rest = this.#deliveredAt + this.#interval - Date.now();
+    this.report = { value };
+    if (this.timer) return;
+    const rest = this.deliveredAt + this.interval - Date.now();
     if (rest <= 0) this.flush();
-    else this.#timer = setTimeout(() => this.flush(), rest);
+    else this.timer = setTimeout(() => this.flush(), rest);
   }
 
   flush() {
-    const report = this.#report;
+    const report = this.report;
     this.drop();
     if (!report) return;
-    this.#deliveredAt = Date.now();
-    this.#deliver(report.value);
+    this.deliveredAt = Date.now();
+    this.deliver(report.value);
   }
 
   drop() {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#report = undefined;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.report = undefined;
   }
 }
 

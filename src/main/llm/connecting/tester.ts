@@ -4,23 +4,23 @@ import { testConnection } from './testing';
 
 /** Tests connections, each once at a time: whoever asks while a test is under way shares its outcome. */
 export class LlmProviderConnectionTester {
-  readonly #connections: LlmProvidersModel;
-  readonly #onTested: (connectionId: string) => Promise<void>;
-  readonly #inFlight = new Map<string, Promise<ProviderConnection>>();
+  private readonly connections: LlmProvidersModel;
+  private readonly onTested: (connectionId: string) => Promise<void>;
+  private readonly inFlight = new Map<string, Promise<ProviderConnection>>();
 
   /** `onTested` ends before the outcome is told, whatever it is. */
   constructor(connections: LlmProvidersModel, onTested: (connectionId: string) => Promise<void>) {
-    this.#connections = connections;
-    this.#onTested = onTested;
+    this.connections = connections;
+    this.onTested = onTested;
   }
 
   testConnection(id: string): Promise<ProviderConnection> {
-    const running = this.#inFlight.get(id);
+    const running = this.inFlight.get(id);
     if (running) return running;
-    const test = testConnection(this.#connections, id)
-      .finally(() => this.#onTested(id))
-      .finally(() => this.#inFlight.delete(id));
-    this.#inFlight.set(id, test);
+    const test = testConnection(this.connections, id)
+      .finally(() => this.onTested(id))
+      .finally(() => this.inFlight.delete(id));
+    this.inFlight.set(id, test);
     return test;
   }
 }

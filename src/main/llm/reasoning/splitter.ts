@@ -31,67 +31,67 @@ export function createReasoningSplitter({ traits }: { traits: ModelTraits }): Re
 }
 
 class Splitter implements ReasoningSplitter {
-  readonly #isKnown: boolean;
-  #stretch: Stretch;
+  private readonly isKnown: boolean;
+  private stretch: Stretch;
   /** The end of the text so far, while it may still become a mark. */
-  #held = '';
+  private held = '';
   /** What stood outside the channels. Without any channel it was the answer. */
-  #unplaced: string | null = '';
-  #detectedTraits: ModelTraits | undefined;
-  #mayBeginWithRole: boolean;
+  private unplaced: string | null = '';
+  private detectedTraits: ModelTraits | undefined;
+  private mayBeginWithRole: boolean;
 
   constructor(traits: ModelTraits) {
-    this.#isKnown = traits.reasoningWrapper !== undefined;
-    this.#stretch = firstStretch(traits);
-    this.#mayBeginWithRole = traits.family === 'gpt-oss';
+    this.isKnown = traits.reasoningWrapper !== undefined;
+    this.stretch = firstStretch(traits);
+    this.mayBeginWithRole = traits.family === 'gpt-oss';
   }
 
   process(piece: string): Split {
-    const text = this.#held + piece;
-    if (this.#mayBeginWithRole && `${ASSISTANT}\r`.startsWith(text)) {
-      this.#held = text;
+    const text = this.held + piece;
+    if (this.mayBeginWithRole && `${ASSISTANT}\r`.startsWith(text)) {
+      this.held = text;
       return { output: '', reasoning: '' };
     }
-    return this.#split(this.#withoutRole(text), false);
+    return this.split(this.withoutRole(text), false);
   }
 
   flush(): Split {
-    const rest = this.#split(this.#withoutRole(this.#held), true);
-    const output = (this.#unplaced ?? '') + rest.output;
-    this.#unplaced = null;
+    const rest = this.split(this.withoutRole(this.held), true);
+    const output = (this.unplaced ?? '') + rest.output;
+    this.unplaced = null;
     return { ...rest, output };
   }
 
-  #split(text: string, isEnd: boolean): Split {
+  private split(text: string, isEnd: boolean): Split {
     const found = { output: '', reasoning: '', nowhere: '' };
     let from = 0;
     let place = 0;
     while (place < text.length) {
-      const met = findMark(this.#stretch, text, place);
+      const met = findMark(this.stretch, text, place);
       if (met === 'undecided' && !isEnd) break;
       if (met && met !== 'undecided') {
-        found[this.#stretch.to] += text.slice(from, place);
+        found[this.stretch.to] += text.slice(from, place);
         from = place += met.length;
-        this.#pass(met.mark);
+        this.pass(met.mark);
       } else place++;
     }
-    found[this.#stretch.to] += text.slice(from, place);
-    this.#held = text.slice(place);
-    if (this.#unplaced !== null) this.#unplaced += found.nowhere;
+    found[this.stretch.to] += text.slice(from, place);
+    this.held = text.slice(place);
+    if (this.unplaced !== null) this.unplaced += found.nowhere;
     const { output, reasoning } = found;
-    return { output, reasoning, ...(this.#detectedTraits && { detectedTraits: this.#detectedTraits }) };
+    return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };
   }
 
-  #pass({ next, traits }: Mark) {
-    this.#stretch = next();
-    this.#unplaced = null;
-    if (!this.#isKnown) this.#detectedTraits ??= traits;
+  private pass({ next, traits }: Mark) {
+    this.stretch = next();
+    this.unplaced = null;
+    if (!this.isKnown) this.detectedTraits ??= traits;
   }
 
   /** Some models begin by saying who speaks. */
-  #withoutRole(text: string): string {
-    const isFirst = this.#mayBeginWithRole && text.startsWith(ASSISTANT);
-    this.#mayBeginWithRole = false;
+  private withoutRole(text: string): string {
+    const isFirst = this.mayBeginWithRole && text.startsWith(ASSISTANT);
+    this.mayBeginWithRole = false;
     return isFirst ? text.slice(ASSISTANT.length).replace(/^(?:\r\n|\r|\n)/, '') : text;
   }
 }

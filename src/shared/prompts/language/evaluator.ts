@@ -45,144 +45,144 @@ type Evaluation<Result> = Generator<Promise<unknown>, Result, any>;
 
 /** Turns a syntax tree into text. Serves one render. */
 export class TemplateEvaluator {
-  readonly #options: RenderOptions;
-  readonly #locals: Map<string, ReadyValue>;
-  readonly #limits: RenderLimits;
-  #context: TemplateContext = {};
+  private readonly options: RenderOptions;
+  private readonly locals: Map<string, ReadyValue>;
+  private readonly limits: RenderLimits;
+  private context: TemplateContext = {};
 
   constructor(options: RenderOptions = {}) {
-    this.#options = options;
-    this.#locals = options._locals ?? new Map();
-    this.#limits = options._limits ?? new RenderLimits();
+    this.options = options;
+    this.locals = options._locals ?? new Map();
+    this.limits = options._limits ?? new RenderLimits();
   }
 
   /** For a context that holds nothing to be waited for. */
   evaluate(program: Program, context: TemplateContext): string {
-    const { done, value } = this.#run(program, context).next();
+    const { done, value } = this.run(program, context).next();
     if (!done) throw new Error('This template has to wait for its values: render it with `renderAsync`.');
     return value;
   }
 
   async evaluateAsync(program: Program, context: TemplateContext): Promise<string> {
-    const evaluation = this.#run(program, context);
+    const evaluation = this.run(program, context);
     let step = evaluation.next();
     while (!step.done) step = evaluation.next(await step.value);
     return step.value;
   }
 
-  #run(program: Program, context: TemplateContext): Evaluation<string> {
-    this.#context = context;
-    return this.#evaluateProgram(program);
+  private run(program: Program, context: TemplateContext): Evaluation<string> {
+    this.context = context;
+    return this.evaluateProgram(program);
   }
 
-  get #isStrict(): boolean {
-    return this.#options.strict ?? true;
+  private get isStrict(): boolean {
+    return this.options.strict ?? true;
   }
 
   /** The value of what is unknown. */
-  #miss(message: string, value?: ReadyValue): ReadyValue {
-    if (this.#isStrict) throw new Error(message);
+  private miss(message: string, value?: ReadyValue): ReadyValue {
+    if (this.isStrict) throw new Error(message);
     return value;
   }
 
-  *#step(): Evaluation<void> {
-    this.#limits.countStep();
-    if (this.#options.nextTurn && this.#limits.endsSlice()) yield this.#options.nextTurn();
+  private *step(): Evaluation<void> {
+    this.limits.countStep();
+    if (this.options.nextTurn && this.limits.endsSlice()) yield this.options.nextTurn();
   }
 
-  *#ready(value: TemplateValue): Evaluation<ReadyValue> {
+  private *ready(value: TemplateValue): Evaluation<ReadyValue> {
     return value instanceof Promise ? yield value : value;
   }
 
-  *#evaluateProgram({ body }: Program): Evaluation<string> {
+  private *evaluateProgram({ body }: Program): Evaluation<string> {
     let text = '';
-    for (const statement of body) text += yield* this.#evaluateStatement(statement);
+    for (const statement of body) text += yield* this.evaluateStatement(statement);
     return text;
   }
 
-  *#evaluateStatement(node: Statement): Evaluation<string> {
-    yield* this.#step();
+  private *evaluateStatement(node: Statement): Evaluation<string> {
+    yield* this.step();
     switch (node.type) {
       case 'PlainText':
         return node.value;
       case 'Comment':
         return '';
       case 'IfStatement':
-        return yield* this.#evaluateIf(node);
+        return yield* this.evaluateIf(node);
       default: {
-        const text = yield* this.#write(node);
-        this.#limits.countText(text);
+        const text = yield* this.write(node);
+        this.limits.countText(text);
         return text;
       }
     }
   }
 
-  *#evaluateIf({ test, consequent, alternate }: IfStatement): Evaluation<string> {
-    if (yield* this.#resolveAutoInvoke(yield* this.#evaluateExpression(test))) {
-      return yield* this.#evaluateProgram(consequent);
+  private *evaluateIf({ test, consequent, alternate }: IfStatement): Evaluation<string> {
+    if (yield* this.resolveAutoInvoke(yield* this.evaluateExpression(test))) {
+      return yield* this.evaluateProgram(consequent);
     }
     if (!alternate) return '';
     return yield* alternate.type === 'Program'
-      ? this.#evaluateProgram(alternate)
-      : this.#evaluateStatement(alternate);
+      ? this.evaluateProgram(alternate)
+      : this.evaluateStatement(alternate);
   }
 
   /** A function that is written out is called first. */
-  *#write(node: Expression): Evaluation<string> {
-    let value = yield* this.#resolveAutoInvoke(yield* this.#evaluateExpression(node));
-    if (isCallable(value)) value = yield* this.#ready(value.call([]));
-    if (value === undefined && !this.#isStrict) return `{${stringifyExpression(node)}}`;
-    return (yield* this.#ready(textOf(value))) as string;
+  private *write(node: Expression): Evaluation<string> {
+    let value = yield* this.resolveAutoInvoke(yield* this.evaluateExpression(node));
+    if (isCallable(value)) value = yield* this.ready(value.call([]));
+    if (value === undefined && !this.isStrict) return `{${stringifyExpression(node)}}`;
+    return (yield* this.ready(textOf(value))) as string;
   }
 
-  *#evaluateExpression(node: Expression): Evaluation<ReadyValue> {
-    yield* this.#step();
+  private *evaluateExpression(node: Expression): Evaluation<ReadyValue> {
+    yield* this.step();
     switch (node.type) {
       case 'StringLiteral':
       case 'NumericLiteral':
         return node.value;
       case 'Identifier':
-        return yield* this.#look(node);
+        return yield* this.look(node);
       case 'FunctionCall':
-        return yield* this.#evaluateCall(node);
+        return yield* this.evaluateCall(node);
       case 'BinaryExpression':
-        return yield* this.#evaluateBinary(node);
+        return yield* this.evaluateBinary(node);
       case 'MemberExpression':
-        return yield* this.#evaluateMember(node);
+        return yield* this.evaluateMember(node);
     }
   }
 
-  *#look({ name }: Identifier): Evaluation<ReadyValue> {
+  private *look({ name }: Identifier): Evaluation<ReadyValue> {
     const isOffered =
-      this.#context instanceof TemplateObject ? this.#context.has(name) : Object.hasOwn(this.#context, name);
-    if (isOffered) return yield* this.#ready(memberOf(this.#context, name));
+      this.context instanceof TemplateObject ? this.context.has(name) : Object.hasOwn(this.context, name);
+    if (isOffered) return yield* this.ready(memberOf(this.context, name));
     return (
-      builtInFunctions.get(name) ?? this.#miss(`Variable or function '${name}' not found in the context.`)
+      builtInFunctions.get(name) ?? this.miss(`Variable or function '${name}' not found in the context.`)
     );
   }
 
-  *#evaluateMember({ object, property: { name } }: MemberExpression): Evaluation<ReadyValue> {
-    const owner = yield* this.#evaluateExpression(object);
-    if (owner !== null && owner !== undefined) return yield* this.#ready(memberOf(owner, name));
-    if (this.#options.nullSafeMemberAccess) return null;
-    return this.#miss(`Cannot access property '${name}' of a null or undefined value.`);
+  private *evaluateMember({ object, property: { name } }: MemberExpression): Evaluation<ReadyValue> {
+    const owner = yield* this.evaluateExpression(object);
+    if (owner !== null && owner !== undefined) return yield* this.ready(memberOf(owner, name));
+    if (this.options.nullSafeMemberAccess) return null;
+    return this.miss(`Cannot access property '${name}' of a null or undefined value.`);
   }
 
-  *#evaluateBinary({ operator, left, right }: BinaryExpression): Evaluation<ReadyValue> {
-    const first = yield* this.#evaluateExpression(left);
-    const second = yield* this.#evaluateExpression(right);
-    const operands = [yield* this.#use(first), yield* this.#use(second)] as const;
+  private *evaluateBinary({ operator, left, right }: BinaryExpression): Evaluation<ReadyValue> {
+    const first = yield* this.evaluateExpression(left);
+    const second = yield* this.evaluateExpression(right);
+    const operands = [yield* this.use(first), yield* this.use(second)] as const;
     if (operator === 'is') return operands[0] === operands[1];
-    return (yield* this.#ready(textOf(operands[0]))) + ((yield* this.#ready(textOf(operands[1]))) as string);
+    return (yield* this.ready(textOf(operands[0]))) + ((yield* this.ready(textOf(operands[1]))) as string);
   }
 
-  *#evaluateCall({ callee, args }: FunctionCall): Evaluation<ReadyValue> {
-    if (callee.type === 'Identifier' && callee.name === 'include') return yield* this.#include(args);
-    if (callee.type === 'Identifier' && callee.name === 'local') return yield* this.#local(args);
-    const called = yield* this.#evaluateExpression(callee);
+  private *evaluateCall({ callee, args }: FunctionCall): Evaluation<ReadyValue> {
+    if (callee.type === 'Identifier' && callee.name === 'include') return yield* this.include(args);
+    if (callee.type === 'Identifier' && callee.name === 'local') return yield* this.local(args);
+    const called = yield* this.evaluateExpression(callee);
     if (!isCallable(called)) {
       const name = stringifyExpression(callee);
-      return this.#miss(
+      return this.miss(
         called === undefined
           ? `Function '${name}' not found in the context.`
           : `'${name}' is not a function.`,
@@ -190,17 +190,17 @@ export class TemplateEvaluator {
     }
     const values: ReadyValue[] = [];
     for (const arg of args) {
-      const value = yield* this.#evaluateExpression(arg);
-      if (value !== undefined) values.push(yield* this.#use(value));
+      const value = yield* this.evaluateExpression(arg);
+      if (value !== undefined) values.push(yield* this.use(value));
     }
-    return yield* this.#ready(called.call(values));
+    return yield* this.ready(called.call(values));
   }
 
   /** A component sees what the template sees that includes it. */
-  *#include(args: Expression[]): Evaluation<ReadyValue> {
-    const { promptResolver, _includeStack: stack } = this.#options;
+  private *include(args: Expression[]): Evaluation<ReadyValue> {
+    const { promptResolver, _includeStack: stack } = this.options;
     if (!promptResolver) {
-      return this.#miss("The 'include' function cannot be used without a promptResolver.", '');
+      return this.miss("The 'include' function cannot be used without a promptResolver.", '');
     }
     const [name] = args;
     if (args.length !== 1 || name?.type !== 'StringLiteral') {
@@ -211,39 +211,37 @@ export class TemplateEvaluator {
     if (stack?.has(name.value)) throw new Error(`Recursive inclusion of prompt '${name.value}' detected.`);
     const text = promptResolver(name.value);
     if (text === undefined || text === null) {
-      return this.#miss(`Included prompt '${name.value}' not found.`, '');
+      return this.miss(`Included prompt '${name.value}' not found.`, '');
     }
-    this.#limits.countText(text);
+    this.limits.countText(text);
     const evaluator = new TemplateEvaluator({
-      ...this.#options,
-      _locals: this.#locals,
-      _limits: this.#limits,
+      ...this.options,
+      _locals: this.locals,
+      _limits: this.limits,
       _includeStack: new Set(stack).add(name.value),
     });
-    return yield* evaluator.#run(parseTemplate(text), this.#context);
+    return yield* evaluator.run(parseTemplate(text), this.context);
   }
 
-  *#local([key, value, ...more]: Expression[]): Evaluation<ReadyValue> {
+  private *local([key, value, ...more]: Expression[]): Evaluation<ReadyValue> {
     if (!key || more.length) throw new Error("The 'local' function requires 1 or 2 arguments.");
     if (key.type !== 'StringLiteral') {
       throw new Error("The first argument of 'local' must be a string literal key.");
     }
-    if (!value) return this.#locals.get(key.value);
-    this.#locals.set(key.value, yield* this.#evaluateExpression(value));
+    if (!value) return this.locals.get(key.value);
+    this.locals.set(key.value, yield* this.evaluateExpression(value));
     return '';
   }
 
   /** A value that is worked with, where a text can grow. */
-  *#use(value: ReadyValue): Evaluation<ReadyValue> {
-    const used = yield* this.#resolveAutoInvoke(value);
-    this.#limits.countText(used);
+  private *use(value: ReadyValue): Evaluation<ReadyValue> {
+    const used = yield* this.resolveAutoInvoke(value);
+    this.limits.countText(used);
     return used;
   }
 
-  *#resolveAutoInvoke(value: ReadyValue): Evaluation<ReadyValue> {
-    return value instanceof TemplateObject && value.isAutoInvoked
-      ? yield* this.#ready(value.call([]))
-      : value;
+  private *resolveAutoInvoke(value: ReadyValue): Evaluation<ReadyValue> {
+    return value instanceof TemplateObject && value.isAutoInvoked ? yield* this.ready(value.call([])) : value;
   }
 }
 

@@ -29,21 +29,21 @@ const NAME = /[A-Za-z_][A-Za-z0-9_]*/y;
 
 /** Cuts what stands inside a tag into names, literals and signs. */
 export class ExpressionLexer {
-  readonly #text: string;
-  #position = 0;
+  private readonly text: string;
+  private position = 0;
 
   constructor(text: string) {
-    this.#text = text.trim();
+    this.text = text.trim();
   }
 
   nextToken(): ExpressionToken {
-    this.#take(SPACE);
-    const character = String.fromCodePoint(this.#text.codePointAt(this.#position) ?? 0);
-    if (this.#position >= this.#text.length) return { type: ExpressionTokenType.EOF, value: '' };
-    if (character === '"' || character === "'") return this.#readString(character);
-    const digits = this.#take(NUMBER);
+    this.take(SPACE);
+    const character = String.fromCodePoint(this.text.codePointAt(this.position) ?? 0);
+    if (this.position >= this.text.length) return { type: ExpressionTokenType.EOF, value: '' };
+    if (character === '"' || character === "'") return this.readString(character);
+    const digits = this.take(NUMBER);
     if (digits) return { type: ExpressionTokenType.Number, value: digits };
-    const name = this.#take(NAME);
+    const name = this.take(NAME);
     if (name) {
       return {
         type: name === 'is' ? ExpressionTokenType.Operator : ExpressionTokenType.Identifier,
@@ -52,24 +52,24 @@ export class ExpressionLexer {
     }
     const type = SIGNS[character];
     if (type === undefined) throw new Error(`ExpressionLexer: Unexpected character: ${character}`);
-    this.#position++;
+    this.position++;
     return { type, value: character };
   }
 
   /** Up to the next quote of the same kind; one that is never closed ends with its tag. */
-  #readString(quote: string): ExpressionToken {
-    const start = this.#position + 1;
-    const end = this.#text.indexOf(quote, start);
-    const value = end < 0 ? this.#text.slice(start) : this.#text.slice(start, end);
+  private readString(quote: string): ExpressionToken {
+    const start = this.position + 1;
+    const end = this.text.indexOf(quote, start);
+    const value = end < 0 ? this.text.slice(start) : this.text.slice(start, end);
     if (/[\r\n]/.test(value)) throw new Error('ExpressionLexer: String literals cannot contain newlines.');
-    this.#position = start + value.length + 1;
+    this.position = start + value.length + 1;
     return { type: ExpressionTokenType.String, value };
   }
 
-  #take(pattern: RegExp): string | undefined {
-    pattern.lastIndex = this.#position;
-    const taken = pattern.exec(this.#text)?.[0];
-    this.#position += taken?.length ?? 0;
+  private take(pattern: RegExp): string | undefined {
+    pattern.lastIndex = this.position;
+    const taken = pattern.exec(this.text)?.[0];
+    this.position += taken?.length ?? 0;
     return taken;
   }
 }

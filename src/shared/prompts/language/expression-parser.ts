@@ -6,48 +6,48 @@ const MOST_STEPS = 1000;
 
 /** Reads one expression. What follows it in its tag is not looked at. */
 export class ExpressionParser {
-  readonly #lexer: ExpressionLexer;
-  #token: ExpressionToken;
-  #steps = 0;
+  private readonly lexer: ExpressionLexer;
+  private token: ExpressionToken;
+  private steps = 0;
 
   constructor(text: string) {
-    this.#lexer = new ExpressionLexer(text);
-    this.#token = this.#lexer.nextToken();
+    this.lexer = new ExpressionLexer(text);
+    this.token = this.lexer.nextToken();
   }
 
   /** Both operators bind alike, from left to right. */
   parse(): Expression {
-    let left = this.#parsePrimary();
-    while (this.#token.type === ExpressionTokenType.Operator) {
-      const operator = this.#advance().value as BinaryExpression['operator'];
-      left = { type: 'BinaryExpression', operator, left, right: this.#parsePrimary() };
-      this.#countStep();
+    let left = this.parsePrimary();
+    while (this.token.type === ExpressionTokenType.Operator) {
+      const operator = this.advance().value as BinaryExpression['operator'];
+      left = { type: 'BinaryExpression', operator, left, right: this.parsePrimary() };
+      this.countStep();
     }
     return left;
   }
 
-  #parsePrimary(): Expression {
-    let primary = this.#parseAtom();
+  private parsePrimary(): Expression {
+    let primary = this.parseAtom();
     while (true) {
-      if (this.#skip(ExpressionTokenType.Dot)) {
-        primary = { type: 'MemberExpression', object: primary, property: this.#parseIdentifier() };
-      } else if (this.#token.type === ExpressionTokenType.LParen) {
-        primary = this.#parseFunctionCall(primary);
+      if (this.skip(ExpressionTokenType.Dot)) {
+        primary = { type: 'MemberExpression', object: primary, property: this.parseIdentifier() };
+      } else if (this.token.type === ExpressionTokenType.LParen) {
+        primary = this.parseFunctionCall(primary);
       } else return primary;
-      this.#countStep();
+      this.countStep();
     }
   }
 
-  #parseAtom(): Expression {
-    const { type, value } = this.#token;
+  private parseAtom(): Expression {
+    const { type, value } = this.token;
     switch (type) {
       case ExpressionTokenType.Identifier:
-        return this.#parseIdentifier();
+        return this.parseIdentifier();
       case ExpressionTokenType.String:
-        this.#advance();
+        this.advance();
         return { type: 'StringLiteral', value };
       case ExpressionTokenType.Number:
-        this.#advance();
+        this.advance();
         return { type: 'NumericLiteral', value: Number(value) };
       case ExpressionTokenType.EOF:
         throw new Error('Unexpected end of expression. Expected a value, variable, or function call.');
@@ -56,40 +56,40 @@ export class ExpressionParser {
     }
   }
 
-  #parseIdentifier(): Identifier {
-    const { type, value } = this.#token;
+  private parseIdentifier(): Identifier {
+    const { type, value } = this.token;
     if (type !== ExpressionTokenType.Identifier) {
       throw new Error(`Expected an identifier, but got '${value}'`);
     }
-    this.#advance();
+    this.advance();
     return { type: 'Identifier', name: value };
   }
 
-  #parseFunctionCall(callee: Expression): FunctionCall {
-    this.#countStep();
-    this.#advance();
+  private parseFunctionCall(callee: Expression): FunctionCall {
+    this.countStep();
+    this.advance();
     const args: Expression[] = [];
-    if (this.#token.type !== ExpressionTokenType.RParen) {
+    if (this.token.type !== ExpressionTokenType.RParen) {
       do args.push(this.parse());
-      while (this.#skip(ExpressionTokenType.Comma));
+      while (this.skip(ExpressionTokenType.Comma));
     }
-    if (!this.#skip(ExpressionTokenType.RParen)) throw new Error("Expected ')' or ',' in function call.");
+    if (!this.skip(ExpressionTokenType.RParen)) throw new Error("Expected ')' or ',' in function call.");
     return { type: 'FunctionCall', callee, args };
   }
 
-  #advance(): ExpressionToken {
-    const passed = this.#token;
-    this.#token = this.#lexer.nextToken();
+  private advance(): ExpressionToken {
+    const passed = this.token;
+    this.token = this.lexer.nextToken();
     return passed;
   }
 
-  #skip(type: ExpressionTokenType): boolean {
-    if (this.#token.type !== type) return false;
-    this.#advance();
+  private skip(type: ExpressionTokenType): boolean {
+    if (this.token.type !== type) return false;
+    this.advance();
     return true;
   }
 
-  #countStep() {
-    if (++this.#steps > MOST_STEPS) throw new Error('The expression is too long.');
+  private countStep() {
+    if (++this.steps > MOST_STEPS) throw new Error('The expression is too long.');
   }
 }

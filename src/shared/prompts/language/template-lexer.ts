@@ -29,21 +29,21 @@ const TYPES: Readonly<Record<string, TemplateTokenType>> = {
 
 /** Cuts a template into its tags and the text around and inside them. */
 export class TemplateLexer {
-  readonly #tag = /\{(?:#elseif|#if|#else\}|#endif\}|!)?|!?\}/g;
-  #position = 0;
+  private readonly tag = /\{(?:#elseif|#if|#else\}|#endif\}|!)?|!?\}/g;
+  private position = 0;
 
   constructor(private readonly text: string) {}
 
   nextToken(): TemplateToken {
-    const start = this.#position;
+    const start = this.position;
     if (start >= this.text.length) return { type: TemplateTokenType.EOF, value: '' };
-    this.#tag.lastIndex = start;
-    const tag = this.#tag.exec(this.text);
+    this.tag.lastIndex = start;
+    const tag = this.tag.exec(this.text);
     if (tag?.index === start) {
-      this.#position = this.#tag.lastIndex;
+      this.position = this.tag.lastIndex;
       return { type: TYPES[tag[0]]!, value: tag[0] };
     }
-    this.#position = tag?.index ?? this.text.length;
-    return { type: TemplateTokenType.PlainText, value: this.text.slice(start, this.#position) };
+    this.position = tag?.index ?? this.text.length;
+    return { type: TemplateTokenType.PlainText, value: this.text.slice(start, this.position) };
   }
 }

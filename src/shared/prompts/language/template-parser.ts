@@ -15,75 +15,75 @@ export function parseTemplate(text: string): Program {
 
 /** Reads a whole template. Tags that close nothing are text. */
 export class TemplateParser {
-  #token: TemplateToken;
+  private token: TemplateToken;
   /** If statements that stand inside each other, alternatives included. */
-  #depth = 0;
-  #statements = 0;
+  private depth = 0;
+  private statements = 0;
 
   constructor(private readonly lexer: TemplateLexer) {
-    this.#token = lexer.nextToken();
+    this.token = lexer.nextToken();
   }
 
   parseProgram(): Program {
-    return this.#parseBlock([]);
+    return this.parseBlock([]);
   }
 
-  #parseBlock(ends: readonly TemplateTokenType[]): Program {
+  private parseBlock(ends: readonly TemplateTokenType[]): Program {
     const body: Statement[] = [];
-    while (this.#token.type !== TemplateTokenType.EOF && !ends.includes(this.#token.type)) {
-      body.push(this.#parseStatement());
+    while (this.token.type !== TemplateTokenType.EOF && !ends.includes(this.token.type)) {
+      body.push(this.parseStatement());
     }
     return { type: 'Program', body };
   }
 
-  #parseStatement(): Statement {
-    if (++this.#statements > MOST_STATEMENTS) throw new Error('The template has too many tags.');
-    switch (this.#token.type) {
+  private parseStatement(): Statement {
+    if (++this.statements > MOST_STATEMENTS) throw new Error('The template has too many tags.');
+    switch (this.token.type) {
       case TemplateTokenType.CommentStart:
-        return this.#parseComment();
+        return this.parseComment();
       case TemplateTokenType.ExpressionStart:
-        return this.#parseExpressionInTag('expression');
+        return this.parseExpressionInTag('expression');
       case TemplateTokenType.If: {
-        const statement = this.#parseIfStatement('if condition');
-        if (!this.#skip(TemplateTokenType.Endif)) {
+        const statement = this.parseIfStatement('if condition');
+        if (!this.skip(TemplateTokenType.Endif)) {
           throw new Error("Unclosed if statement, expected '{#endif}' but found end of template");
         }
         return statement;
       }
       default:
-        return { type: 'PlainText', value: this.#advance().value };
+        return { type: 'PlainText', value: this.advance().value };
     }
   }
 
-  #parseComment(): Comment {
-    this.#advance();
-    const value = this.#token.type === TemplateTokenType.PlainText ? this.#advance().value : '';
-    if (!this.#skip(TemplateTokenType.CommentEnd)) throw new Error('Unclosed comment');
+  private parseComment(): Comment {
+    this.advance();
+    const value = this.token.type === TemplateTokenType.PlainText ? this.advance().value : '';
+    if (!this.skip(TemplateTokenType.CommentEnd)) throw new Error('Unclosed comment');
     return { type: 'Comment', value };
   }
 
   /** Up to the `{#endif}`, which closes all the alternatives at once. */
-  #parseIfStatement(what: string): IfStatement {
-    if (++this.#depth > DEEPEST) throw new Error('Too many if statements inside each other.');
-    const test = this.#parseExpressionInTag(what);
-    const consequent = this.#parseBlock(BRANCH_ENDS);
-    const alternate = this.#parseAlternate();
-    this.#depth--;
+  private parseIfStatement(what: string): IfStatement {
+    if (++this.depth > DEEPEST) throw new Error('Too many if statements inside each other.');
+    const test = this.parseExpressionInTag(what);
+    const consequent = this.parseBlock(BRANCH_ENDS);
+    const alternate = this.parseAlternate();
+    this.depth--;
     return { type: 'IfStatement', test, consequent, alternate };
   }
 
-  #parseAlternate(): IfStatement | Program | undefined {
-    if (this.#token.type === TemplateTokenType.Elseif) return this.#parseIfStatement('elseif condition');
-    if (this.#skip(TemplateTokenType.Else)) return this.#parseBlock([TemplateTokenType.Endif]);
+  private parseAlternate(): IfStatement | Program | undefined {
+    if (this.token.type === TemplateTokenType.Elseif) return this.parseIfStatement('elseif condition');
+    if (this.skip(TemplateTokenType.Else)) return this.parseBlock([TemplateTokenType.Endif]);
   }
 
-  #parseExpressionInTag(what: string): Expression {
-    this.#advance();
-    if (this.#token.type !== TemplateTokenType.PlainText || !this.#token.value.trim()) {
+  private parseExpressionInTag(what: string): Expression {
+    this.advance();
+    if (this.token.type !== TemplateTokenType.PlainText || !this.token.value.trim()) {
       throw new Error(`Missing ${what}.`);
     }
-    const text = this.#advance().value.trim();
-    if (!this.#skip(TemplateTokenType.ExpressionEnd)) {
+    const text = this.advance().value.trim();
+    if (!this.skip(TemplateTokenType.ExpressionEnd)) {
       throw new Error(`Unclosed tag for ${what}, expected '}'.`);
     }
     try {
@@ -93,15 +93,15 @@ export class TemplateParser {
     }
   }
 
-  #advance(): TemplateToken {
-    const passed = this.#token;
-    this.#token = this.lexer.nextToken();
+  private advance(): TemplateToken {
+    const passed = this.token;
+    this.token = this.lexer.nextToken();
     return passed;
   }
 
-  #skip(type: TemplateTokenType): boolean {
-    if (this.#token.type !== type) return false;
-    this.#advance();
+  private skip(type: TemplateTokenType): boolean {
+    if (this.token.type !== type) return false;
+    this.advance();
     return true;
   }
 }

@@ -24,10 +24,10 @@ interface Offer {
 
 /** Something with members that are read when a template asks for them, with a text form of its own, or to be called. */
 export class TemplateObject {
-  readonly #members: Map<string, () => TemplateValue>;
+  private readonly members: Map<string, () => TemplateValue>;
 
   constructor(private readonly offer: Offer) {
-    this.#members = new Map(Object.entries(offer.members ?? {}));
+    this.members = new Map(Object.entries(offer.members ?? {}));
   }
 
   get isCallable(): boolean {
@@ -39,11 +39,11 @@ export class TemplateObject {
   }
 
   has(member: string): boolean {
-    return this.#members.has(member);
+    return this.members.has(member);
   }
 
   read(member: string): TemplateValue {
-    return this.#members.get(member)?.();
+    return this.members.get(member)?.();
   }
 
   call(args: ReadyValue[]): TemplateValue {
