@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { extractIncludeReferences } from '#shared/prompts/includes';
-import { Template, type TemplateContext } from '#shared/prompts/language/index';
+import { RenderLimits, Template, type TemplateContext } from '#shared/prompts/language/index';
 import { componentTemplate, findComponent } from '../prompts/components';
 import type { Connection } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -22,7 +22,8 @@ export async function renderPromptTexts(
     if (!component) missing.add(name);
     return componentTemplate(component);
   };
-  const options = { strict: false, nullSafeMemberAccess: true, promptResolver, nextTurn };
+  const limits = new RenderLimits();
+  const options = { strict: false, nullSafeMemberAccess: true, promptResolver, nextTurn, limits };
   const rendered: string[] = [];
   for (const text of texts) {
     const isTemplate = extractIncludeReferences(text).length > 0;

@@ -114,6 +114,11 @@ test('a request that cannot be sent whole sends nothing', async () => {
   };
   const unfinished = withMessage('{include("Broken")}');
   const missing = withMessage('{include("A")} {#if 1}{include( "B" )}{#endif}');
+  const long = `{local("a", "ab")}${'{local("a", local("a") + local("a"))}'.repeat(20)}{local("a")}`;
+  const endless = withMessage(long);
+  for (let more = 0; more < 2; more++) {
+    messages.create({ promptId: endless.promptId, role: 'user', content: long });
+  }
   const failures: [object, string][] = [
     [{ ...prose(), sceneId: 'gone' }, 'Scene with ID gone not found.'],
     [{ ...prose(), promptId: 'gone' }, 'Prompt with ID gone not found.'],
@@ -122,6 +127,7 @@ test('a request that cannot be sent whole sends nothing', async () => {
       'No AI provider is connected. Configure a provider and try again before generating.',
     ],
     [missing, 'Prompt components "A", "B" were not found.'],
+    [endless, 'The template makes too much text.'],
     [unfinished, "Unclosed if statement, expected '{#endif}' but found end of template"],
   ];
   for (const [payload, message] of failures) {

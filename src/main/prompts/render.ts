@@ -1,6 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { toError } from '#shared/errors';
-import { type RenderOptions, Template, type TemplateObject } from '#shared/prompts/language/index';
+import {
+  RenderLimits,
+  type RenderOptions,
+  Template,
+  type TemplateObject,
+} from '#shared/prompts/language/index';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { LlmMessage } from '#shared/records/generation';
 import type { Prompt } from '#shared/records/prompts';
@@ -41,6 +46,7 @@ export class TamberPromptService {
       nextTurn,
     };
 
+    const limits = new RenderLimits();
     const messages: LlmMessage[] = [];
     const warnings: string[] = [];
     let failure: Error | undefined;
@@ -50,7 +56,7 @@ export class TamberPromptService {
         const problem = validate && (await findProblem(template, scope, options));
         if (problem)
           warnings.push(`${role[0]!.toUpperCase()}${role.slice(1)} message ${index + 1}: ${problem}`);
-        const text = await template.renderAsync(scope, { ...options, strict: false });
+        const text = await template.renderAsync(scope, { ...options, limits, strict: false });
         messages.push({ role, content: text.trim() });
       } catch (thrown) {
         failure ??= toError(thrown);

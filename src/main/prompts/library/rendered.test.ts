@@ -67,6 +67,8 @@ test.each(modes)(
       for (const text of (await Promise.all(texts)).flat()) {
         expect(text, prompt.name).toBe(text.trim());
         expect(text, prompt.name).not.toBe('');
+        const told = text.match(/<(character|location|object|lore|subplot|other) name="[^"]*"/g) ?? [];
+        expect(told, prompt.name).toEqual([...new Set(told)]);
         expect(text, prompt.name).not.toMatch(/[{}]|\n{3}|\S {2}\S| \n|undefined|null/);
       }
     }

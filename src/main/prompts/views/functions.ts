@@ -1,10 +1,11 @@
 import { type ReadyValue, TemplateObject, textOf } from '#shared/prompts/language/index';
-import { asXml, formatLoreAsXml } from '../xml/index';
+import type { CodexEntry } from '../../story/codex-for-ai';
+import { asXml, formatLoreAsXml, formatLoreEntriesXml } from '../xml/index';
 import { LoreList } from './lore-view';
 import { ContentSelection, readSelection } from './selection';
 import type { Members } from './story-object';
 import type { StoryViews } from './story-views';
-import { firstWords, lastWords } from './words';
+import { firstWords, lastWords, withoutEvery } from './words';
 
 /** What a template can call beside the functions of its language. */
 export function storyFunctions(views: StoryViews): Members {
@@ -28,12 +29,15 @@ async function without(from: ReadyValue, removed: ReadyValue, views: StoryViews)
     const left = selected.items.filter(({ type, id }) => type !== 'lore_entry' || !ids.has(String(id)));
     return textOf(readSelection(left, views));
   }
+  const part = await textOf(removed);
   if (selected instanceof LoreList) {
-    return textOf(views.lore.list(selected.entries.filter(({ id }) => !ids.has(id))));
+    const write = (entry: CodexEntry) => formatLoreEntriesXml([entry], views.story.codex.fields)[0]!;
+    const left = selected.entries.filter((entry) => !ids.has(entry.id) && !part.includes(write(entry)));
+    return textOf(views.lore.list(left));
   }
-  const [text, part] = [await textOf(from), await textOf(removed)];
+  const text = await textOf(from);
   if (!text.trim()) return '';
-  return part.trim() ? text.replaceAll(part, '').trim() : text;
+  return part.trim() ? withoutEvery(text, part).trim() : text;
 }
 
 function idsOf(value: ReadyValue): string[] {

@@ -3,7 +3,7 @@ import { positionToNumber } from '#shared/scene-labels';
 import { parseElementAttributes } from '../xml/index';
 import { PartView } from './part-view';
 import type { StoryAct, StoryChapter, StoryPart } from './story';
-import { asking, type Members, StoryObject } from './story-object';
+import { asking, keeping, type Members, StoryObject } from './story-object';
 
 /** What a text says of an act or a chapter. */
 export interface Heading {
@@ -25,6 +25,9 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   protected abstract viewOf(part: StoryPart): HeadingView<Part> | undefined;
   /** What a text says that is no element. */
   protected abstract readPlain(text: string): Heading;
+
+  /** Long texts, each written once however often a template asks for it. */
+  private readonly texts = keeping({ summary: () => this.summary(), fullText: () => this.fullText() });
 
   get name(): string | null {
     return this.part.title.trim() || null;
@@ -59,8 +62,8 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   protected ownMembers(): Members {
     const text = (field: 'summary' | 'fullText') => () =>
       asking(
-        () => (this.part.id ? this[field]() : ''),
-        async (asked) => (await this.find(asked))?.[field]() ?? null,
+        () => (this.part.id ? this.texts[field]() : ''),
+        async (asked) => (await this.find(asked))?.texts[field]() ?? null,
       );
     return { summary: text('summary'), fullText: text('fullText') };
   }

@@ -26,7 +26,11 @@ export class LoreView {
 
   list(entries: readonly CodexEntry[], separator = '\n'): LoreList {
     const { fields } = this.story.codex;
-    return new LoreList(entries, () => formatLoreEntriesXml(entries, fields).join(separator));
+    let text: string | undefined;
+    return new LoreList(entries, () => {
+      text ??= formatLoreEntriesXml(entries, fields).join(separator);
+      return text;
+    });
   }
 
   /** What the writer has linked to the scenes by hand, each entry once. */

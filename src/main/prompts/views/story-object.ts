@@ -15,9 +15,9 @@ export class StoryObject extends TemplateObject {
 }
 
 /** The same members, each worked out once. */
-export function keeping(members: Members): Members {
+export function keeping<Name extends string>(members: Record<Name, () => TemplateValue>): typeof members {
   return Object.fromEntries(
-    Object.entries(members).map(([name, read]) => {
+    Object.entries<() => TemplateValue>(members).map(([name, read]) => {
       let kept: { value: TemplateValue } | undefined;
       return [
         name,
@@ -27,7 +27,7 @@ export function keeping(members: Members): Members {
         },
       ];
     }),
-  );
+  ) as typeof members;
 }
 
 /** A member that is read, as in `title`, or asked about something else, as in `title(scene.next)`. */

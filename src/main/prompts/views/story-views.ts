@@ -63,11 +63,13 @@ export class StoryViews {
         new TemplateObject({
           members: keeping({
             context: () => lore.around(here, request),
-            all: () =>
-              asking(
-                () => textOf(lore.list(story.codex.entries)),
+            all: () => {
+              const all = lore.list(story.codex.entries);
+              return asking(
+                () => textOf(all),
                 (target) => textOf(lore.list(loreOf(target))),
-              ),
+              );
+            },
           }),
         }),
       ...storyFunctions(this),

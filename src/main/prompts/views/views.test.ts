@@ -187,6 +187,7 @@ test('lore comes when it is linked, always told, sees, or is named, and never wh
     '{lore.all("")}{lore.all(scene.previous)}': '',
     '{scene.references} {scene.references(scene.next)}': `${mill} ${bob}`,
     '{without(lore.context, scene.references)}': [style, ann].join('\n'),
+    '{without(lore.context, lore.all("ann"))}': [mill, style].join('\n'),
     '{formatLoreAsXml(scene.references)} {asXml(scene.references)}': `<lore>\n  ${mill}\n</lore> ${mill}`,
   });
   await expectTexts({ '{lore.context}': [bob, style].join('\n') }, { sceneId: 's3' });
@@ -256,6 +257,20 @@ test('nothing of the program is within reach of a template', async () => {
   ]);
   for (const [template, text] of Object.entries(texts)) expect(text).toBe(template);
 });
+
+test('a template from a stranger cannot keep the program busy for ever', async () => {
+  // Two texts that nearly agree everywhere.
+  const long = `{local("a", "aaaaaaaaaaaaaaaa")}${'{local("a", local("a") + local("a"))}'.repeat(13)}`;
+  const part = 'local("a") + "b" + local("a")';
+  await expectTexts({
+    [`${long}{wordCount(without(local("a") + local("a") + local("a"), ${part}))}`]: '1',
+    [`${long}{wordCount(scene.fullTitle("<scene title='" + local("a") + "' subtitle='" + ${part} + "'/>"))}`]:
+      '2',
+  });
+  await expectTexts({
+    '{without("She sang and sat. She sang.", "She sang")}|{without("aaaab", "aab")}': 'and sat. .|aa',
+  });
+}, 10_000);
 
 const modes: Record<StructureMode, Record<string, string>> = {
   acts_chapters_scenes: {

@@ -3,7 +3,33 @@ import { parseElementAttributes } from '../xml/index';
 /** A title that holds its subtitle already stays as it is. */
 export function withSubtitle(title: string, subtitle = ''): string {
   const added = subtitle.trim();
-  return added && !title.includes(added) ? `${title}: ${added}` : title;
+  return added && withoutEvery(title, added) === title ? `${title}: ${added}` : title;
+}
+
+/**
+ * The text without every place where the part stands. It looks at each letter once: the searches of JavaScript take
+ * hours when a template hands them two long texts that nearly agree.
+ */
+export function withoutEvery(text: string, part: string): string {
+  if (!part) return text;
+  /** For as much of the part as was found: how much of its beginning stands at the end of that. */
+  const shorter = new Uint32Array(part.length + 1);
+  const follow = (found: number, letter: number) => {
+    while (found && part.charCodeAt(found) !== letter) found = shorter[found]!;
+    return part.charCodeAt(found) === letter ? found + 1 : 0;
+  };
+  for (let at = 1; at < part.length; at++) shorter[at + 1] = follow(shorter[at]!, part.charCodeAt(at));
+
+  let left = '';
+  let start = 0;
+  for (let at = 0, found = 0; at < text.length; at++) {
+    found = follow(found, text.charCodeAt(at));
+    if (found < part.length) continue;
+    left += text.slice(start, at + 1 - found);
+    start = at + 1;
+    found = 0;
+  }
+  return left + text.slice(start);
 }
 
 export const firstWords = (text: string, count: unknown) => someWords(text, count, 'first');

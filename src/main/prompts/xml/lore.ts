@@ -119,7 +119,10 @@ function tellDetail(
   const { textarea, select, reference } = (content ?? {}) as DetailContent;
   const text = textarea?.contents && richTextForAi(textarea.contents);
   const tag = toCamelCase(name);
-  if (type === 'line' && text) return { attribute: richTextToPlainText(text) };
+  if (type === 'line') {
+    const line = richTextToPlainText(text);
+    return line ? { attribute: line } : undefined;
+  }
   if (type === 'text' && text) {
     const markdown = richTextToMarkdown(text);
     return markdown ? { child: wrapXmlElement(tag, markdown) } : undefined;

@@ -36,7 +36,8 @@ export interface RenderOptions {
   _locals?: Map<string, ReadyValue>;
   /** The components that are being included, from the outermost on. */
   _includeStack?: ReadonlySet<string>;
-  _limits?: RenderLimits;
+  /** Of all the texts together that one request renders. */
+  limits?: RenderLimits;
 }
 
 /** Yields what has to be waited for, and goes on with what came of it. */
@@ -53,7 +54,7 @@ export class TemplateEvaluator {
   constructor(options: RenderOptions = {}) {
     this.options = options;
     this.locals = options._locals ?? new Map();
-    this.limits = options._limits ?? new RenderLimits();
+    this.limits = options.limits ?? new RenderLimits();
   }
 
   /** For a context that holds nothing to be waited for. */
@@ -173,7 +174,9 @@ export class TemplateEvaluator {
     const second = yield* this.evaluateExpression(right);
     const operands = [yield* this.use(first), yield* this.use(second)] as const;
     if (operator === 'is') return operands[0] === operands[1];
-    return (yield* this.ready(textOf(operands[0]))) + ((yield* this.ready(textOf(operands[1]))) as string);
+    const joined = `${yield* this.ready(textOf(operands[0]))}${yield* this.ready(textOf(operands[1]))}`;
+    this.limits.countText(joined);
+    return joined;
   }
 
   private *evaluateCall({ callee, args }: FunctionCall): Evaluation<ReadyValue> {
@@ -193,7 +196,9 @@ export class TemplateEvaluator {
       const value = yield* this.evaluateExpression(arg);
       if (value !== undefined) values.push(yield* this.use(value));
     }
-    return yield* this.ready(called.call(values));
+    const result = yield* this.ready(called.call(values));
+    this.limits.countText(result);
+    return result;
   }
 
   /** A component sees what the template sees that includes it. */
@@ -217,7 +222,7 @@ export class TemplateEvaluator {
     const evaluator = new TemplateEvaluator({
       ...this.options,
       _locals: this.locals,
-      _limits: this.limits,
+      limits: this.limits,
       _includeStack: new Set(stack).add(name.value),
     });
     return yield* evaluator.run(parseTemplate(text), this.context);

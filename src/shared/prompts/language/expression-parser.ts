@@ -8,7 +8,8 @@ const MOST_STEPS = 1000;
 export class ExpressionParser {
   private readonly lexer: ExpressionLexer;
   private token: ExpressionToken;
-  private steps = 0;
+  /** The calls, members and operators that were read. */
+  steps = 0;
 
   constructor(text: string) {
     this.lexer = new ExpressionLexer(text);

@@ -1,4 +1,5 @@
 export type { RenderOptions, TemplateContext } from './evaluator';
+export { RenderLimits } from './render-limits';
 export { Template } from './template';
 export {
   isRecord,

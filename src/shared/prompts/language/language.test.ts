@@ -153,6 +153,7 @@ describe('a template from a stranger', () => {
     ['adds without end', `{${'1 + '.repeat(50_000)}1}`, 'Invalid expression: The expression is too long.'],
     ['calls inside calls', `{${'not('.repeat(50_000)}}`, 'Invalid expression: The expression is too long.'],
     ['tags without end', '{a}'.repeat(50_000), 'The template has too many tags.'],
+    ['long tags without end', `{${'a + '.repeat(900)}a}`.repeat(50), 'The template has too many tags.'],
     ['asks inside questions', '{#if 1}'.repeat(50_000), 'Too many if statements inside each other.'],
     [
       'asks on and on',
@@ -163,6 +164,14 @@ describe('a template from a stranger', () => {
     const rendered = (async () =>
       new Template(template).renderAsync({}, { promptResolver: (name) => bushy[name] ?? '' }))();
     await expect(rendered).rejects.toThrow(message);
+  });
+
+  test('cannot keep many copies of a long text', async () => {
+    const novel = new TemplateObject({ text: () => 'x'.repeat(1_000_000) });
+    const copies = Array.from({ length: 30 }, (_, copy) => `{local("${copy}", novel + "")}`).join('');
+    await expect(new Template(copies).renderAsync({ novel })).rejects.toThrow(
+      'The template makes too much text.',
+    );
   });
 
   test('may go as deep as the language allows', async () => {

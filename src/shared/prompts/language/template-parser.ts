@@ -4,8 +4,8 @@ import { TemplateLexer, type TemplateToken, TemplateTokenType } from './template
 
 /** Deeper than anyone writes, and a tree so deep can still be walked. */
 const DEEPEST = 500;
-/** More than a prompt has, and read in a moment. */
-const MOST_STATEMENTS = 20_000;
+/** Tags, texts and what stands in the tags: more than a prompt has, and read in a moment. */
+const MOST_PARTS = 20_000;
 
 const BRANCH_ENDS = [TemplateTokenType.Elseif, TemplateTokenType.Else, TemplateTokenType.Endif];
 
@@ -18,7 +18,7 @@ export class TemplateParser {
   private token: TemplateToken;
   /** If statements that stand inside each other, alternatives included. */
   private depth = 0;
-  private statements = 0;
+  private parts = 0;
 
   constructor(private readonly lexer: TemplateLexer) {
     this.token = lexer.nextToken();
@@ -37,7 +37,7 @@ export class TemplateParser {
   }
 
   private parseStatement(): Statement {
-    if (++this.statements > MOST_STATEMENTS) throw new Error('The template has too many tags.');
+    this.countParts(1);
     switch (this.token.type) {
       case TemplateTokenType.CommentStart:
         return this.parseComment();
@@ -86,11 +86,14 @@ export class TemplateParser {
     if (!this.skip(TemplateTokenType.ExpressionEnd)) {
       throw new Error(`Unclosed tag for ${what}, expected '}'.`);
     }
-    try {
-      return new ExpressionParser(text).parse();
-    } catch (error) {
-      throw new Error(`Invalid ${what}: ${(error as Error).message}`);
-    }
+    const { expression, steps } = readExpression(text, what);
+    this.countParts(steps);
+    return expression;
+  }
+
+  private countParts(parts: number) {
+    this.parts += parts;
+    if (this.parts > MOST_PARTS) throw new Error('The template has too many tags.');
   }
 
   private advance(): TemplateToken {
@@ -103,5 +106,14 @@ export class TemplateParser {
     if (this.token.type !== type) return false;
     this.advance();
     return true;
+  }
+}
+
+function readExpression(text: string, what: string) {
+  try {
+    const parser = new ExpressionParser(text);
+    return { expression: parser.parse(), steps: parser.steps };
+  } catch (error) {
+    throw new Error(`Invalid ${what}: ${(error as Error).message}`);
   }
 }
