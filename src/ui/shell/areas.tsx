@@ -67,6 +67,7 @@ export const novelSettingsTabs = [
 
 /** More of the program's own settings, each a `SettingsSection`, below those of its languages. */
 export const settingsSections: ComponentType[] = [
+  part(() => import('../textcheck/language-data/LanguageFilesSection'), 'LanguageFilesSection'),
   part(() => import('../prompts/choices/PromptWarningsSetting'), 'PromptWarningsSetting'),
 ];
 
@@ -135,6 +136,7 @@ export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
+  part(() => import('../textcheck/language-data/LanguageAssetProgressPanel'), 'LanguageAssetProgressPanel'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
   part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),
 ];

@@ -21,13 +21,16 @@ import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { RoundButton } from '../shell/bars/RoundButton';
 import { useOpenNovelId } from '../shell/refreshers';
 import { useCheckSettings } from './check-settings';
-import { useLocaleChoices } from './locale-choices';
+import { useLocaleChoice } from './locale-choice';
 import { walkFromHere } from './walk';
 
 /** In the manuscript's toolbar: whether the novel is checked, in which language, and the way to what was found. */
 export function WritingChecksButton() {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const checks = useCheckSettings(useOpenNovelId());
+  // A download that was agreed to here goes on when the choices have closed.
+  const locale = useLocaleChoice(checks);
   const label = translate('editor.novelEditor.appBar.writingChecksQuickAccess');
   return (
     <>
@@ -42,19 +45,24 @@ export function WritingChecksButton() {
           <Spellcheck fontSize="small" />
         </RoundButton>
       </Tooltip>
-      {anchor && <Choices anchor={anchor} onClose={() => setAnchor(null)} />}
+      {anchor && <Choices {...checks} locale={locale} anchor={anchor} onClose={() => setAnchor(null)} />}
+      {locale.dialog}
     </>
   );
 }
 
-function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void }) {
+interface ChoicesProps extends ReturnType<typeof useCheckSettings> {
+  locale: ReturnType<typeof useLocaleChoice>;
+  anchor: HTMLElement;
+  onClose: () => void;
+}
+
+function Choices({ settings, isLoading, error, change, locale, anchor, onClose }: ChoicesProps) {
   const translate = useTranslate();
   const titleId = useId();
-  const { settings, isLoading, error, change } = useCheckSettings(useOpenNovelId());
   const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
-  const locales = useLocaleChoices(settings.locales[0]);
   const walk = (step: 1 | -1) => {
     onClose();
     // The text takes the focus when the popover has given it back.
@@ -102,17 +110,17 @@ function Choices({ anchor, onClose }: { anchor: HTMLElement; onClose: () => void
           }
           label={text('grammarCheckEnable', 'action_command')}
         />
-        <FormControl fullWidth size="small" disabled={isUnread || !isOn}>
+        <FormControl fullWidth size="small" disabled={isUnread || !isOn || locale.isBusy}>
           <InputLabel id="context-bar-spellcheck-locales-label">{text('spellcheckLocalesLabel')}</InputLabel>
           <Select
             labelId="context-bar-spellcheck-locales-label"
             id="context-bar-spellcheck-locales"
             label={text('spellcheckLocalesLabel')}
-            value={settings.locales[0] ?? ''}
-            onChange={({ target }) => change({ locales: [target.value] })}
+            value={locale.value}
+            onChange={({ target }) => locale.choose(target.value)}
           >
-            {locales.map(({ id, name, isMissing }) => (
-              <MenuItem key={id} value={id} disabled={isMissing}>
+            {locale.options.map(({ id, name }) => (
+              <MenuItem key={id} value={id}>
                 {name}
               </MenuItem>
             ))}

@@ -1,18 +1,8 @@
-import {
-  Box,
-  Button,
-  Dialog,
-  DialogActions,
-  DialogContent,
-  DialogTitle,
-  LinearProgress,
-  Paper,
-  Snackbar,
-  Typography,
-} from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography } from '@mui/material';
+import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
+import { CornerNotice, ProgressNotice } from '../CornerNotice';
 import { useUpdateStatus } from './UpdateStatusProvider';
 import { formatBytes } from './update-status';
 
@@ -34,7 +24,7 @@ export function UpdateNotice() {
 
   return (
     <>
-      <Notice
+      <CornerNotice
         isOpen={isOpen && phase === 'available'}
         onClose={hideAnd(acknowledgeAvailable)}
         message={t('available.message', { versionLabel })}
@@ -48,9 +38,21 @@ export function UpdateNotice() {
         <Button size="small" onClick={hideAnd(acknowledgeAvailable)}>
           {t('actions.remindLater')}
         </Button>
-      </Notice>
-      {phase === 'downloading' && <DownloadPanel progress={status.progress} onCancel={actions.cancel} />}
-      <Notice
+      </CornerNotice>
+      {phase === 'downloading' && (
+        <ProgressNotice
+          title={t('downloading.title')}
+          percent={status.progress?.percent}
+          text={status.progress ? describeProgress(status.progress) : t('downloading.fallback')}
+        >
+          {status.progress && (
+            <Button size="small" onClick={actions.cancel}>
+              {t('actions.cancel')}
+            </Button>
+          )}
+        </ProgressNotice>
+      )}
+      <CornerNotice
         isOpen={isOpen && phase === 'downloaded'}
         onClose={hide}
         message={t('ready.message', { version })}
@@ -61,12 +63,16 @@ export function UpdateNotice() {
         <Button size="small" onClick={hide}>
           {t('actions.later')}
         </Button>
-      </Notice>
-      <Notice isOpen={isOpen && phase === 'error'} onClose={hide} message={error || t('error.fallback')}>
+      </CornerNotice>
+      <CornerNotice
+        isOpen={isOpen && phase === 'error'}
+        onClose={hide}
+        message={error || t('error.fallback')}
+      >
         <Button size="small" onClick={hide}>
           {t('actions.dismiss')}
         </Button>
-      </Notice>
+      </CornerNotice>
       <ReleaseNotes
         isOpen={isReadingNotes}
         onClose={() => setIsReadingNotes(false)}
@@ -76,6 +82,9 @@ export function UpdateNotice() {
     </>
   );
 }
+
+const describeProgress = ({ transferred, total, percent }: NonNullable<UpdateStatus['progress']>) =>
+  `${formatBytes(transferred)} / ${formatBytes(total)} (${Math.round(percent)}%)`;
 
 /** A notice that was hidden comes back only with something new to say. */
 function useNews({ phase, latestVersion, error }: UpdateStatus) {
@@ -87,59 +96,6 @@ function useNews({ phase, latestVersion, error }: UpdateStatus) {
     setHidden(null);
   }
   return { isOpen: hidden !== news, hide: () => setHidden(news) };
-}
-
-function Notice(props: { isOpen: boolean; onClose: () => void; message: string; children: ReactNode }) {
-  return (
-    <Snackbar
-      open={props.isOpen}
-      onClose={props.onClose}
-      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
-    >
-      <Paper elevation={6} role="status" sx={{ p: 2, maxWidth: 480 }}>
-        <Typography sx={{ mb: 1.5 }}>{props.message}</Typography>
-        <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1 }}>{props.children}</Box>
-      </Paper>
-    </Snackbar>
-  );
-}
-
-function DownloadPanel(props: { progress: UpdateStatus['progress']; onCancel: () => void }) {
-  const translate = useTranslate();
-  const { progress } = props;
-  return (
-    <Paper
-      elevation={6}
-      role="status"
-      sx={{
-        position: 'fixed',
-        right: 16,
-        bottom: 16,
-        minWidth: 320,
-        p: 2,
-        zIndex: (theme) => theme.zIndex.modal - 1,
-      }}
-    >
-      <Typography sx={{ mb: 1.5 }}>{translate('updates.downloading.title')}</Typography>
-      <LinearProgress
-        variant={progress ? 'determinate' : 'indeterminate'}
-        value={progress?.percent}
-        aria-label={translate('updates.downloading.title')}
-      />
-      <Typography variant="body2" color="text.secondary" sx={{ mt: 1 }}>
-        {progress
-          ? `${formatBytes(progress.transferred)} / ${formatBytes(progress.total)} (${Math.round(progress.percent)}%)`
-          : translate('updates.downloading.fallback')}
-      </Typography>
-      {progress && (
-        <Box sx={{ display: 'flex', justifyContent: 'flex-end', mt: 1 }}>
-          <Button size="small" onClick={props.onCancel}>
-            {translate('updates.actions.cancel')}
-          </Button>
-        </Box>
-      )}
-    </Paper>
-  );
 }
 
 function ReleaseNotes(props: {

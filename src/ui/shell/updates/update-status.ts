@@ -48,7 +48,7 @@ export function shownStatus({ held, isDownloading, acknowledgedVersion }: Update
   return held;
 }
 
-const units = ['B', 'KB', 'MB', 'GB'];
+const units = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 export function formatBytes(bytes: number | null | undefined): string {
   if (!bytes) return '0 B';

@@ -24,7 +24,7 @@ import {
 } from '#shared/records/textcheck';
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
-import { useLocaleChoices } from '../../../textcheck/locale-choices';
+import { useLocaleChoice } from '../../../textcheck/locale-choice';
 import type { SpellcheckRuleAnchor } from '../../spellcheck-settings';
 import { Autocorrect } from './Autocorrect';
 
@@ -39,23 +39,28 @@ const useTexts = () => {
 };
 
 /** The language of the whole novel. */
-export function LocaleChoice({ settings, change }: Checks) {
+export function LocaleChoice(checks: Checks) {
   const text = useTexts();
+  const { value, options, choose, isBusy, dialog } = useLocaleChoice(checks);
   return (
-    <TextField
-      select
-      size="small"
-      label={text('localesLabel')}
-      helperText={text('localesHelp')}
-      value={settings.locales[0] ?? ''}
-      onChange={({ target }) => change({ locales: [target.value] })}
-    >
-      {useLocaleChoices(settings.locales[0]).map(({ id, name, isMissing }) => (
-        <MenuItem key={id} value={id} disabled={isMissing}>
-          {name}
-        </MenuItem>
-      ))}
-    </TextField>
+    <>
+      <TextField
+        select
+        size="small"
+        label={text('localesLabel')}
+        helperText={text('localesHelp')}
+        value={value}
+        disabled={isBusy}
+        onChange={({ target }) => choose(target.value)}
+      >
+        {options.map(({ id, name }) => (
+          <MenuItem key={id} value={id}>
+            {name}
+          </MenuItem>
+        ))}
+      </TextField>
+      {dialog}
+    </>
   );
 }
 
@@ -67,15 +72,28 @@ interface SettingSwitchProps extends Checks {
   /** What its texts are called. */
   texts: string;
   info?: ReactNode;
+  disabled?: boolean;
+  /** In place of storing what was chosen. */
+  onChange?: (isOn: boolean) => void;
 }
 
-function SettingSwitch({ settings, change, name, texts, info }: SettingSwitchProps) {
+export function SettingSwitch({
+  settings,
+  change,
+  name,
+  texts,
+  info,
+  disabled,
+  onChange,
+}: SettingSwitchProps) {
   const text = useTexts();
+  const turn = onChange ?? ((isOn: boolean) => change({ [name]: isOn }));
   return (
     <Box>
       <Box sx={{ display: 'flex', alignItems: 'center' }}>
         <FormControlLabel
-          control={<Switch checked={settings[name]} onChange={(_, isOn) => change({ [name]: isOn })} />}
+          disabled={disabled}
+          control={<Switch checked={settings[name]} onChange={(_, isOn) => turn(isOn)} />}
           label={text(`${texts}Label`)}
         />
         {info}
@@ -219,7 +237,7 @@ function Info({ texts }: { texts: string }) {
 const timeToSee = 1400;
 
 /** The place of a rule, to which the card of its findings leads. */
-function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
+export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = name !== undefined && search.get('focusRule') === name;

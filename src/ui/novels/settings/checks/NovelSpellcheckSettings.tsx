@@ -1,12 +1,14 @@
-import { Box, Stack } from '@mui/material';
+import { Box, Button, Stack } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { useParams } from 'react-router';
+import { useParams, useSearchParams } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { useLink } from '../../../shell/link';
 import { TagsInput } from '../../../shell/TagsInput';
 import { useCheckSettings } from '../../../textcheck/check-settings';
 import { SettingsCard } from '../writing/SettingsCard';
 import { LocaleChoice, PolicyChoice, Rule, SentenceLength, Switches } from './CheckFields';
 import { IgnoredOccurrences } from './IgnoredOccurrences';
+import { NgramSwitch } from './NgramSwitch';
 import { SettingsGroup } from './SettingsGroup';
 
 /** How a novel is checked, which words it knows, and what its writer chose to ignore. */
@@ -30,9 +32,16 @@ function Choices({ novelId }: { novelId: string }) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
   const checks = useCheckSettings(novelId);
+  const manageFiles = useLink('/settings?focus=language-files');
+  const soughtRule = useSearchParams()[0].get('focusRule');
   const isUkrainian = checks.settings.locales[0] === 'uk-UA';
   const english = (
-    <SettingsGroup key="english" title={text('englishHeader')} isFolded={isUkrainian}>
+    <SettingsGroup
+      key="english"
+      title={text('englishHeader')}
+      isFolded={isUkrainian}
+      isSought={isEnglishRule(soughtRule)}
+    >
       <PolicyChoice {...checks} name="apostrophePolicy" />
       <PolicyChoice {...checks} name="compoundHyphenationPolicy" />
       <PolicyChoice {...checks} name="dashPunctuationPolicy" />
@@ -51,6 +60,7 @@ function Choices({ novelId }: { novelId: string }) {
       />
       <Rule {...checks} name="doubleHyphenRuleEnabled" texts="doubleHyphen" />
       <Switches {...checks} names={['autoAcceptLorePossessiveForms']} />
+      <NgramSwitch {...checks} novelId={novelId} />
     </SettingsGroup>
   );
   const ukrainian = (
@@ -60,6 +70,9 @@ function Choices({ novelId }: { novelId: string }) {
   );
   return (
     <>
+      <Button variant="outlined" size="small" {...manageFiles} sx={{ alignSelf: 'flex-start' }}>
+        {text('manageLanguageFiles')}
+      </Button>
       <Box
         sx={{
           display: 'grid',
@@ -99,6 +112,8 @@ function Choices({ novelId }: { novelId: string }) {
     </>
   );
 }
+
+const isEnglishRule = (anchor: string | null) => anchor !== null && anchor !== 'too-long-sentence';
 
 /** Only what the writer added or took away: another text may have learnt a word meanwhile. */
 const withWords =

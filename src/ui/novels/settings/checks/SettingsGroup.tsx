@@ -7,13 +7,18 @@ interface SettingsGroupProps {
   help?: string;
   /** Given for a group that can be folded: whether it is so at first. */
   isFolded?: boolean;
+  /** Another screen has led to something in it. */
+  isSought?: boolean;
   children: ReactNode;
 }
 
 /** Settings that belong together, in a frame. */
-export function SettingsGroup({ title, help, isFolded, children }: SettingsGroupProps) {
+export function SettingsGroup({ title, help, isFolded, isSought, children }: SettingsGroupProps) {
   const [isOpen, setOpen] = useState(!isFolded);
   useEffect(() => setOpen(!isFolded), [isFolded]);
+  useEffect(() => {
+    if (isSought) setOpen(true);
+  }, [isSought]);
   const canFold = isFolded !== undefined;
   return (
     <Accordion

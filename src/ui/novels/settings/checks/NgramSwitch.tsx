@@ -1,0 +1,69 @@
+import { Alert } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { useCheckSettings } from '../../../textcheck/check-settings';
+import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDownload';
+import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
+import { useNgramMessage, useNgramStatus } from '../../../textcheck/language-data/ngram-status';
+import { Anchor, SettingSwitch } from './CheckFields';
+
+const messages: Partial<Record<string, string>> = {
+  validating: 'ngramsValidatingMessage',
+  verifying: 'ngramsVerifyingMessage',
+  extracting: 'ngramsExtractingMessage',
+};
+
+/** Word statistics are large and come when somebody wants them. The switch turns on when they are there. */
+export function NgramSwitch({
+  novelId,
+  ...checks
+}: ReturnType<typeof useCheckSettings> & { novelId: string }) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const describe = useNgramMessage();
+  const { settings, change } = checks;
+  const [isWanted, setWanted] = useState(false);
+  const { status } = useLanguageAssets();
+  const download = useLanguageDownload();
+  const isBusy = download.isBusyWith('en');
+  const ngrams = useNgramStatus(novelId, settings.englishNgramRulesEnabled);
+  const turn = (isOn: boolean) => {
+    setWanted(isOn);
+    if (!isOn) return void change({ englishNgramRulesEnabled: false });
+    const question = {
+      title: text('ngramsConfirmTitle'),
+      body: text('ngramsConfirmBody'),
+      action: text('ngramsConfirmAction'),
+    };
+    const onReady = () => change({ englishNgramRulesEnabled: true });
+    void download.ask({ language: 'en', question, onReady });
+  };
+  const hasFailed = isWanted && status.phase === 'error' && status.language === 'en';
+  return (
+    <Anchor name="english-ngrams">
+      <SettingSwitch
+        {...checks}
+        name="englishNgramRulesEnabled"
+        texts="englishNgramRulesEnabled"
+        disabled={isBusy}
+        onChange={turn}
+      />
+      {isBusy && (
+        <Alert severity="info" variant="outlined" sx={{ mt: 1 }}>
+          {text(messages[status.phase] ?? 'ngramsDownloadingMessage')}
+        </Alert>
+      )}
+      {hasFailed && (
+        <Alert severity="error" variant="outlined" sx={{ mt: 1 }}>
+          {status.error || text('ngramsEnableError')}
+        </Alert>
+      )}
+      {ngrams?.available === false && !isBusy && !hasFailed && (
+        <Alert severity="warning" variant="outlined" sx={{ mt: 1 }}>
+          {describe(ngrams)}
+        </Alert>
+      )}
+      {download.dialog}
+    </Anchor>
+  );
+}

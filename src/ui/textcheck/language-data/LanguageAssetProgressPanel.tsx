@@ -1,0 +1,62 @@
+import { Button } from '@mui/material';
+import { useState } from 'react';
+import { useTranslate } from 'react-admin';
+import { useLocation } from 'react-router';
+import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
+import { bridge } from '../../shell/bridge';
+import { CornerNotice, ProgressNotice } from '../../shell/CornerNotice';
+import { formatBytes } from '../../shell/updates/update-status';
+import { useLanguageAssets } from './language-assets';
+
+/** How far an install or a removal is, and why it failed, wherever the writer is by then. */
+export function LanguageAssetProgressPanel() {
+  const translate = useTranslate();
+  const { status, isBusy } = useLanguageAssets();
+  const isChatWindow = useLocation().pathname.startsWith('/chat-window');
+  const { phase, progress } = status;
+  const [dismissed, setDismissed] = useState<LanguageAssetInstallStatus | null>(null);
+  const text = (key: string, values?: object) => translate(`system.languageAssets.${key}`, values);
+  const dismiss = () => setDismissed(status);
+  if (isChatWindow) return null;
+  if (!isBusy)
+    return (
+      <CornerNotice
+        isOpen={phase === 'error' && dismissed !== status}
+        onClose={dismiss}
+        message={status.error || text('error.fallback')}
+      >
+        <Button size="small" onClick={dismiss}>
+          {text('actions.dismiss')}
+        </Button>
+      </CornerNotice>
+    );
+
+  const locale = { en: 'enUS', uk: 'ukUA' }[status.language ?? 'en'];
+  const language = status.language
+    ? translate(`novels.settings.spellcheck.localeNames.${locale}`)
+    : text('defaultLanguage');
+  const currentFile = status.currentFile ?? text('downloading.defaultFile');
+  const describeDownload = () =>
+    progress
+      ? text('downloading.progress', {
+          currentFile,
+          language,
+          transferred: formatBytes(progress.transferred),
+          total: formatBytes(progress.total),
+          percent: Math.round(progress.percent),
+        })
+      : text('downloading.fallback');
+  return (
+    <ProgressNotice
+      title={text(`${phase}.title`, { language })}
+      percent={phase === 'removing' ? undefined : progress?.percent}
+      text={phase === 'downloading' ? describeDownload() : text(`${phase}.body`, { currentFile, language })}
+    >
+      {phase === 'downloading' && (
+        <Button size="small" onClick={() => void bridge.textCheck.cancelLanguageAssetInstall()}>
+          {text('actions.cancel')}
+        </Button>
+      )}
+    </ProgressNotice>
+  );
+}

@@ -1,0 +1,118 @@
+import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, Typography } from '@mui/material';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { formatBytes } from '../../shell/updates/update-status';
+import { isFailureShown, useLanguageAssets } from './language-assets';
+
+interface Wish {
+  language: LanguageAssetLanguage;
+  /** What the writer is asked before anything is fetched. */
+  question: { title: string; body: string; action: string };
+  /** The data is there, if the writer has not gone elsewhere meanwhile. */
+  onReady: (wasThere: boolean) => void;
+}
+
+/**
+ * For what needs language data. `ask` looks what is installed and has the writer agree to a download; `dialog` is to be
+ * shown by the caller.
+ */
+export function useLanguageDownload() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { status, isInstalling } = useLanguageAssets();
+  const [preparing, setPreparing] = useState<LanguageAssetLanguage | null>(null);
+  const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
+  const isHere = useIsHere();
+  const fail = (error: unknown) =>
+    notify(messageOf(error) || 'system.settings.languageFiles.installError', { type: 'warning' });
+
+  const ask = async (wish: Wish) => {
+    const { language } = wish;
+    setPreparing(language);
+    try {
+      const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
+      if (plan.requiresDownload) setAsked({ wish, plan });
+      else if (isHere.current) wish.onReady(true);
+    } catch (error) {
+      fail(error);
+    } finally {
+      setPreparing(null);
+    }
+  };
+  const install = async ({ language, onReady }: Wish) => {
+    setAsked(null);
+    try {
+      await bridge.textCheck.installLanguageAssets({ language });
+      if (isHere.current) onReady(false);
+    } catch (error) {
+      if (!isFailureShown()) fail(error);
+    }
+  };
+
+  const dialog = asked && (
+    <Dialog open onClose={() => setAsked(null)} fullWidth maxWidth="sm">
+      <DialogTitle>{asked.wish.question.title}</DialogTitle>
+      <DialogContent>
+        <Typography sx={{ mb: 2 }}>{asked.wish.question.body}</Typography>
+        <LanguageFacts facts={asked.plan} />
+        {asked.plan.message && (
+          <Alert severity={asked.plan.canInstall ? 'info' : 'warning'} variant="outlined" sx={{ mt: 2 }}>
+            {asked.plan.message}
+          </Alert>
+        )}
+      </DialogContent>
+      <DialogActions>
+        <Button onClick={() => setAsked(null)}>{translate('ra.action.cancel')}</Button>
+        <Button variant="contained" disabled={!asked.plan.canInstall} onClick={() => install(asked.wish)}>
+          {asked.wish.question.action}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+  const isBusyWith = (language: LanguageAssetLanguage) =>
+    preparing === language || (isInstalling && status.language === language);
+  return { ask, isBusyWith, isPreparing: preparing !== null, dialog: dialog as ReactNode };
+}
+
+function useIsHere() {
+  const isHere = useRef(false);
+  useEffect(() => {
+    isHere.current = true;
+    return () => {
+      isHere.current = false;
+    };
+  }, []);
+  return isHere;
+}
+
+const sizes = {
+  installedSizeBytes: 'installedSize',
+  downloadSizeBytes: 'downloadSize',
+  expectedInstalledSizeBytes: 'expectedSize',
+  requiredFreeBytes: 'requiredFreeSpace',
+  availableFreeBytes: 'availableFreeSpace',
+} as const;
+
+type Facts = { languageDirectoryPath: string } & { [size in keyof typeof sizes]?: number | null };
+
+/** Where language data lies, and how much room it takes. */
+export function LanguageFacts({ facts }: { facts: Facts }) {
+  const translate = useTranslate();
+  const text = (name: string, values: object) =>
+    translate(`system.settings.languageFiles.${name}`, { context: 'settings', ...values });
+  return (
+    <Typography variant="body2" color="text.secondary" component="div" sx={{ overflowWrap: 'anywhere' }}>
+      <div>{text('location', { path: facts.languageDirectoryPath })}</div>
+      {Object.entries(sizes).map(([name, key]) => {
+        const bytes = facts[name as keyof typeof sizes];
+        if (bytes === null || bytes === undefined) return null;
+        return <div key={name}>{text(key, { size: formatGigabytes(bytes), bytes: formatBytes(bytes) })}</div>;
+      })}
+    </Typography>
+  );
+}
+
+const formatGigabytes = (bytes: number) => `${(bytes / 1024 ** 3).toFixed(1)} GB`;

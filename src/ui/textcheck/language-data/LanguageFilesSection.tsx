@@ -1,0 +1,200 @@
+import {
+  Alert,
+  Box,
+  Button,
+  Card,
+  Chip,
+  CircularProgress,
+  Dialog,
+  DialogActions,
+  DialogContent,
+  DialogTitle,
+  Stack,
+  Typography,
+} from '@mui/material';
+import { useEffect, useRef, useState } from 'react';
+import { useNotify, useTranslate } from 'react-admin';
+import { useSearchParams } from 'react-router';
+import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
+import { formatLanguageFileMessage } from '../../novels/language-files';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+import { SettingsSection } from '../../shell/settings/SettingsSection';
+import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
+import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
+
+const useTexts = () => {
+  const translate = useTranslate();
+  return (key: string, context?: string, values?: object) =>
+    translate(`system.settings.languageFiles.${key}`, { context, ...values });
+};
+
+/** The data of the writing checks that does not come with the program. */
+export function LanguageFilesSection() {
+  const text = useTexts();
+  const place = useRef<HTMLDivElement>(null);
+  const [search, setSearch] = useSearchParams();
+  const isSought = search.get('focus') === 'language-files';
+  const { isBusy } = useLanguageAssets();
+  const download = useLanguageDownload();
+  const [isRemoving, setRemoving] = useState(false);
+  const cards = { download, isHeld: isBusy || download.isPreparing || isRemoving, setRemoving };
+  useEffect(() => {
+    if (!isSought) return;
+    place.current?.scrollIntoView({ behavior: 'smooth' });
+    search.delete('focus');
+    setSearch(search, { replace: true });
+  }, [isSought, search, setSearch]);
+  return (
+    <Box ref={place} sx={{ scrollMarginTop: 'calc(var(--tamber-appbar-height, 48px) + 16px)' }}>
+      <SettingsSection title={text('title', 'title')} description={text('description', 'action_instruction')}>
+        <Stack spacing={2}>
+          <LanguageCard language="en" {...cards} />
+          <LanguageCard language="uk" {...cards} />
+        </Stack>
+      </SettingsSection>
+      {download.dialog}
+    </Box>
+  );
+}
+
+const states = {
+  installed: { color: 'success', severity: 'success' },
+  partial: { color: 'warning', severity: 'warning' },
+  invalid: { color: 'error', severity: 'error' },
+  installing: { color: 'info', severity: 'info' },
+  removing: { color: 'info', severity: 'info' },
+  not_installed: { color: 'default', severity: 'info' },
+} as const satisfies Record<LanguageAssetState, object>;
+
+const names = { en: 'english', uk: 'ukrainian' };
+
+interface LanguageCardProps {
+  language: LanguageAssetLanguage;
+  download: ReturnType<typeof useLanguageDownload>;
+  /** Something is at work: only one language at a time. */
+  isHeld: boolean;
+  setRemoving: (isRemoving: boolean) => void;
+}
+
+function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardProps) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const text = useTexts();
+  const { data: info, error, isLoading, refetch } = useLanguageAssetInfo(language);
+  const removal = useRemoval(info, setRemoving);
+  const name = names[language];
+  const state = info?.state ?? 'not_installed';
+  const titleId = `language-files-${language}`;
+
+  useEffect(() => {
+    if (error) notify(messageOf(error) || 'system.settings.languageFiles.refreshError', { type: 'warning' });
+  }, [error, notify]);
+
+  const install = () =>
+    download.ask({
+      language,
+      question: {
+        title: text(`${name}.confirmTitle`, 'title'),
+        body: text(`${name}.confirmBody`, 'settings'),
+        action: text(`${name}.confirmAction`, 'action_command'),
+      },
+      onReady: (wasThere) => {
+        refreshLanguageData();
+        if (wasThere) notify('system.settings.languageFiles.alreadyInstalled', { type: 'info' });
+      },
+    });
+
+  return (
+    <Card component="section" variant="outlined" aria-labelledby={titleId} sx={{ p: 2 }}>
+      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+        <Typography id={titleId} variant="subtitle1" component="h3">
+          {text(`${name}.title`, 'title')}
+        </Typography>
+        <Chip size="small" color={states[state].color} label={text(`state.${state}`, 'settings')} />
+      </Box>
+      <Typography variant="body2" sx={{ mb: 1.5 }}>
+        {text(`${name}.description`, 'settings')}
+      </Typography>
+      {isLoading && (
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+          <CircularProgress size={16} />
+          <Typography variant="body2">{text('loading')}</Typography>
+        </Box>
+      )}
+      {info && (
+        <LanguageFacts
+          facts={{ ...info, downloadSizeBytes: state === 'installed' ? null : info.downloadSizeBytes }}
+        />
+      )}
+      {info?.message && (
+        <Alert severity={states[state].severity} sx={{ mt: 1.5 }}>
+          {formatLanguageFileMessage(translate, info.message, language)}
+        </Alert>
+      )}
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mt: 1.5 }}>
+        <Button size="small" disabled={isHeld || isLoading} onClick={() => refetch()}>
+          {text('actions.refresh', 'action_command')}
+        </Button>
+        {state !== 'installed' && (
+          <Button size="small" variant="contained" disabled={isHeld || isLoading} onClick={install}>
+            {text('actions.install', 'action_command')}
+          </Button>
+        )}
+        {(info?.canRemove || state === 'partial' || state === 'invalid') && (
+          <Button size="small" color="warning" disabled={isHeld || isLoading} onClick={removal.ask}>
+            {text('actions.remove', 'action_command')}
+          </Button>
+        )}
+      </Box>
+      {removal.dialog}
+    </Card>
+  );
+}
+
+function useRemoval(info: LanguageAssetInfo | undefined, setRemoving: (isRemoving: boolean) => void) {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const text = useTexts();
+  const [isAsked, setAsked] = useState(false);
+  const close = () => setAsked(false);
+  const remove = async (language: LanguageAssetLanguage) => {
+    close();
+    setRemoving(true);
+    try {
+      const { affectedNovelIds } = (await bridge.textCheck.removeLanguageAssets({ language })).data;
+      const count = affectedNovelIds.length;
+      if (count > 0)
+        notify(text('english.removedWithAffectedNovels', undefined, { count }), { type: 'info' });
+    } catch (failure) {
+      notify(messageOf(failure) || 'system.settings.languageFiles.removeError', { type: 'warning' });
+    } finally {
+      setRemoving(false);
+      refreshLanguageData();
+    }
+  };
+  if (!info) return { ask: () => {}, dialog: null };
+  const { language, languageDirectoryPath, installedSizeBytes } = info;
+  const name = names[language];
+  const dialog = (
+    <Dialog open={isAsked} onClose={close} fullWidth maxWidth="sm">
+      <DialogTitle>{text(`${name}.removeTitle`, 'settings_action_command')}</DialogTitle>
+      <DialogContent>
+        <Typography sx={{ mb: 2 }}>{text(`${name}.removeBody`, 'settings')}</Typography>
+        <LanguageFacts facts={{ languageDirectoryPath, installedSizeBytes }} />
+        <Alert severity="warning" variant="outlined" sx={{ mt: 2 }}>
+          {text(`${name}.removeWarning`, 'settings')}
+        </Alert>
+      </DialogContent>
+      <DialogActions>
+        <Button autoFocus onClick={close}>
+          {translate('ra.action.cancel')}
+        </Button>
+        <Button variant="contained" color="warning" onClick={() => remove(language)}>
+          {text(`${name}.removeAction`, 'action_command')}
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+  return { ask: () => setAsked(true), dialog };
+}

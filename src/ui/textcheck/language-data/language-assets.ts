@@ -1,0 +1,71 @@
+import { useQuery } from '@tanstack/react-query';
+import { useSyncExternalStore } from 'react';
+import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
+import { Signal } from '#shared/signal';
+import { bridge } from '../../shell/bridge';
+import { queryClient } from '../../shell/PageGround';
+
+const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
+
+function describe(status: LanguageAssetInstallStatus) {
+  const isInstalling = installingPhases.includes(status.phase);
+  const isRemoving = status.phase === 'removing';
+  return { status, isInstalling, isRemoving, isBusy: isInstalling || isRemoving };
+}
+
+/** What the program does with its language data, the same for the whole page. */
+let current = describe({
+  language: null,
+  phase: 'idle',
+  progress: null,
+  currentFile: null,
+  errorCode: null,
+  error: null,
+});
+const changed = new Signal();
+let isListening = false;
+
+/** Read again by those who show it: what is installed, and what that means for a novel. */
+export function refreshLanguageData() {
+  for (const queryKey of [['languageAssetInfo'], ['ngramStatus']])
+    void queryClient.invalidateQueries({ queryKey });
+}
+
+function take(status: LanguageAssetInstallStatus) {
+  const { isBusy } = current;
+  current = describe(status);
+  changed.emit();
+  if (!isBusy || !current.isBusy) refreshLanguageData();
+}
+
+function listen() {
+  isListening = true;
+  let hasNews = false;
+  bridge.textCheck.onLanguageAssetInstallStatus((status) => {
+    hasNews = true;
+    take(status);
+  });
+  bridge.textCheck.getLanguageAssetInstallStatus().then(
+    ({ data }) => hasNews || take(data),
+    () => {},
+  );
+  // The files may have changed while the writer was elsewhere.
+  window.addEventListener('focus', refreshLanguageData);
+}
+
+function subscribe(listener: () => void) {
+  if (!isListening) listen();
+  return changed.subscribe(listener);
+}
+
+/** The notice of a failed install stands on every page. */
+export const isFailureShown = () => current.status.phase === 'error';
+
+export const useLanguageAssets = () => useSyncExternalStore(subscribe, () => current);
+
+/** What is installed of a language. */
+export const useLanguageAssetInfo = (language: LanguageAssetLanguage) =>
+  useQuery({
+    queryKey: ['languageAssetInfo', language],
+    queryFn: async () => (await bridge.textCheck.getLanguageAssetInfo({ language })).data,
+  });

@@ -1,0 +1,31 @@
+import { useQuery } from '@tanstack/react-query';
+import { useTranslate } from 'react-admin';
+import type { NgramStatus } from '#shared/records/textcheck';
+import { formatLanguageFileMessage } from '../../novels/language-files';
+import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
+
+/** Whether the word statistics that a novel's checks ask for can be used. None while nobody wants them. */
+export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus | undefined {
+  const translate = useTranslate();
+  const { data, error } = useQuery({
+    queryKey: ['ngramStatus', novelId],
+    queryFn: async () => (await bridge.textCheck.getNgramStatus({ novelId })).data,
+    enabled: isWanted,
+  });
+  if (!isWanted) return undefined;
+  if (!error) return data;
+  const message = messageOf(error) || translate('novels.settings.spellcheck.ngramsStatusLoadError');
+  return { language: 'en', enabled: true, available: false, datasetBasePath: '', message, files: [] };
+}
+
+export function useNgramMessage() {
+  const translate = useTranslate();
+  return ({ message, language }: NgramStatus) =>
+    formatLanguageFileMessage(
+      translate,
+      message,
+      language,
+      translate('novels.settings.spellcheck.ngramsUnavailableMessage'),
+    );
+}

@@ -1,0 +1,33 @@
+import { useTranslate } from 'react-admin';
+import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
+import type { useCheckSettings } from './check-settings';
+import { useLanguageDownload } from './language-data/LanguageDownload';
+
+/** The language of a novel's checks. Ukrainian has data of its own, and counts when that is there. */
+export function useLocaleChoice({
+  settings,
+  change,
+}: Pick<ReturnType<typeof useCheckSettings>, 'settings' | 'change'>) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  const { ask, isBusyWith, dialog } = useLanguageDownload();
+  const choose = (locale: string) => {
+    if (locale !== 'uk-UA') return void change({ locales: [locale] });
+    const question = {
+      title: text('languageAssetConfirmTitle'),
+      body: text('languageAssetConfirmBody'),
+      action: text('languageAssetConfirmAction'),
+    };
+    void ask({ language: 'uk', question, onReady: () => change({ locales: ['uk-UA'] }) });
+  };
+  return {
+    value: settings.locales[0] ?? '',
+    options: offeredSpellcheckLocales.map(({ id, name, labelKey }) => ({
+      id,
+      name: translate(labelKey, { _: name }),
+    })),
+    choose,
+    isBusy: isBusyWith('uk'),
+    dialog,
+  };
+}

@@ -1,0 +1,103 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Novel } from '#shared/records/novels';
+import type { NovelPreferences } from '#shared/records/preferences';
+import type { Act } from '#shared/records/structure';
+import { startLanguageFeed } from './support/language-feed';
+import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
+import { eventually } from './support/waiting';
+
+let feed: Awaited<ReturnType<typeof startLanguageFeed>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+let novelId: string;
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+const press = (text: string) => page.locator(`button::-p-text(${text})`).click();
+const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
+const settings = async () =>
+  (await call<NovelPreferences>('novelPreferences.get', novelId)).spellcheckSettings!;
+const ngrams = 'label::-p-text(Enable n-gram language-model rules)';
+const marked = () =>
+  page.$$eval('.grammar-check-finding, .spellcheck-misspelled', (marks) =>
+    marks.map(({ textContent }) => textContent),
+  );
+
+beforeAll(async () => {
+  feed = await startLanguageFeed();
+  const env = {
+    TAMBERLYN_UPDATES_BASE_URL: feed.baseUrl,
+    TAMBERLYN_TEXT_CHECK_ASSET_ROOT: undefined,
+    TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH: undefined,
+  };
+  program = await startProgram({ scripted: false, env });
+  page = program.page;
+  await page.setViewport({ width: 1400, height: 1600 });
+  novelId = (await call<Novel>('novels.create', { title: 'The Weir' })).id;
+  await call('novelPreferences.save', { novelId, spellcheckSettings: { grammarCheckEnabled: true } });
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const scene = act!.chapters![0]!.scenes![0]!.id;
+  await call('scenes.update', scene, { content: paragraph('The plain landed at noon. Мої даниі тут.') });
+});
+afterAll(async () => {
+  await program?.stop();
+  feed?.stop();
+});
+
+test('a download that is cancelled leaves nothing behind and holds nobody back', async () => {
+  feed.halted.add('en/en.3grams.sqlite.zip');
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await page.locator(ngrams).click();
+  await press('Download and enable');
+  await see('Downloading en.3grams.sqlite.zip');
+  await program.go('/novels');
+  await press('Cancel');
+  await see('Language asset download cancelled.');
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  expect((await settings()).englishNgramRulesEnabled).toBe(false);
+  expect(await call('textCheck.getLanguageAssetInfo', { language: 'en' })).toMatchObject({
+    state: 'not_installed',
+  });
+  feed.halted.clear();
+});
+
+test('what the data finds is marked when the switch has turned on, and gone when the data is', async () => {
+  await page.locator(ngrams).click();
+  await press('Download and enable');
+  await eventually(async () => expect((await settings()).englishNgramRulesEnabled).toBe(true));
+  await program.go(`/novels/${novelId}/manuscript`);
+  await eventually(async () => expect(await marked()).toContain('plain'));
+
+  await program.go('/settings?focus=language-files');
+  await page.locator('[aria-labelledby=language-files-en] button::-p-text(Remove files)').click();
+  await press('Delete files');
+  await see('English n-gram files were removed and disabled for 1 novel.');
+  expect((await settings()).englishNgramRulesEnabled).toBe(false);
+  await program.go(`/novels/${novelId}/manuscript`);
+  await eventually(async () => expect(await marked()).not.toContain('plain'));
+});
+
+test('a novel becomes Ukrainian when there is something to check it with', async () => {
+  await page.locator('[data-testid=spellcheck-quick-access]').click();
+  await page.locator('#context-bar-spellcheck-locales').click();
+  await page.locator('[role=option]::-p-text(Ukrainian)').click();
+  await press('Download language data');
+  await eventually(async () => expect((await settings()).locales).toEqual(['uk-UA']));
+  await eventually(async () => expect(await marked()).toContain('даниі'));
+});
+
+test('a writer whose data has gone is led to where it can be had again, once', async () => {
+  await call('novelPreferences.save', {
+    novelId,
+    spellcheckSettings: { ...(await settings()), locales: ['en-US'], englishNgramRulesEnabled: true },
+  });
+  await program.go('/novels');
+  await program.go(`/novels/${novelId}/manuscript`);
+  await page.waitForFunction(() => location.hash.includes('/settings/spellcheck'));
+  await see('The n-gram dataset for English is not installed.');
+  await program.go(`/novels/${novelId}/manuscript`);
+  await page.waitForSelector('.ProseMirror');
+  expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
+});
