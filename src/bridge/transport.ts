@@ -8,7 +8,8 @@ declare const line: {
 };
 
 type Listener = (payload: unknown) => void;
-type Incoming = { channel: string; payload: unknown } | { id: number; payload?: unknown; error?: string };
+type Incoming =
+  { channel: string; payload: unknown } | { id: number; payload?: unknown; error?: string; code?: unknown };
 
 const page = globalThis as unknown as Record<string, unknown>;
 const post = page[line.binding] as (message: string) => void;
@@ -85,8 +86,10 @@ function take(message: Incoming) {
   }
   const asked = waiting.get(message.id);
   waiting.delete(message.id);
-  if (message.error === undefined) asked?.resolve(message.payload);
-  else asked?.reject(new Error(`Error invoking remote method '${asked.channel}': ${message.error}`));
+  const { error, code } = message;
+  if (error === undefined) return asked?.resolve(message.payload);
+  const told = `Error invoking remote method '${asked?.channel}': ${error}`;
+  asked?.reject(Object.assign(new Error(told), { code }));
 }
 
 /** A listener that fails keeps nothing from the others. */

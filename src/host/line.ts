@@ -96,7 +96,8 @@ export class FramePage implements Page {
     try {
       this.deliver(context, { id, payload: await this.end.answers.ask(channel, payload, this) });
     } catch (error) {
-      this.deliver(context, { id, error: String(error) });
+      const { code } = Object(error) as { code?: unknown };
+      this.deliver(context, { id, error: String(error), code });
     }
   }
 

@@ -31,6 +31,13 @@ export class LlmUserFacingError extends Error implements LlmErrorOrigin {
   }
 }
 
+/** What a request is about was deleted. */
+export class GoneError extends Error {
+  readonly code = 'gone';
+}
+
+export const isGone = (error: unknown) => (error as Partial<GoneError> | null)?.code === 'gone';
+
 /** An error as plain data, so that it can cross from the program to a page. */
 export type ErrorRecord = {
   name: string;

@@ -94,6 +94,15 @@ test.each([
   });
 });
 
+test('a page can tell what was deleted from a program that fails', async () => {
+  const codes = await page.evaluate(() => {
+    const { acts, languages } = globalThis as unknown as Bridge;
+    const failing = [acts.update('gone', {}), languages.delete('en-US')];
+    return Promise.all(failing.map((request) => request.catch(({ code }) => code)));
+  });
+  expect(codes).toEqual(['gone', null]);
+});
+
 test('the sample novel opens, and leaves the program as a file of each format', async () => {
   const neonVale = { bundleId: 'neon-vale', locale: 'en' };
   const { data } = (await running.call('sampleNovel.importOrOpen', neonVale)) as {

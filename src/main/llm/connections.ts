@@ -1,5 +1,6 @@
 import { asc, eq, max } from 'drizzle-orm';
 import type { Secrets } from '#host';
+import { GoneError } from '#shared/errors';
 import { providerDefinitions } from '#shared/models/providers';
 import { mergeModelTraits } from '#shared/models/traits';
 import {
@@ -23,7 +24,7 @@ type Row = typeof llmProvidersTable.$inferSelect;
 type Settings = Row['settings'];
 type TestResult = Pick<Row, 'lastStatus' | 'lastTestedAt'> & Partial<Pick<Row, 'modelsCache'>>;
 
-const notFound = (id: string) => new Error(`LLM provider connection ${id} not found.`);
+const notFound = (id: string) => new GoneError(`LLM provider connection ${id} not found.`);
 
 /** The writer's connections to the servers and services that run models. */
 export class LlmProvidersModel {

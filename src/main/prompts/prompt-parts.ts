@@ -1,6 +1,7 @@
 import { and, asc, eq, max } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { z } from 'zod';
+import { GoneError } from '#shared/errors';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import type { ListParams, ListResult } from '#shared/records/common';
 import {
@@ -162,7 +163,7 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
   }
 
   protected notFound(): Error {
-    return new Error('Prompt input not found');
+    return new GoneError('Prompt input not found');
   }
 }
 
@@ -193,7 +194,7 @@ export class PromptMessagesModel extends PromptParts<
   }
 
   protected notFound(): Error {
-    return new Error('Prompt message not found');
+    return new GoneError('Prompt message not found');
   }
 }
 
@@ -242,6 +243,6 @@ export class PromptModelsModel extends PromptParts<PromptModel, PromptModelInput
   }
 
   protected notFound(id: string): Error {
-    return new Error(`Prompt model ${id} not found.`);
+    return new GoneError(`Prompt model ${id} not found.`);
   }
 }

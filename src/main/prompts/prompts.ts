@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Prompt, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { existing } from '../records/existing';
@@ -65,7 +66,7 @@ export class PromptsModel {
 
   duplicate(promptId: string, options: PromptWriteOptions = {}): Prompt {
     const original = this.getOne(promptId);
-    if (!original) throw new Error('Prompt not found.');
+    if (!original) throw new GoneError('Prompt not found.');
     const { name, description, type, nsfw, libraryPromptId, libraryPromptVersion } = original;
     const copy = {
       name: `${name} (Copy)`,
@@ -102,7 +103,7 @@ export class PromptsModel {
     return this.db.transaction((tx) => {
       const before = options.skipUndo ? null : this.getOne(promptId);
       const removed = tx.delete(promptsTable).where(eq(id, promptId)).returning().get();
-      if (!removed) throw new Error('Prompt not found.');
+      if (!removed) throw new GoneError('Prompt not found.');
       this.record(tx, options, { entityId: promptId, actionType: 'prompt.delete', before });
       return Prompt.parse(removed);
     });
@@ -163,7 +164,7 @@ export class PromptsModel {
 
   exportToEncoded(promptId: string): { encoded: string } {
     const prompt = this.getOne(promptId);
-    if (!prompt) throw new Error('Prompt not found.');
+    if (!prompt) throw new GoneError('Prompt not found.');
     const library = this.db
       .select({ id: promptLibraryTable.libraryId })
       .from(promptLibraryTable)

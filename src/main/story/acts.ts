@@ -1,4 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
@@ -107,7 +108,7 @@ export class ActsModel {
     const { __undoGroupId, ...patch } = ActPatch.parse(payload);
     return this.db.transaction((tx) => {
       const before = this.find(tx, id);
-      if (!before) throw new Error('Act to update not found');
+      if (!before) throw new GoneError('Act to update not found');
       const act = tx
         .update(actsTable)
         .set({ ...patch, updatedAt: new Date().toISOString() })
@@ -131,7 +132,7 @@ export class ActsModel {
   /** Hides the act and all that is visible in it. */
   remove(id: string, options: MutationOptions = {}): Act {
     const act = this.find(this.db, id);
-    if (!act) throw new Error('Act to delete not found');
+    if (!act) throw new GoneError('Act to delete not found');
     if (act.state !== 'active') return Act.parse(act);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
@@ -163,7 +164,7 @@ export class ActsModel {
   /** Brings back the act with exactly what its removal had hidden. */
   restore(id: string, _options: MutationOptions = {}): Act {
     const act = this.find(this.db, id);
-    if (!act) throw new Error('Act to restore not found');
+    if (!act) throw new GoneError('Act to restore not found');
     if (act.state !== 'deleted') return Act.parse(act);
     this.requirePlace(act);
     const now = new Date().toISOString();

@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
@@ -106,7 +107,7 @@ export class ChaptersModel {
     const { __undoGroupId, ...patch } = ChapterPatch.parse(payload);
     return this.db.transaction((tx) => {
       const before = this.find(tx, id);
-      if (!before) throw new Error('Chapter to update not found');
+      if (!before) throw new GoneError('Chapter to update not found');
       const chapter = tx
         .update(chaptersTable)
         .set({ ...patch, updatedAt: new Date().toISOString() })
@@ -130,7 +131,7 @@ export class ChaptersModel {
   /** Hides the chapter with its visible scenes. */
   remove(id: string, options: MutationOptions = {}): Chapter {
     const chapter = this.find(this.db, id);
-    if (!chapter) throw new Error('Chapter to delete not found');
+    if (!chapter) throw new GoneError('Chapter to delete not found');
     if (chapter.state !== 'active') return Chapter.parse(chapter);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
@@ -154,7 +155,7 @@ export class ChaptersModel {
   /** Brings back the chapter with exactly the scenes that its removal had hidden. */
   restore(id: string, _options: MutationOptions = {}): Chapter {
     const chapter = this.find(this.db, id);
-    if (!chapter) throw new Error('Chapter to restore not found');
+    if (!chapter) throw new GoneError('Chapter to restore not found');
     if (chapter.state !== 'deleted') return Chapter.parse(chapter);
     const actId = placeForChapter(this.db, chapter.actId);
     if (!actId) {

@@ -1,4 +1,5 @@
 import { asc, eq } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { existing } from '../records/existing';
@@ -64,7 +65,7 @@ export class LabelsModel {
     const fields = LabelPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw new Error('Label to update not found');
+      if (!before) throw new GoneError('Label to update not found');
       if (!changes(fields, before)) return Label.parse(before);
       const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
       const after = this.buildSnapshot(tx, id)!;
@@ -93,7 +94,7 @@ export class LabelsModel {
   remove(id: string, options: MutationOptions = {}): Label {
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (!before) throw new Error('Label to delete not found');
+      if (!before) throw new GoneError('Label to delete not found');
       tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
       tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
       tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();

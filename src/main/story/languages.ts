@@ -1,4 +1,5 @@
 import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { Language, LanguageInput, LanguagePatch } from '#shared/records/languages';
 import { type ListRules, listPage, readRow } from '../records/listing';
@@ -50,7 +51,7 @@ export class LanguagesModel {
   update(id: string, patch: LanguagePatch): Language {
     const { name, position } = LanguagePatch.parse(patch);
     const stored = this.getOne(id);
-    if (!stored) throw new Error('Language to update not found');
+    if (!stored) throw new GoneError('Language to update not found');
     const fields = { name: name ?? stored.name, position: position ?? stored.position };
     const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
     return Language.parse(changed.get());
@@ -58,7 +59,7 @@ export class LanguagesModel {
 
   remove(id: string): Language {
     const removed = this.db.delete(languagesTable).where(eq(languagesTable.id, id)).returning().get();
-    if (!removed) throw new Error('Language to delete not found');
+    if (!removed) throw new GoneError('Language to delete not found');
     return Language.parse(removed);
   }
 

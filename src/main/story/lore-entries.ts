@@ -1,4 +1,5 @@
 import { and, eq, inArray, or } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import {
   type LoreAiVisibility,
@@ -171,7 +172,7 @@ export class LoreEntriesModel {
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
       const snapshot = this.buildSnapshot(tx, id);
-      if (!snapshot) throw new Error('Lore entry to delete not found');
+      if (!snapshot) throw new GoneError('Lore entry to delete not found');
       recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',

@@ -1,4 +1,5 @@
 import { and, asc, eq, max } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import {
   LoreFieldSelectOption,
@@ -82,7 +83,7 @@ export class LoreFieldSelectOptionsModel {
     const { __undoGroupId, ...fields } = LoreFieldSelectOptionPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = findOption(tx, id);
-      if (!before) throw new Error('Lore field option to update not found');
+      if (!before) throw new GoneError('Lore field option to update not found');
       if (!changes(fields, before)) return LoreFieldSelectOption.parse(before);
       const after = tx
         .update(optionsTable)
@@ -100,7 +101,7 @@ export class LoreFieldSelectOptionsModel {
   remove(id: string, options: MutationOptions = {}): LoreFieldSelectOption {
     return this.db.transaction((tx) => {
       const before = findOption(tx, id);
-      if (!before) throw new Error('Lore field option to delete not found');
+      if (!before) throw new GoneError('Lore field option to delete not found');
       if (before.state !== 'active') return LoreFieldSelectOption.parse(before);
       const updatedAt = new Date().toISOString();
       tx.update(optionsTable).set({ state: 'archived', updatedAt }).where(eq(optionsTable.id, id)).run();

@@ -1,4 +1,5 @@
 import { and, eq, notInArray } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { type LoreAiContextMode, LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
@@ -97,7 +98,7 @@ export class LoreFieldsModel {
     const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id, false);
-      if (!before) throw new Error('Lore field to update not found');
+      if (!before) throw new GoneError('Lore field to update not found');
       if (changes(fields, before)) {
         const field = tx
           .update(loreFieldsTable)
@@ -118,7 +119,7 @@ export class LoreFieldsModel {
   remove(id: string, options: MutationOptions = {}): LoreField {
     return this.db.transaction((tx) => {
       const field = findWithOptions(tx, id);
-      if (!field) throw new Error('Lore field to delete not found');
+      if (!field) throw new GoneError('Lore field to delete not found');
       if (field.state !== 'active') return LoreField.parse(field);
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
       tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();

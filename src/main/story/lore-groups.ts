@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LoreGroup, LoreGroupInput, LoreGroupPatch } from '#shared/records/lore';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
@@ -47,13 +48,13 @@ export class LoreGroupsModel {
       .where(eq(loreGroupsTable.id, id))
       .returning()
       .get();
-    if (!group) throw new Error('Lore group to update not found');
+    if (!group) throw new GoneError('Lore group to update not found');
     return LoreGroup.parse(group);
   }
 
   remove(id: string): LoreGroup {
     const group = this.db.delete(loreGroupsTable).where(eq(loreGroupsTable.id, id)).returning().get();
-    if (!group) throw new Error('Lore group to delete not found');
+    if (!group) throw new GoneError('Lore group to delete not found');
     return LoreGroup.parse(group);
   }
 }

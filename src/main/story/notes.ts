@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
@@ -76,9 +77,9 @@ export class NotesModel {
     const { __undoGroupId, __stepped, ...fields } = NotePatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
-      if (!before) throw new Error('Note to update not found');
+      if (!before) throw new GoneError('Note to update not found');
       const returns = options.restoreIfDeleted && before.state === 'deleted';
-      if (before.state !== 'active' && !returns) throw new Error('Note to update is not active');
+      if (before.state !== 'active' && !returns) throw new GoneError('Note to update is not active');
       const note = tx
         .update(notesTable)
         .set({
@@ -107,7 +108,7 @@ export class NotesModel {
   remove(id: string, options: MutationOptions = {}): Note {
     return this.db.transaction((tx) => {
       const note = findNote(tx, id);
-      if (!note) throw new Error('Note to delete not found');
+      if (!note) throw new GoneError('Note to delete not found');
       if (note.state !== 'active') return Note.parse(note);
       const removed = setState(tx, id, 'deleted');
       this.record(tx, options, note, 'note.delete', { state: 'active' }, { state: 'deleted' });
@@ -120,7 +121,7 @@ export class NotesModel {
   restore(id: string, options: MutationOptions = {}): Note {
     return this.db.transaction((tx) => {
       const note = findNote(tx, id);
-      if (!note) throw new Error('Note to restore not found');
+      if (!note) throw new GoneError('Note to restore not found');
       if (note.state !== 'deleted') return Note.parse(note);
       this.record(tx, options, note, 'note.restore', { state: 'deleted' }, { state: 'active' });
       return this.followed(tx, setState(tx, id, 'active'));

@@ -1,4 +1,5 @@
 import { eq, inArray, or, type SQL, sql } from 'drizzle-orm';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
@@ -261,6 +262,6 @@ function normalizePov({ type, characterId }: PointOfView) {
   return { type, characterId: characterId ?? null };
 }
 
-function notFound(id: string): Error {
-  return new Error(`Novel with id ${id} not found`);
+function notFound(id: string): GoneError {
+  return new GoneError(`Novel with id ${id} not found`);
 }

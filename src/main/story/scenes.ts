@@ -1,6 +1,7 @@
 import { and, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import type { SceneMove, SceneText } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
+import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
@@ -197,7 +198,7 @@ export class ScenesModel {
     const text = content === undefined ? null : change;
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
-      if (!before) throw new Error('Scene to update not found');
+      if (!before) throw new GoneError('Scene to update not found');
       const hasDisplacedText = text ? this.desk.textKeeper.makeWay(before, text, options) : undefined;
       const updatedAt = (text && this.desk.textKeeper.dateText(id)) ?? new Date().toISOString();
       if (text) this.saving.writeText.run({ id, content, updatedAt });
@@ -262,7 +263,7 @@ export class ScenesModel {
 
   remove(id: string, options: MutationOptions = {}): Scene {
     const scene = this.find(this.db, id);
-    if (!scene) throw new Error('Scene to delete not found');
+    if (!scene) throw new GoneError('Scene to delete not found');
     if (scene.state !== 'active') return Scene.parse(scene);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
@@ -280,7 +281,7 @@ export class ScenesModel {
 
   restore(id: string, _options: MutationOptions = {}): Scene {
     const scene = this.find(this.db, id);
-    if (!scene) throw new Error('Scene to restore not found');
+    if (!scene) throw new GoneError('Scene to restore not found');
     if (scene.state !== 'deleted') return Scene.parse(scene);
     const chapterId = placeForScene(this.db, scene.chapterId);
     if (!chapterId) {

@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { GoneError } from '#shared/errors';
 import type { LoreEntry, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
 import { type AutosaveOptions, useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
@@ -21,7 +22,7 @@ export class EntryWriter {
     if (!this.entryId && !this.creation) return this.create(change);
     const id = this.entryId ?? (await this.creation!);
     const { data } = await bridge.loreEntries.update(id, { ...change, __undoGroupId });
-    if (!data) throw new Error('Lore entry to update not found');
+    if (!data) throw new GoneError('Lore entry to update not found');
     this.listeners.saved(data);
   };
 

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { GoneError } from '#shared/errors';
 import { Autosave, type AutosaveOptions } from './autosave';
 import { SavingRegister } from './saving-register';
 
 let register: SavingRegister;
-let program: { title: string; undoGroups: string[]; fails?: string };
+let program: { title: string; undoGroups: string[]; fails?: Error };
 
 function editTitle(options: Partial<AutosaveOptions<string>> = {}) {
   const autosave = new Autosave<string>(register, {
@@ -11,7 +12,7 @@ function editTitle(options: Partial<AutosaveOptions<string>> = {}) {
     stored: program.title,
     save: async (title, undoGroupId) => {
       await new Promise((resolve) => setTimeout(resolve, 100));
-      if (program.fails) throw new Error(program.fails);
+      if (program.fails) throw program.fails;
       program.title = title;
       program.undoGroups.push(undoGroupId);
     },
@@ -99,7 +100,7 @@ test('a record that arrives does not overwrite what is unsaved, and is shown onc
 test('a failed save tells the writer, keeps the text and is tried again by the next flush', async () => {
   const onFailure = vi.fn();
   const { autosave } = editTitle({ onFailure });
-  program.fails = "Error invoking remote method 'acts:update': Error: The disk is full";
+  program.fails = new Error("Error invoking remote method 'acts:update': Error: The disk is full");
   autosave.change('Mist');
   await allSaved();
   expect(onFailure).toHaveBeenCalledWith('The disk is full');
@@ -114,7 +115,7 @@ test('a failed save tells the writer, keeps the text and is tried again by the n
 
 test('an edit that could not be saved outlives its component and still holds the page', async () => {
   const { autosave, leave } = editTitle();
-  program.fails = 'The disk is full';
+  program.fails = new Error('The disk is full');
   autosave.change('Mist');
   leave();
   await allSaved();
@@ -128,7 +129,7 @@ test('an edit that could not be saved outlives its component and still holds the
 
 test('what was deleted while it was edited does not hold the page for ever', async () => {
   const { autosave, leave } = editTitle();
-  program.fails = 'Act to update not found';
+  program.fails = new GoneError('Act to update not found');
   autosave.change('Mist');
   leave();
   await allSaved();

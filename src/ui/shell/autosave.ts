@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import type { UnsentRequest } from '#shared/channels/last-words';
+import { isGone } from '#shared/errors';
 import { messageOf } from './errors';
 import { forgetWords, keepWords } from './last-words';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -290,7 +291,7 @@ export class Autosave<Value> {
     if (!this.hasFailed) this.options.onFailure?.(message);
     this.hasFailed = true;
     // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
-    if (!this.attachments && /not found|not active/i.test(message)) this.release();
+    if (!this.attachments && isGone(error)) this.release();
     else this.saveAfter(tryAgainAfter);
     throw error;
   }
