@@ -52,22 +52,30 @@ test('the first start invites to create a novel', async () => {
 });
 
 test.each([
-  ['acts_chapters_scenes', '.act-card .chapter-card .scene-card'],
-  ['chapters_scenes', '.flat-cards > .chapter-card .scene-card'],
-  ['scenes_only', '.flat-cards > .scene-card'],
-])('a new novel in the mode %s opens in the manuscript and lies on the storyboard', async (mode, card) => {
-  await go('/novels/create');
-  await page.locator('#title').fill(`The Weir, ${mode}`);
-  await page.locator(`[data-structure-mode=${mode}]`).click();
-  await press('Create Novel');
-  await page.waitForSelector('.scene-text .ProseMirror');
-  const id = await page.evaluate(() => location.hash.split('/')[2]!);
-  expect(await call('novels.getOne', id)).toMatchObject({ title: `The Weir, ${mode}`, structureMode: mode });
+  ['acts_chapters_scenes', '.act-card .chapter-card .scene-card', 'H1 H2 H3 H4'],
+  ['chapters_scenes', '.flat-cards > .chapter-card .scene-card', 'H1 H2 H3'],
+  ['scenes_only', '.flat-cards > .scene-card', 'H1 H2'],
+])(
+  'a new novel in the mode %s opens in the manuscript and lies on the storyboard',
+  async (mode, card, levels) => {
+    await go('/novels/create');
+    await page.locator('#title').fill(`The Weir, ${mode}`);
+    await page.locator(`[data-structure-mode=${mode}]`).click();
+    await press('Create Novel');
+    await page.waitForSelector('.scene-text .ProseMirror');
+    const id = await page.evaluate(() => location.hash.split('/')[2]!);
+    expect(await call('novels.getOne', id)).toMatchObject({
+      title: `The Weir, ${mode}`,
+      structureMode: mode,
+    });
 
-  await go(`/novels/${id}/storyboard`);
-  await page.waitForSelector(card);
-  expect(await page.$$('.scene-card')).toHaveLength(1);
-});
+    await go(`/novels/${id}/storyboard`);
+    await page.waitForSelector(card);
+    expect(await page.$$('.scene-card')).toHaveLength(1);
+    const headings = await page.$$eval('h1, h2, h3, h4', (all) => all.map(({ tagName }) => tagName));
+    expect(headings.join(' ')).toBe(levels);
+  },
+);
 
 describe('a novel with two chapters', () => {
   let id: string;

@@ -2,6 +2,7 @@ import { useTranslate } from 'react-admin';
 import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { headingTag } from '../../novel/part-names';
+import { useStoryboardContext } from './storyboard-context';
 
 interface CardTitleProps {
   kind: 'act' | 'chapter';
@@ -15,7 +16,7 @@ interface CardTitleProps {
 export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
-  const Heading = headingTag(kind);
+  const Heading = headingTag(kind, useStoryboardContext().structureMode);
   return (
     <Heading className="card-heading">
       {title.value && <span className="card-number">{kind === 'act' ? `${label}:` : label}</span>}

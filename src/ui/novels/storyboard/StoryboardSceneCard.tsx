@@ -5,7 +5,7 @@ import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import { useAwake } from '../../novel/nearest-first';
 import type { StructureScene } from '../../novel/novel-structure';
 import { PartNames } from '../../novel/PartNames';
-import { usePartName } from '../../novel/part-names';
+import { headingTag, usePartName } from '../../novel/part-names';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
 import { DragHandle } from '../../shell/sorting/DragHandle';
@@ -39,9 +39,7 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
       ) : (
         <>
           <header>
-            <h4>
-              <PartNames>{headingOf(scene, label)}</PartNames>
-            </h4>
+            <Heading scene={scene} label={label} />
           </header>
           <div className="scene-summary">{scene.summary}</div>
           <div className="scene-menus" />
@@ -51,10 +49,22 @@ export const StoryboardSceneCard = memo(function StoryboardSceneCard(props: Stor
   );
 });
 
-const headingOf = ({ subtitle }: StructureScene, label: string) =>
-  subtitle ? `${label}: ${subtitle}` : label;
+interface PartsProps {
+  scene: StructureScene;
+  /** "Scene 3" */
+  label: string;
+}
 
-function Content({ scene, label }: { scene: StructureScene; label: string }) {
+function Heading({ scene: { subtitle }, label }: PartsProps) {
+  const Level = headingTag('scene', useStoryboardContext().structureMode);
+  return (
+    <Level className="scene-heading">
+      <PartNames>{subtitle ? `${label}: ${subtitle}` : label}</PartNames>
+    </Level>
+  );
+}
+
+function Content({ scene, label }: PartsProps) {
   const translate = useTranslate();
   const { novelId, onCopyScene, onDeleteScene, onLabelChange } = useStoryboardContext();
   return (
@@ -64,9 +74,7 @@ function Content({ scene, label }: { scene: StructureScene; label: string }) {
           className="scene-drag-handle"
           label={translate('novels.storyboard.drag', { part: label })}
         />
-        <h4>
-          <PartNames>{headingOf(scene, label)}</PartNames>
-        </h4>
+        <Heading scene={scene} label={label} />
         <CardEnd count={<Words sceneId={scene.id} />}>
           <EditLink
             to={`/novels/${novelId}/manuscript/all/${scene.id}`}

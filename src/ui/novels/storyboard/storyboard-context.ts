@@ -1,10 +1,12 @@
 import { createContext, useContext } from 'react';
+import type { StructureMode } from '#shared/records/novels';
 import type { StructureAct, StructureChapter, StructureScene } from '../../novel/novel-structure';
 import type { Drop } from '../../shell/sorting/SortableList';
 
 /** What the cards can do. It stays the same while the novel does: a table holds hundreds of cards. */
 export interface StoryboardActions {
   novelId: string;
+  structureMode: StructureMode;
   onChapterOrderChange: (actId: string, chapters: StructureChapter[]) => void;
   onChapterMoveEnd: (drop: Drop) => void;
   onSceneListUpdate: (chapterId: string, scenes: StructureScene[]) => void;

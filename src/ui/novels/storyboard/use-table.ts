@@ -9,7 +9,7 @@ import type { StoryboardActions } from './storyboard-context';
 export type Table = ReturnType<typeof useTable>;
 
 /** The acts as they lie there, and everything that the writer does with them. */
-export function useTable({ id: novelId, acts: storedActs }: NovelStructure) {
+export function useTable({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
   const { refetch } = useNovelStructure();
   const refreshHistory = useHistoryRefresh();
   const { acts, layOut, whileSaving } = useLaidOutActs(storedActs);
@@ -24,6 +24,7 @@ export function useTable({ id: novelId, acts: storedActs }: NovelStructure) {
   const cardActions = useMemo<StoryboardActions>(
     () => ({
       novelId,
+      structureMode,
       onChapterOrderChange: (actId, chapters) =>
         layOut((laid) => laid.map((act) => (act.id === actId ? { ...act, chapters } : act))),
       onChapterMoveEnd: (drop) => whileSaving(handleChapterDrop(drop)),
@@ -47,6 +48,7 @@ export function useTable({ id: novelId, acts: storedActs }: NovelStructure) {
     }),
     [
       novelId,
+      structureMode,
       layOut,
       whileSaving,
       handleChapterDrop,
