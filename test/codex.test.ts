@@ -150,6 +150,23 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('what another author adds to a note stays, though the writer stands in it', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('End');
+  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  await vi.waitFor(async () => expect(await shown()).toBe('Boats. A flood.'), 10_000);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' A bridge.');
+  await vi.waitFor(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Boats. A flood. A bridge.');
+  }, 10_000);
+});
+
 test('a detail is made up, given to an entry and changed without the mouse', async () => {
   const mara = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });

@@ -172,6 +172,35 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('in the narrowest window no control of the bars covers another', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.setViewport({ width: 638, height: 720 });
+  try {
+    const covered = () =>
+      page.$$eval(
+        'header button:enabled, header [role=link], [data-tamberlyn-context-bar] button',
+        (controls) =>
+          controls
+            .map((control) => ({ control, box: control.getBoundingClientRect() }))
+            // What has no room in the row of modes waits below it, out of sight.
+            .filter(({ control, box }) => {
+              const row = control.closest('nav')?.getBoundingClientRect();
+              return box.width && (!row || box.top < row.bottom);
+            })
+            .filter(({ control, box }) => {
+              const top = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+              return !control.contains(top);
+            })
+            .map(({ control }) => control.ariaLabel),
+      );
+    await eventually(async () => expect(await covered()).toEqual([]));
+  } finally {
+    await page.setViewport({ width: 1300, height: 800 });
+  }
+});
+
 test('who comes over from another novel finds the caret where it was', async () => {
   const { page } = program;
   const [one, other] = [await writeNovel(program, paragraphs('Low')), await writeNovel(program)];

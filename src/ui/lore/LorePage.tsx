@@ -10,30 +10,34 @@ export function LorePage() {
   return (
     <Box
       sx={{
-        display: 'flex',
-        gap: 2,
+        containerType: 'inline-size',
         boxSizing: 'border-box',
         height: '100vh',
         pt: 'var(--tamber-appbar-height, 70px)',
       }}
     >
-      <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
-        <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
-      </Box>
-      <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
-        {entryId ? (
-          <LoreEntryDetail
-            activeEntryId={entryId}
-            onSwitchToEditMode={setEntryId}
-            onClose={() => setEntryId(null)}
-          />
-        ) : (
-          <NothingChosen />
-        )}
+      <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
+        <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
+          <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
+        </Box>
+        <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
+          {entryId ? (
+            <LoreEntryDetail
+              activeEntryId={entryId}
+              onSwitchToEditMode={setEntryId}
+              onClose={() => setEntryId(null)}
+            />
+          ) : (
+            <NothingChosen />
+          )}
+        </Box>
       </Box>
     </Box>
   );
 }
+
+/** Where both beside each other would leave no room to write in. */
+const oneColumn = '@container (max-width: 600px)';
 
 function NothingChosen() {
   const translate = useTranslate();

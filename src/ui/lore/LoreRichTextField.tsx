@@ -4,8 +4,7 @@ import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
-import { useTextSaving } from '../editor/field/text-saving';
-import type { HostedValue } from '../editor/hosted-document';
+import { isEmptyText, useTextSaving } from '../editor/field/text-saving';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
@@ -27,14 +26,6 @@ interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'chi
   /** In pixels. */
   minHeight: number;
 }
-
-/** As it was before anybody wrote in it. */
-const isEmpty = (text: HostedValue) => {
-  const { content = [] } = toEditorDocument(text);
-  return (
-    content.length <= 1 && content.every(({ type, content: words }) => type === 'paragraph' && !words?.length)
-  );
-};
 
 /** A formatted text of the open entry. Its toolbar is that of the whole tab. */
 export function LoreRichTextField({
@@ -58,7 +49,7 @@ export function LoreRichTextField({
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
     save: (changed, undoGroupId, __stepped) =>
-      save({ ...changeTo(isEmpty(changed) ? null : JSON.stringify(changed)), __stepped }, undoGroupId),
+      save({ ...changeTo(isEmptyText(changed) ? null : JSON.stringify(changed)), __stepped }, undoGroupId),
     read: async () => toEditorDocument(await read(entry.id)),
     onFailure: useEntryFailure(),
   });

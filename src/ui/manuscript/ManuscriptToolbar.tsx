@@ -84,7 +84,11 @@ const barSx = {
   pointerEvents: 'none',
 } as const;
 
+/** Beside an open sidebar in a narrow window. */
+const inTightBar = '@container (max-width: 480px)';
+
 const controlsSx = {
+  containerType: 'inline-size',
   display: 'flex',
   alignItems: 'center',
   gap: 1,
@@ -97,6 +101,11 @@ const controlsSx = {
   borderTop: 0,
   borderColor: 'divider',
   pointerEvents: 'auto',
+  [inTightBar]: {
+    '& > :not(:first-child)': { ml: '-5px' },
+    '& > :first-child .MuiButton-root': { minWidth: 0, px: 0.5 },
+    '& .MuiButton-endIcon': { m: 0 },
+  },
 } as const;
 
 /** They take no room from the text, and a click between them reaches it. */
@@ -184,6 +193,7 @@ const WordCount = () => (
       color: 'text.secondary',
       fontVariantNumeric: 'tabular-nums',
       '&:last-child': { pr: 2 },
+      [inTightBar]: { '&:not(:last-child)': { display: 'none' } },
     }}
   >
     <Words />

@@ -37,7 +37,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       onKeyDown={(event) => {
         if (!closes(event)) return;
         onClose();
-        document.querySelector<HTMLElement>('aside [data-stop][aria-current]')?.focus();
+        document.querySelector<HTMLElement>('aside [data-stop][tabindex="0"]')?.focus();
       }}
       sx={{
         position: 'fixed',

@@ -1,10 +1,11 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useState } from 'react';
-import type { EditorDocument } from '#shared/documents/index';
+import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
 import { usePageEvent } from '../../shell/window-events';
-import { type HostedValue, replaceDocument } from '../hosted-document';
+import { documentJson, type HostedValue, replaceDocument } from '../hosted-document';
+import { writersDocument } from '../model-at-work';
 import { useHistorySteps } from '../transactions';
 
 interface TextSavingOptions
@@ -18,6 +19,19 @@ interface TextSavingOptions
 const isSame = (one: HostedValue, other: HostedValue) =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 
+/** As it is before anybody writes in it. */
+export function isEmptyText(text: HostedValue): boolean {
+  const { content = [] } = toEditorDocument(text);
+  return (
+    content.length <= 1 && content.every(({ type, content: words }) => type === 'paragraph' && !words?.length)
+  );
+}
+
+function isShown(editor: Editor, text: HostedValue): boolean {
+  const shown = documentJson(writersDocument(editor.state));
+  return isSame(shown, text) || (isEmptyText(shown) && isEmptyText(text));
+}
+
 /** Properties for the field of a text that belongs to a note or a lore entry, and saves itself. */
 export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   const { stored } = options;
@@ -25,8 +39,13 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   /** At first also what could not be saved when the text was last on screen. */
   const [value, setValue] = useState(autosaver.value);
   const [editor, setEditor] = useState<Editor | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(() => {
-    if (!autosaver.isUnsaved) setValue(stored);
+    if (autosaver.isUnsaved) return;
+    setValue(stored);
+    // A text that another author has changed reaches the writer where they stand in it: the next key would undo it.
+    if (editor?.isFocused && !editor.view.composing && !isShown(editor, stored))
+      replaceDocument(editor, stored ?? '');
   }, [autosaver, stored]);
 
   const takeStep = useHistorySteps(editor);

@@ -211,6 +211,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
           value={type}
           aria-label={text('detailType')}
           onChange={(_, chosen: string | null) => chosen && set({ type: chosen })}
+          sx={{ flexWrap: 'wrap' }}
         >
           {detailTypes.map(({ type: value, name, icon: Icon }) => (
             <ToggleButton key={value} value={value} sx={{ px: 1.5, textTransform: 'none' }}>
@@ -235,7 +236,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
         <FormGroup
           role="group"
           aria-label={text('associatedTypes.ariaLabel')}
-          sx={{ display: 'grid', gridTemplateColumns: 'repeat(3, 1fr)' }}
+          sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(max(130px, 30%), 1fr))' }}
         >
           {loreEntryTypes.map((entryType) => (
             <FormControlLabel

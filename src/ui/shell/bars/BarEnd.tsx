@@ -6,7 +6,7 @@ import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';
 import { WindowControlButtons } from './WindowControlButtons';
-import { inWideBar } from './WindowTitleBar';
+import { inTightBar, inWideBar } from './WindowTitleBar';
 
 /** The right end of both bars, with the dialogs that it opens. */
 export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {
@@ -17,7 +17,7 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   usePageEvent('tamberlyn:open-llm-providers-dialog', openProviders);
   const { StateIndicator, ProvidersDialog, PromptCollectionDialog } = barParts;
   return (
-    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5 }}>
+    <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, [inTightBar]: { gap: '4px' } }}>
       <Box sx={indicatorPlace}>
         <StateIndicator onOpenProviders={openProviders} />
       </Box>

@@ -15,7 +15,7 @@ import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { usePlaceInNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
-import { noDrag, WindowTitleBar } from './WindowTitleBar';
+import { inTightBar, noDrag, WindowTitleBar } from './WindowTitleBar';
 
 const modes = [
   { name: 'write', path: 'manuscript', icon: Edit },
@@ -59,7 +59,7 @@ export function NovelEditorAppBar() {
               </Box>
             </Fade>
           )}
-          <Box component="nav" sx={{ display: 'flex', flexShrink: 0, gap: '10px' }}>
+          <Box component="nav" sx={modesLook}>
             {modes.map((mode) => (
               <ModeButton key={mode.name} mode={mode} novelId={novelId} />
             ))}
@@ -112,13 +112,31 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
 /** A narrower bar has room for the pictures only. */
 const withTitles = '@container (min-width: 700px)';
 
-const activeMode = { ...noDrag, px: '10px', py: '6px', minWidth: 44, border: 1, borderColor: 'divider' };
+const modesLook = {
+  display: 'flex',
+  flexShrink: 0,
+  gap: '10px',
+  // What has no room goes to a second line, which is seen only when the keyboard gets there.
+  [inTightBar]: { flexShrink: 1, flexWrap: 'wrap', gap: '2px', height: 42, p: '2px', overflow: 'hidden' },
+};
+
+const narrowMode = { [inTightBar]: { px: '7px', minWidth: 36 } };
+const activeMode = {
+  ...noDrag,
+  px: '10px',
+  py: '6px',
+  minWidth: 44,
+  border: 1,
+  borderColor: 'divider',
+  ...narrowMode,
+};
 const inactiveMode = (theme: Theme) => {
   const isDark = theme.palette.mode === 'dark';
   return {
     ...noDrag,
     padding: '6px 10px',
     minWidth: 44,
+    ...narrowMode,
     [withTitles]: { padding: '6px 16px', minWidth: 64 },
     color: 'text.primary',
     backgroundColor: 'background.paper',

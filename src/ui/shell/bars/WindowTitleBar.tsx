@@ -20,6 +20,8 @@ const drag = { WebkitAppRegion: 'drag' } as const;
 export const noDrag = { WebkitAppRegion: 'no-drag' } as const;
 /** Room for words beside the buttons. */
 export const inWideBar = '@container (min-width: 960px)';
+/** Beside an open sidebar in a narrow window every pixel counts. */
+export const inTightBar = '@container (max-width: 480px)';
 
 const barSx = (theme: Theme) => ({
   ...drag,
@@ -71,7 +73,13 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
   );
 }
 
-const slot = { position: 'relative', display: 'flex', alignItems: 'center', minWidth: 0 } as const;
+const slot = {
+  position: 'relative',
+  display: 'flex',
+  alignItems: 'center',
+  minWidth: 0,
+  [inTightBar]: { mx: '-4px' },
+} as const;
 
 const controls = '[data-window-chrome-skip], button, [role=link], input, textarea, select';
 

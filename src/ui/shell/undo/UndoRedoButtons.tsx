@@ -5,7 +5,7 @@ import { Box, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/mat
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { noDrag } from '../bars/WindowTitleBar';
+import { inTightBar, noDrag } from '../bars/WindowTitleBar';
 import { historyActionLabel, historyDetails } from './history-labels';
 import { useUndoRedo } from './UndoRedoProvider';
 import type { Direction } from './undo-redo';
@@ -73,7 +73,7 @@ function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: Hist
             event.stopPropagation();
             onOpen(event.currentTarget);
           }}
-          sx={{ width: 28, height: 28, ml: '-4px' }}
+          sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
         >
           <ArrowDropDown fontSize="small" />
         </IconButton>
