@@ -61,7 +61,7 @@ const beginWith = async (answer: string) => {
 };
 const say = async (text: string) => {
   await isOver();
-  await page.locator('aside textarea').click();
+  await page.locator('aside [role=textbox]').click();
   await page.keyboard.type(text);
   await page.keyboard.press('Enter');
 };
@@ -185,11 +185,11 @@ test('a message that is being changed waits for the writer, who is asked before 
   await page.keyboard.type(' Or was it?');
   await pressTab('Note Book');
   await pressTab('Chat');
-  const field = () => page.$eval('aside textarea', ({ value }) => value);
+  const field = () => page.$eval('aside [role=textbox]', ({ textContent }) => textContent);
   await eventually(async () => expect(await field()).toBe('The second answer. Or was it?'));
   await page.keyboard.press('Escape');
   await pressText('Keep editing');
-  await page.locator('aside textarea').click();
+  await page.locator('aside [role=textbox]').click();
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');

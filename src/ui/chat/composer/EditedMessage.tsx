@@ -17,6 +17,7 @@ export interface EditSession {
 }
 
 export interface EditedMessageProps {
+  novelId: string | null;
   editSession: EditSession;
   isSendDisabled: boolean;
   promptSelector: ReactNode;
@@ -60,6 +61,7 @@ export function EditedMessage(props: EditedMessageProps) {
     <>
       <Banner {...props} />
       <MessageField
+        novelId={props.novelId}
         value={text}
         onChange={(next) => {
           setText(next);

@@ -1,7 +1,12 @@
-import { TextField } from '@mui/material';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { Box, type Theme } from '@mui/material';
+import type { Editor } from '@tiptap/core';
+import type { KeyboardEvent } from 'react';
+import { checkMarkStyles } from '../../editor/manuscript-styles';
+import { edgeOfText, enterText } from '../../manuscript/enter';
+import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
 interface MessageFieldProps {
+  novelId: string | null;
   value: string;
   onChange: (text: string) => void;
   label: string;
@@ -12,39 +17,69 @@ interface MessageFieldProps {
   autoFocus?: boolean;
   /** Enter alone ends the message; it is not written into it. */
   onEnter?: () => void;
-  /** Hears of the other ways to press Enter. */
+  /** Hears of Enter with Ctrl or Cmd. */
   onEnterWith?: (event: KeyboardEvent) => void;
 }
 
+/** The writer goes on at the end of what is there. */
+const enter = (editor: Editor | null) => {
+  if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
+};
+
 export function MessageField(props: MessageFieldProps) {
-  const { value, onChange, label, placeholder = label, isDisabled, autoFocus, onEnter, onEnterWith } = props;
-  const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => {
-    // The writer goes on at the end of what is there.
-    if (autoFocus) field.current?.setSelectionRange(-1, -1);
-  }, [autoFocus]);
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-    if (event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return onEnterWith?.(event);
+  const { novelId, value, onChange, label, placeholder = label, isDisabled, autoFocus } = props;
+  // Before the text sees the key.
+  const onKeyDownCapture = (event: KeyboardEvent) => {
+    const { key, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event;
+    if (key !== 'Enter' || nativeEvent.isComposing || altKey) return;
+    if (!ctrlKey && !metaKey && shiftKey) return;
     event.preventDefault();
-    onEnter?.();
+    event.stopPropagation();
+    if (ctrlKey || metaKey) props.onEnterWith?.(event);
+    else props.onEnter?.();
   };
   return (
-    <TextField
-      multiline
-      minRows={2}
-      maxRows={6}
-      size="small"
-      margin="none"
-      fullWidth
-      value={value}
-      onChange={({ target }) => onChange(target.value)}
-      onKeyDown={onKeyDown}
-      placeholder={placeholder}
-      autoFocus={autoFocus}
-      inputRef={field}
-      slotProps={{ htmlInput: { 'aria-label': label, readOnly: isDisabled, 'aria-disabled': isDisabled } }}
-      sx={{ opacity: isDisabled ? 0.6 : 1 }}
-    />
+    <Box onKeyDownCapture={onKeyDownCapture} sx={look} data-disabled={isDisabled}>
+      <WritingCheckTextField
+        key={placeholder}
+        novelId={novelId}
+        surface="chat"
+        value={value}
+        onChange={onChange}
+        label={label}
+        placeholder={placeholder}
+        disabled={isDisabled}
+        onEditorReady={autoFocus ? enter : undefined}
+      />
+    </Box>
   );
 }
+
+const look = ({ palette }: Theme) => ({
+  border: `1px solid ${palette.mode === 'dark' ? palette.primary.main : palette.grey[400]}`,
+  borderRadius: 1,
+  fontSize: '0.95rem',
+  lineHeight: 1.5,
+  '&:focus-within': { borderColor: palette.primary.light, boxShadow: `0 0 0 1px ${palette.primary.light}` },
+  '&[data-disabled=true]': { opacity: 0.6 },
+  '& .ProseMirror': {
+    boxSizing: 'border-box',
+    minHeight: 'calc(2lh + 20px)',
+    maxHeight: 'calc(6lh + 20px)',
+    px: 1.5,
+    py: '10px',
+    overflowY: 'auto',
+    overflowWrap: 'anywhere',
+    whiteSpace: 'pre-wrap',
+    outline: 'none',
+  },
+  '& p': { m: 0 },
+  '& p.is-empty::before': {
+    content: 'attr(data-placeholder)',
+    float: 'left',
+    height: 0,
+    color: palette.text.secondary,
+    pointerEvents: 'none',
+  },
+  ...checkMarkStyles(palette),
+});

@@ -77,6 +77,7 @@ export function NewMessage(props: OwnProps) {
     <>
       <AttachmentChips {...choice} />
       <MessageField
+        novelId={props.novelId}
         value={draft.text}
         onChange={(text) => change({ text })}
         label={placeholder}

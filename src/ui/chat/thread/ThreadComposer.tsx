@@ -60,6 +60,7 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
       onAbort={() => conversation && stopReply(conversation.id)}
       edit={
         session && {
+          novelId,
           editSession: session,
           isSendDisabled: choices.isPromptMissing,
           promptSelector: selector,

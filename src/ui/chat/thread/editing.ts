@@ -81,7 +81,10 @@ function useGuard(leave: () => Promise<boolean>, isEditing: boolean) {
   useEffect(() => {
     if (!isEditing) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      const { key, target, defaultPrevented } = event;
+      // Texts keep the key from the browser, though they do nothing with it.
+      const isTaken = defaultPrevented && !(target as Element).closest('.ProseMirror');
+      if (key !== 'Escape' || isTaken) return;
       event.preventDefault();
       latest.current();
     };
