@@ -1,6 +1,9 @@
 import { Alert, AlertTitle, Box, Button, Typography } from '@mui/material';
+import { visuallyHidden } from '@mui/utils';
+import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
+import { getChatStreamState } from '../streaming-store';
 
 /** In the place of a talk that is still to begin. */
 export function NothingSaid() {
@@ -48,6 +51,32 @@ export function ReplyFailed({ conversationId }: { conversationId: string | null 
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
       {latest.errorMessage}
     </Alert>
+  );
+}
+
+interface ReplyNewsProps {
+  conversationId: string | null;
+  isStreaming: boolean;
+  /** Of whoever answers. */
+  name: string;
+}
+
+/** Tells who does not see it that a reply has come. */
+export function ReplyNews({ conversationId, isStreaming, name }: ReplyNewsProps) {
+  const translate = useTranslate();
+  const wasStreaming = useRef(isStreaming);
+  const [news, setNews] = useState('');
+  useEffect(() => {
+    const isOver = wasStreaming.current && !isStreaming;
+    wasStreaming.current = isStreaming;
+    if (isStreaming) setNews('');
+    else if (isOver && conversationId && getChatStreamState(conversationId).streamingContent.trim())
+      setNews(translate('chat.message.arrived', { name }));
+  }, [conversationId, isStreaming, name, translate]);
+  return (
+    <Box role="status" sx={visuallyHidden}>
+      {news}
+    </Box>
   );
 }
 
