@@ -179,6 +179,14 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
   expect((await stored()).at(-1)!.content).toBe('The second answer.');
 });
 
+test('without a mouse or a look at the screen, a writer asks on and hears that a reply has come', async () => {
+  await beginWith('The bell.');
+  await page.waitForSelector('[role=status]::-p-text(Assistant has replied.)');
+  await page.keyboard.type('And who rang it?');
+  await page.keyboard.press('Enter');
+  await rows(4);
+});
+
 test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
   await beginWith('The second answer.');
   await press('Edit this reply');

@@ -86,8 +86,8 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
           'aria-multiline': 'true',
           'aria-label': label,
           'aria-disabled': String(disabled),
-          // A field that takes no text for a moment keeps its writer.
-          ...(disabled && { tabindex: '0' }),
+          // A field that takes no text for a moment keeps its writer, also when it takes some again.
+          tabindex: '0',
           ...(undoScope && { 'data-undo-scope': undoScope }),
           spellcheck: 'false',
         },

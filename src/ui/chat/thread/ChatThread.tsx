@@ -1,10 +1,9 @@
 import { Box } from '@mui/material';
 import { Waiting } from '../../shell/lists/Waiting';
 import { ThreadActionsContext } from '../message/thread-actions';
-import { chatRoleLabel } from '../role-label';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
-import { CharacterIdentity, NothingSaid, PromptMissing, ReplyFailed, ReplyNews } from './Notices';
+import { CharacterIdentity, NothingSaid, PromptMissing, ReplyFailed } from './Notices';
 import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
 import { useThread } from './use-thread';
 
@@ -37,12 +36,6 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         {choices.isPromptMissing && <PromptMissing />}
         <ReplyFailed conversationId={conversationId} />
         <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
-        <ReplyNews
-          key={conversationId}
-          conversationId={conversationId}
-          isStreaming={thread.isStreaming}
-          name={chatRoleLabel('assistant', thread.translate, characterName)}
-        />
         {thread.dialog}
       </Box>
     </ThreadActionsContext>

@@ -5,6 +5,7 @@ import { useListStops } from '../../shell/lists/stops';
 import { ChatMessageRow } from '../message/ChatMessageRow';
 import { useOptionalChatSearch } from '../search/ChatSearchProvider';
 import { useMessageRange } from './message-range';
+import { ReplyNews } from './Notices';
 import { ReadingPlace } from './reading-place';
 import type { Thread } from './use-thread';
 
@@ -15,7 +16,7 @@ interface MessageListProps {
 }
 
 export function MessageList({ thread, conversationId, characterName }: MessageListProps) {
-  const { messages, replyId, talk, editing, changes } = thread;
+  const { messages, isStreaming, replyId, talk, editing, changes } = thread;
   const translate = useTranslate();
   const { from, to, isEndThere } = useMessageRange(conversationId, messages.length);
   const scroller = useReadingPlace(thread, conversationId, from, isEndThere);
@@ -32,6 +33,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       ref={scroller}
       sx={{ flexGrow: 1, minHeight: 0, mr: -1, pr: 1, overflowY: 'auto', overflowAnchor: 'none' }}
     >
+      <ReplyNews {...{ conversationId, isStreaming, characterName }} />
       <Stack
         {...list}
         role="feed"

@@ -3,6 +3,7 @@ import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
+import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 
 /** In the place of a talk that is still to begin. */
@@ -55,22 +56,22 @@ export function ReplyFailed({ conversationId }: { conversationId: string | null 
 }
 
 interface ReplyNewsProps {
-  conversationId: string | null;
+  conversationId: string;
   isStreaming: boolean;
-  /** Of whoever answers. */
-  name: string;
+  characterName: string | null;
 }
 
 /** Tells who does not see it that a reply has come. */
-export function ReplyNews({ conversationId, isStreaming, name }: ReplyNewsProps) {
+export function ReplyNews({ conversationId, isStreaming, characterName }: ReplyNewsProps) {
   const translate = useTranslate();
+  const name = chatRoleLabel('assistant', translate, characterName);
   const wasStreaming = useRef(isStreaming);
   const [news, setNews] = useState('');
   useEffect(() => {
     const isOver = wasStreaming.current && !isStreaming;
     wasStreaming.current = isStreaming;
     if (isStreaming) setNews('');
-    else if (isOver && conversationId && getChatStreamState(conversationId).streamingContent.trim())
+    else if (isOver && getChatStreamState(conversationId).streamingContent.trim())
       setNews(translate('chat.message.arrived', { name }));
   }, [conversationId, isStreaming, name, translate]);
   return (

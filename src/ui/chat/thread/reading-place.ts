@@ -80,6 +80,7 @@ export class ReadingPlace {
     const anchor = this.anchors.find(({ find }) => find());
     if (this.isAtEnd && !this.held) this.scroller.scrollTop = this.scroller.scrollHeight;
     else if (anchor) this.scroller.scrollTop += this.topOf(anchor.find()!) - anchor.top;
+    this.refocus();
     this.note();
   }
 
@@ -97,9 +98,14 @@ export class ReadingPlace {
     this.held = null;
     const seen = held.isRevealed && scroller.querySelector(held.at.join());
     if (seen) this.reveal(seen);
-    if (held.focus && document.activeElement === document.body)
-      scroller.querySelector<HTMLElement>(held.focus)?.focus({ preventScroll: true });
     this.note();
+  }
+
+  /** At once: the writer may press the next key already. */
+  private refocus(): void {
+    const { focus } = this.held ?? {};
+    if (focus && document.activeElement === document.body)
+      this.scroller.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
   }
 
   /** Leads to a message that is out of sight, and no further than needed. */
