@@ -146,7 +146,7 @@ export class LoreFieldsModel {
       const field = findWithOptions(tx, fieldId);
       if (!field) return;
       const before = readOrder(field.selectOptions.filter(({ state }) => state === 'active'));
-      const named = optionIds.filter((id) => before.order.includes(id));
+      const named = [...new Set(optionIds)].filter((id) => before.order.includes(id));
       const order = [...named, ...before.order.filter((id) => !named.includes(id))];
       if (order.join() === before.order.join()) return;
       const updatedAt = new Date().toISOString();

@@ -44,7 +44,7 @@ function prepare() {
     create_lore_field_option: { loreFieldId: home, label: 'Boat' },
     update_lore_field_option: { id: isle, patch: { label: 'Island', color: 'blue' } },
     delete_lore_field_option: { id: isle, confirm: true },
-    reorder_lore_field_options: { loreFieldId: home, optionIds: [shore, isle] },
+    reorder_lore_field_options: { loreFieldId: home, optionIds: [shore, isle, shore] },
     set_lore_entry_details: {
       entryId: ann,
       details: [{ fieldId: home, optionId: isle }],

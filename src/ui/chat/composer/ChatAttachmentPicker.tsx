@@ -62,7 +62,12 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
         ))}
       </Tabs>
       <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 1, height: 480, pt: 2 }}>
-        <SearchField value={search} onChange={setSearch} label={translate('chat.attachments.search')} />
+        <SearchField
+          autoFocus
+          value={search}
+          onChange={setSearch}
+          label={translate('chat.attachments.search')}
+        />
         {shown.length === 0 && (
           <Typography color="text.secondary" sx={{ m: 'auto' }}>
             {translate('chat.attachments.empty')}

@@ -53,6 +53,7 @@ export function CharacterChatDialog({
       <DialogContent sx={{ display: 'flex', flexDirection: 'column', gap: 2 }}>
         <DialogContentText variant="body2">{translate('chat.characterDialog.description')}</DialogContentText>
         <SearchField
+          autoFocus
           value={search}
           onChange={setSearch}
           label={translate('chat.characterDialog.searchPlaceholder', { context: 'action_behavior' })}

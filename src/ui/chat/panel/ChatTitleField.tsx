@@ -6,7 +6,8 @@ interface ChatTitleFieldProps {
   title: string;
   /** With a name that is new and says something. */
   onRename: (title: string) => void;
-  onClose: () => void;
+  /** By a key, or because the writer is somewhere else already. */
+  onClose: (isByKey: boolean) => void;
 }
 
 /** In the place of a chat's title while the writer changes it. Leaving it keeps the name, Escape does not. */
@@ -15,17 +16,17 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
   const [text, setText] = useState(title);
   // The field loses the focus once more when it goes away.
   const isOver = useRef(false);
-  const end = (isKept: boolean) => {
+  const end = (isKept: boolean, isByKey = false) => {
     if (isOver.current) return;
     isOver.current = true;
     const name = text.trim();
     if (isKept && name && name !== title) onRename(name);
-    onClose();
+    onClose(isByKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
-    end(event.key === 'Enter');
+    end(event.key === 'Enter', true);
   };
   return (
     <TextField

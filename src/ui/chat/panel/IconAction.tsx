@@ -6,14 +6,16 @@ interface IconActionProps {
   /** Says more than the tooltip to who does not see what it is about. */
   label?: string;
   disabled?: boolean;
+  autoFocus?: boolean;
+  onFocus?: () => void;
   onClick: () => void;
   children: ReactNode;
 }
 
-export const IconAction = ({ tooltip, label = tooltip, disabled, onClick, children }: IconActionProps) => (
+export const IconAction = ({ tooltip, label = tooltip, children, ...button }: IconActionProps) => (
   <Tooltip title={tooltip}>
     <span>
-      <IconButton size="small" aria-label={label} disabled={disabled} onClick={onClick}>
+      <IconButton size="small" aria-label={label} {...button}>
         {children}
       </IconButton>
     </span>

@@ -26,6 +26,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const translate = useTranslate();
   const { search } = useChatSearch();
   const [isRenaming, setRenaming] = useState(false);
+  const [isRenamedByKey, setRenamedByKey] = useState(false);
   const isTitling = useIsTitling(shown?.id ?? null);
   const untitled = translate('chat.sidebar.newStandard');
   const title = shown?.title ?? '';
@@ -42,7 +43,10 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
           <ChatTitleField
             title={shown?.title ?? DEFAULT_CHAT_TITLE}
             onRename={panel.rename}
-            onClose={() => setRenaming(false)}
+            onClose={(isByKey) => {
+              setRenaming(false);
+              setRenamedByKey(isByKey);
+            }}
           />
         ) : (
           <ConversationSelect
@@ -56,7 +60,12 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
       </Box>
       <Box sx={{ display: 'flex', justifyContent: 'flex-end' }}>
         {!panel.isLoading && !isRenaming && !isTitling && shown?.kind !== 'character' && (
-          <IconAction tooltip={translate('chat.sidebar.renameAria')} onClick={() => setRenaming(true)}>
+          <IconAction
+            autoFocus={isRenamedByKey}
+            onFocus={() => setRenamedByKey(false)}
+            tooltip={translate('chat.sidebar.renameAria')}
+            onClick={() => setRenaming(true)}
+          >
             <Edit fontSize="small" />
           </IconAction>
         )}

@@ -1,7 +1,7 @@
 import Search from '@mui/icons-material/Search';
 import { InputAdornment, TextField, type TextFieldProps } from '@mui/material';
 
-interface SearchFieldProps extends Pick<TextFieldProps, 'inputRef' | 'placeholder'> {
+interface SearchFieldProps extends Pick<TextFieldProps, 'autoFocus' | 'inputRef' | 'placeholder'> {
   value: string;
   onChange: (text: string) => void;
   label: string;
