@@ -48,7 +48,7 @@ export function shownStatus({ held, isDownloading, acknowledgedVersion }: Update
   return held;
 }
 
-const units = ['B', 'KB', 'MB', 'GB', 'TB'];
+const units = ['B', 'KB', 'MB', 'GB'];
 
 export function formatBytes(bytes: number | null | undefined): string {
   if (!bytes) return '0 B';
