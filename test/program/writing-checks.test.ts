@@ -130,6 +130,36 @@ describe('while the writer goes on', () => {
     await press('Control', 'z');
     await eventually(async () => expect(await written(ids[0]!)).toBe(text));
   });
+
+  test('what is alike in several scenes is changed by one click, and back by one undo in any of them', async () => {
+    const texts = ['He could of gone. ', 'She could of stayed. ', 'It should of rained.'];
+    const { novelId, ids } = await writeNovel(...texts.map(paragraph));
+    const mended = texts.map((text) => text.replace(' of ', ' have '));
+    const shown = () => Promise.all(ids.map(written));
+    await untilMarked('of', 'of', 'of');
+    await putCaret(ids[1]!, 'She could ', 0);
+    await program.page.keyboard.type('Yes. ');
+    const before = await shown();
+    const revisions = async () =>
+      ((await program.call('novelRevisions.getHistory', novelId)) as { data: unknown[] }).data.length;
+
+    await program.page.click('.grammar-check-finding');
+    const all = await program.page.waitForSelector(inCard('contextual-action'));
+    expect(await all!.evaluate(({ textContent }) => textContent)).toContain('all 3');
+    await all!.click();
+    mended[1] = `Yes. ${mended[1]}`;
+    expect(await shown()).toEqual(mended);
+    await putCaret(ids[2]!, 'It should ', 0);
+    await program.page.keyboard.type('So. ');
+    await press('Control', 'z');
+    await eventually(async () => expect(await shown()).toEqual(mended));
+    const kept = await revisions();
+    await press('Control', 'z');
+    await eventually(async () => expect(await shown()).toEqual(before));
+    await press('Control', 'Shift', 'z');
+    await eventually(async () => expect(await shown()).toEqual(mended));
+    expect(kept).toBeLessThan(10);
+  });
 });
 
 test('the card leads to the setting of its rule, and a change there reaches the text', async () => {

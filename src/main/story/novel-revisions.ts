@@ -82,15 +82,22 @@ export class NovelRevisionsModel {
     return this.createSnapshot(input, { sourceDefault: 'manual', skipIfUnchanged: false });
   }
 
-  /** Answers the newest revision when nothing has changed since it was taken. */
-  createAuto(payload: NovelRevisionCreateInput): NovelRevision {
+  /**
+   * Answers the newest revision when nothing has changed since it was taken. One that was taken in the middle of the same
+   * change gives its place.
+   */
+  createAuto(payload: NovelRevisionCreateInput, inPlaceOf?: string): NovelRevision {
     const input = NovelRevisionCreateInput.parse(payload);
-    return this.createSnapshot(input, { sourceDefault: 'auto', skipIfUnchanged: true });
+    return this.createSnapshot(input, { sourceDefault: 'auto', skipIfUnchanged: true, inPlaceOf });
   }
 
   createSnapshot(
     { novelId, source: wanted, label }: NovelRevisionCreateInput,
-    { sourceDefault, skipIfUnchanged }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean },
+    {
+      sourceDefault,
+      skipIfUnchanged,
+      inPlaceOf,
+    }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean; inPlaceOf?: string },
   ): NovelRevision {
     const source = wanted ?? sourceDefault;
     return this.db.transaction((tx) => {
@@ -102,6 +109,8 @@ export class NovelRevisionsModel {
         JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
         this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
       if (skipIfUnchanged && unchanged) return this.toRevision(newest);
+      if (newest && newest.id === inPlaceOf && !newest.label?.trim())
+        tx.delete(novelRevisionsTable).where(eq(id, newest.id)).run();
       const now = dateAfter(newest);
       const values = {
         novelId,

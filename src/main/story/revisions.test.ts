@@ -52,6 +52,29 @@ beforeEach(() => {
   world = setUp();
 });
 
+it('makes a step of a text that a snapshot of the novel has stored first', () => {
+  const { undo, novelRevisions, scenes, sceneId, novel, write } = world;
+  const first = write('One');
+  scenes.update(sceneId, { content: text('Two') });
+  novelRevisions.createAuto({ novelId: novel.id });
+  const second = write('Two');
+  expect(undo.list()).toMatchObject([
+    { before: { revisionId: first.id }, after: { revisionId: second.id }, entityId: sceneId },
+  ]);
+});
+
+it('takes one snapshot of the novel for all changes of a group', () => {
+  const { novelRevisions, sceneRevisions, scenes, sceneId, chapter, novel, write } = world;
+  write('One');
+  const other = scenes.create({ chapterId: chapter.id }).id;
+  const before = novelRevisions.history(novel.id).length;
+  for (const id of [sceneId, other]) {
+    scenes.update(id, { content: text('All at once') });
+    sceneRevisions.create({ sceneId: id, content: text('All at once'), __undoGroupId: 'group' });
+  }
+  expect(novelRevisions.history(novel.id)).toHaveLength(before + 1);
+});
+
 it('stores a text once and makes each change a step of undo', () => {
   const { undo, sceneRevisions, scenes, sceneId, novel, write, count } = world;
   const first = write('One');

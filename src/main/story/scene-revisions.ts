@@ -1,4 +1,4 @@
-import { and, desc, eq, gt, inArray, max, sql } from 'drizzle-orm';
+import { and, desc, eq, gt, inArray, max, ne, sql } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
@@ -31,6 +31,9 @@ interface Collaborators {
 
 /** Snapshots of a scene's text. They are also the steps in which the text is undone. */
 export class SceneRevisionsModel {
+  /** Changes of one group are one step, and leave one snapshot of the novel. */
+  private lastSnapshot: { groupId: string; id: string } | undefined;
+
   constructor(
     private readonly db: Database,
     private readonly desk: Collaborators,
@@ -61,28 +64,41 @@ export class SceneRevisionsModel {
   create(payload: SceneRevisionCreateInput, options: MutationOptions = {}): SceneRevision {
     const { sceneId, content, source = 'auto', __undoGroupId } = SceneRevisionCreateInput.parse(payload);
     const document = revisionContent(content as EditorDocument | null | undefined);
+    const groupId = __undoGroupId ?? options.undoGroupId;
     const { revision, isNew } = this.db.transaction((tx) => {
       const current = this.current(sceneId);
       const newest = newestSceneRevision(tx).get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
+      const previous = current ?? (same ? this.newestBeside(sceneId, same.contentHash) : newest);
       // A snapshot of the novel may have stored the text without making a step of it.
-      const isStep = !current || current === same || this.isStep(sceneId, same?.id);
+      const isStep = !previous || current === same || this.isStep(sceneId, same?.id);
       if (same && isStep) return { revision: this.getOne(same.id)!, isNew: false };
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
-      const previous = current ?? newest;
       if (previous) {
         recordChange(this.desk.undoLog, tx, options, {
           ...changeOf(revision),
           before: { revisionId: previous.id },
           after: { revisionId: revision.id, source },
-          groupId: __undoGroupId ?? options.undoGroupId,
+          groupId,
         });
       }
       return { revision, isNew: true };
     });
-    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId);
+    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId);
     return revision;
+  }
+
+  /** The last version with another text than this. */
+  private newestBeside(sceneId: string, hash: string) {
+    const { id, sceneId: scene, contentHash, createdAt } = sceneRevisionsTable;
+    return this.db
+      .select({ id, contentHash })
+      .from(sceneRevisionsTable)
+      .where(and(eq(scene, sceneId), ne(contentHash, hash)))
+      .orderBy(desc(createdAt), desc(sql`rowid`))
+      .limit(1)
+      .get();
   }
 
   private isStep(sceneId: string, revisionId = ''): boolean {
@@ -180,9 +196,11 @@ export class SceneRevisionsModel {
     return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
   }
 
-  private snapshotNovel(novelId: string): void {
+  private snapshotNovel(novelId: string, groupId?: string | null): void {
+    const earlier = this.lastSnapshot?.groupId === groupId ? this.lastSnapshot?.id : undefined;
     try {
-      this.desk.novelRevisions.createAuto({ novelId, source: 'auto' });
+      const { id } = this.desk.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
+      this.lastSnapshot = groupId ? { groupId, id } : undefined;
     } catch (error) {
       log.error('Failed to create automatic novel snapshot', error);
     }

@@ -66,7 +66,7 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
   keeper.changed();
   await keeper.keep('auto');
   expect(kept).toEqual([]);
-  await keeper.aiApplied('group', { type: 'doc', content: [] });
+  await keeper.applied('ai', 'group', { type: 'doc', content: [] });
   expect(kept).toMatchObject([
     { source: 'auto', content: { type: 'doc' }, __undoGroupId: null },
     { source: 'ai', __undoGroupId: 'group' },

@@ -29,7 +29,7 @@ export class SceneRevisionKeeper {
   private edits = 0;
   private keptEdits = 0;
   private isWriting = false;
-  /** A text of the AI becomes a version under its own group, before anybody else keeps the same words. */
+  /** What was applied becomes a version under its own group, before anybody else keeps the same words. */
   private lastApplied: Promise<void> | undefined;
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -74,14 +74,14 @@ export class SceneRevisionKeeper {
     this.idle = requestIdleCallback(() => this.keep('auto'), { timeout: afterLeaving });
   }
 
-  /** What the writer typed until then is a step of its own. */
-  aiApplied(undoGroupId: string, textBefore: SceneContent): Promise<void> {
+  /** More has changed at once than the editor's own history could take back. What was typed until then is another step. */
+  applied(source: SceneRevisionSource, undoGroupId: string, textBefore: SceneContent): Promise<void> {
     this.isWriting = true;
     this.isDue = true;
     this.stopTimer();
     this.lastApplied = this.store(textBefore, 'auto')
       .catch((error) => this.report(error))
-      .then(() => this.keep('ai', undoGroupId));
+      .then(() => this.keep(source, undoGroupId));
     return this.lastApplied;
   }
 
@@ -96,9 +96,11 @@ export class SceneRevisionKeeper {
   async keep(source: SceneRevisionSource, undoGroupId?: string) {
     if (!this.isDue || isSceneBeingDeleted(this.text.sceneId)) return;
     const { edits } = this;
+    // What comes while it is being saved may belong to another step.
+    const content = this.text.latest();
     try {
       await this.text.save();
-      await this.store(this.text.latest(), source, undoGroupId);
+      await this.store(content, source, undoGroupId);
       this.keptEdits = edits;
       if (edits === this.edits) this.isDue = false;
     } catch (error) {

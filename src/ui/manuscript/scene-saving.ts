@@ -140,7 +140,11 @@ function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): Scene
     };
   }, [sceneId, revisions, registerSaveHandler]);
   usePageEvent('tamberlyn:sceneAiApplied', (event) => {
-    if (event.sceneId === sceneId) revisions.aiApplied(event.undoGroupId, event.textBefore);
+    if (event.sceneId === sceneId) revisions.applied('ai', event.undoGroupId, event.textBefore);
+  });
+  usePageEvent('tamberlyn:scenesChangedTogether', ({ undoGroupId, textsBefore }) => {
+    const textBefore = textsBefore.get(sceneId);
+    if (textBefore) revisions.applied('auto', undoGroupId, textBefore);
   });
   return revisions;
 }

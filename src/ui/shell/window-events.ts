@@ -38,6 +38,12 @@ export interface PageEvents {
     appliedProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };
+  /** One click has changed several scenes in their editors. Together they are one undo step, under a new group. */
+  'tamberlyn:scenesChangedTogether': {
+    undoGroupId: string;
+    /** By scene. */
+    textsBefore: ReadonlyMap<string, EditorDocument>;
+  };
   'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
   'tamberlyn:textEnhancementRequested': RewriteRequest;
   'tamberlyn:open-llm-providers-dialog': undefined;

@@ -127,7 +127,7 @@ function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettin
   if (!alike) return undefined;
   return {
     label: translate(`novels.manuscript.grammarCheckPopover.actions.${alike.label}`, alike.values),
-    onClick: () => changeAll(checker, alike.items, settings),
+    onClick: () => changeAll(checker, alike.places, settings),
     testId: 'writing-check-contextual-action',
   };
 }

@@ -35,11 +35,12 @@ const grammarCheckItem = (finding: DecoratedGrammarFinding): GrammarItem => ({
   finding,
 });
 
+export const grammarItems = (state: EditorState): GrammarItem[] =>
+  grammarFindingsIn(state).map(grammarCheckItem);
+
 /** Everything that is marked in an editor, in the order of the text. */
 export const writingCheckItems = (state: EditorState): WritingCheckItem[] =>
-  [...misspeltIn(state).map(spellingCheckItem), ...grammarFindingsIn(state).map(grammarCheckItem)].sort(
-    compareWritingCheckItems,
-  );
+  [...misspeltIn(state).map(spellingCheckItem), ...grammarItems(state)].sort(compareWritingCheckItems);
 
 /** The shortest finding around a place: a word before the long sentence that it stands in. */
 export const itemAt = (state: EditorState, from: number, to: number): WritingCheckItem | undefined =>

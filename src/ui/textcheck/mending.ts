@@ -34,9 +34,14 @@ interface Change extends DocumentRange {
   text: string;
 }
 
-/** Writes over findings in a step of its own: undo takes it back alone and whole. */
+/** Writes over findings, and leaves the writer in the text. */
 export function changeText(editor: Editor, changes: readonly Change[]) {
-  const { view } = editor;
+  writeOver(editor, changes);
+  editor.view.focus();
+}
+
+/** A step of its own: undo takes it back alone and whole. */
+export function writeOver({ view }: Editor, changes: readonly Change[]) {
   view.dispatch(closeHistory(view.state.tr));
   const { tr } = view.state;
   // From the end, so that the places of the others stay where they were found.
@@ -51,5 +56,4 @@ export function changeText(editor: Editor, changes: readonly Change[]) {
   const [first] = changes;
   if (changes.length === 1) tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(first!.to)), -1));
   view.dispatch(tr);
-  view.focus();
 }

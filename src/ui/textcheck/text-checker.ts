@@ -86,10 +86,15 @@ export class TextChecker {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
     if (finding) this.ignored.push(finding);
+    const misspelt = Object.entries(this.known.words).filter(([word]) => !words.includes(word));
+    this.mark(Object.fromEntries(misspelt), this.known.findings);
+  }
+
+  /** What is marked, and what would be if its words came back. */
+  private get known() {
     const { state } = this.editor;
-    const misspelt = Object.entries(spellcheckKey.getState(state)?.source ?? {});
     const findings = grammarCheckKey.getState(state)?.source ?? [];
-    this.mark(Object.fromEntries(misspelt.filter(([word]) => !words.includes(word))), findings);
+    return { words: spellcheckKey.getState(state)?.source ?? {}, findings };
   }
 
   private readonly onTransaction = ({ transaction, appendedTransactions }: EditorEvents['transaction']) => {
@@ -135,12 +140,22 @@ export class TextChecker {
     const { doc } = this.editor.state;
     const checked = this.thing.isPlain ? readLines(doc) : readFormattedText(doc);
     const changes = new Mapping();
+    const gone = new Set(this.known.findings.filter(({ stands }) => !stands).map(({ key }) => key));
     this.readings.add(changes);
     const end = (found: Found | undefined) => {
       this.readings.delete(changes);
       if (!found || this.editor.isDestroyed || !textCheckers.has(this)) return;
       const placed = placeFindings(doc, checked, found.grammarFindings);
-      this.mark(found.words, bringAlong(placed, changes, this.editor.state.doc));
+      const findings = bringAlong(placed, changes, this.editor.state.doc);
+      if (!changes.maps.length) return this.mark(found.words, findings);
+      // The check has not seen what an undo has brought back since.
+      const { words, findings: known } = this.known;
+      const text = checked.text.toLowerCase();
+      const unseen = Object.entries(words).filter(([word]) => !text.includes(word));
+      this.mark({ ...Object.fromEntries(unseen), ...found.words }, [
+        ...findings,
+        ...known.filter(({ key, stands }) => stands && gone.has(key)),
+      ]);
     };
     return { text: checked.text, end };
   }

@@ -22,7 +22,7 @@ interface Place {
 const isSceneText = ({ thing }: TextChecker) => thing.surface === 'default';
 
 /** The walk leads through all scenes on the page, and through any other text by itself. */
-function textsAround(start: TextChecker): TextChecker[] {
+export function textsAround(start: TextChecker): TextChecker[] {
   if (!isSceneText(start)) return [start];
   return [...textCheckers].filter(isSceneText).sort(byPlace);
 }

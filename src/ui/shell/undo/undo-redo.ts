@@ -181,7 +181,11 @@ export class UndoRedo {
     await this.refreshHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
-    const isMeant = isInFocus(newest, document.activeElement, this.surroundings.activeNoteId);
+    // A change of several texts is one step in each of them.
+    const isText = newest.actionType === 'scene.content.revision';
+    const isMeant = (isText ? await changedWith(newest) : [newest]).some((thing) =>
+      isInFocus(thing, document.activeElement, this.surroundings.activeNoteId),
+    );
     if (isMeant && !(await takesTextAway(direction, newest))) {
       await this.restore(direction, { id: newest.id, isOneStep: true });
     } else if (!this.heldKeys.areWaiting) {
