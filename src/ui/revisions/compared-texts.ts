@@ -43,6 +43,8 @@ export class ComparedTexts {
 
   readonly revision = (id: string): string => known(this.revisions.get(id));
   readonly draft = (sceneId: string): string => known(this.drafts.get(sceneId)?.text);
+  /** The structure of the novel may not know yet that the writer has just written there. */
+  readonly draftDate = (sceneId: string) => this.drafts.get(sceneId)?.updatedAt;
 }
 
 /** An unread text would look like an empty one, and its scene as if all of it had been written or deleted. */

@@ -23,13 +23,13 @@ export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButton
   const text = (name: string) => translate(`novels.diffMock.actions.${name}`);
   const notify = useNotify();
   const client = useQueryClient();
-  /** The scene's own revision, which the writer is asked about. */
-  const [versionId, setVersionId] = useState<string | null>(null);
+  /** What the writer is asked about, whatever is chosen meanwhile. */
+  const [asked, setAsked] = useState<{ sceneId: string; versionId: string; revisionId: string } | null>(null);
   const { isRestoring, restore } = useRestore();
-  const ask = async () => {
-    const { sceneRevisionMap } = await readRevision(client, revisionId!);
-    const held = sceneRevisionMap[sceneId!];
-    if (held) setVersionId(held);
+  const ask = async (wish: { sceneId: string; revisionId: string }) => {
+    const { sceneRevisionMap } = await readRevision(client, wish.revisionId);
+    const versionId = sceneRevisionMap[wish.sceneId];
+    if (versionId) setAsked({ ...wish, versionId });
     else notify(text('restoreError'), { type: 'error' });
   };
   return (
@@ -38,18 +38,18 @@ export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButton
         variant="contained"
         startIcon={<Restore />}
         disabled={!sceneId || !revisionId || isRestoring}
-        onClick={ask}
+        onClick={() => sceneId && revisionId && ask({ sceneId, revisionId })}
       >
         {text('restore')}
       </Button>
-      {versionId && sceneId && revisionId && (
+      {asked && (
         <DeletionDialog
           question={text('restoreConfirm')}
           action={text('restore')}
           onDelete={async () => {
-            if (await restore(sceneId, versionId)) onRestored(revisionId);
+            if (await restore(asked.sceneId, asked.versionId)) onRestored(asked.revisionId);
           }}
-          onClose={() => setVersionId(null)}
+          onClose={() => setAsked(null)}
         />
       )}
     </>

@@ -43,7 +43,8 @@ function Comparison({ novel, history }: { novel: NovelStructure; history: Revisi
   const labels = usePartLabels(novel.structureMode);
   const scopes = useScopeOptions(novel, labels);
   const scope = scopes.find(({ id }) => id === choice.scope.id) ?? scopes[0]!;
-  const { data: compared, error, isFetching } = useComparison({ novel, history, scope, choice, labels });
+  const comparing = useComparison({ novel, history, scope, choice, labels });
+  const { data: compared, error, isFetching, isPlaceholderData } = comparing;
   const [showsAll, setShowsAll] = useState(true);
   const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
 
@@ -77,7 +78,8 @@ function Comparison({ novel, history }: { novel: NovelStructure; history: Revisi
         />
         <RestoreButton
           sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
-          revisionId={compared?.left.id}
+          // What still stands on the screen may belong to the last choice.
+          revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
           onRestored={choice.chooseLeft}
         />
       </Box>

@@ -90,9 +90,8 @@ export async function readComparison(
     labels,
     language: novel.language || 'en',
   });
-  const written = scenesOf(novel).filter(({ id }) => sceneIds.includes(id));
-  const draftDate = written
-    .map(({ updatedAt }) => updatedAt)
+  const draftDate = sceneIds
+    .flatMap((id) => (now.scenes.has(id) ? (texts.draftDate(id) ?? []) : []))
     .sort()
     .at(-1);
   const rightDate = history.find(({ id }) => id === rightId)?.createdAt;
