@@ -1,3 +1,4 @@
+import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
@@ -165,6 +166,19 @@ test('what another author adds to a note stays, though the writer stands in it',
     const { content } = await call<Note>('notes.getOne', id);
     expect(docToPlainText(content as EditorDocument)).toBe('Boats. A flood. A bridge.');
   }, 10_000);
+});
+
+test('one kind of entries goes into a file', async () => {
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });
+  await call('loreEntries.create', { novelId, name: 'The weir', type: 'location' });
+  await openNovel();
+  await page.locator('[aria-label="Lore settings"]').click();
+  await choose('Characters');
+  const notice = await page.locator('::-p-text(Exported to)').waitHandle();
+  const path = await notice.evaluate((element) => element.textContent!.replace(/^.*Exported to /, ''));
+  const text = await readFile(path, 'utf8');
+  await rm(path);
+  expect(text).toBe('# The Weir - Characters\n\n## Characters\n\n### Mara\n\n#### Notes\n\nRows.\n');
 });
 
 test('a detail is made up, given to an entry and changed without the mouse', async () => {

@@ -1,4 +1,4 @@
-import type { NovelExportRequest } from '../records/export';
+import type { LoreExportRequest, NovelExportRequest } from '../records/export';
 import type {
   Novel,
   NovelInput,
@@ -26,6 +26,7 @@ export const sampleNovel = area('sample-novel', {
 
 export const novelExport = area('novels', {
   exportNovel: askFor<NovelExportRequest, NovelExportReply>('export'),
+  exportLore: askFor<LoreExportRequest, NovelExportReply>(),
 });
 
 export const novelViewPositions = area('novel-view-positions', {

@@ -18,3 +18,7 @@ export const NovelExportRequest = z.object({
   outputPath: z.string().optional(),
 });
 export type NovelExportRequest = z.input<typeof NovelExportRequest>;
+
+/** What the page has written of the codex, as Markdown. */
+export const LoreExportRequest = z.object({ title: z.string(), content: z.string() });
+export type LoreExportRequest = z.infer<typeof LoreExportRequest>;

@@ -66,7 +66,9 @@ export const LoreEntryCard = memo(function LoreEntryCard({
               </span>
             ))}
             {tags.map((tag) => (
-              <span key={tag}>{tag}</span>
+              <span key={tag} className="lore-card-tag">
+                {tag}
+              </span>
             ))}
           </span>
         )}

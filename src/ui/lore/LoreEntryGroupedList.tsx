@@ -4,6 +4,7 @@ import { useDeferredValue, useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useListStops } from '../shell/lists/stops';
+import { useCardParts } from './card-parts';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
 
@@ -29,6 +30,7 @@ export function LoreEntryGroupedList({
   pinnedEntryIds = nobody,
 }: LoreEntryGroupedListProps) {
   const translate = useTranslate();
+  const { hidden } = useCardParts();
   const grouped = useMemo(() => {
     const groupOf = (entry: LoreEntryOutline) => (entry.state === 'archived' ? 'archived' : typeOf(entry));
     return groups
@@ -43,7 +45,7 @@ export function LoreEntryGroupedList({
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback((entry: LoreEntryOutline) => onPinEntry?.(entry));
   return (
-    <Box {...list} sx={look}>
+    <Box {...list} data-hidden={hidden.join(' ')} sx={look}>
       {grouped.map(({ group, members }) => (
         <section key={group} aria-label={translate(`lore.sidebar.groups.${group}`)}>
           <h3>
@@ -121,6 +123,10 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     lineHeight: '20px',
     backgroundColor: 'action.selected',
   },
+  '&[data-hidden~=description] .lore-card-text': { display: 'none' },
+  '&[data-hidden~=details] .lore-card-detail': { display: 'none' },
+  '&[data-hidden~=tags] .lore-card-tag': { display: 'none' },
+  '&[data-hidden~=details][data-hidden~=tags] .lore-card-tags': { display: 'none' },
   '.lore-card-tags > .lore-card-detail': {
     backgroundColor: 'transparent',
     boxShadow: `inset 0 0 0 1px ${palette.divider}`,

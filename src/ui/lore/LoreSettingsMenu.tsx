@@ -1,16 +1,38 @@
+import Check from '@mui/icons-material/Check';
 import Settings from '@mui/icons-material/SettingsOutlined';
-import { IconButton, Menu, MenuItem } from '@mui/material';
+import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
+import type { LoreEntryType } from '#shared/records/lore';
+import { SideMenuItem } from '../prompts/choices/SideMenuItem';
+import { cardParts, useCardParts } from './card-parts';
+import { useCodexExport } from './codex-export';
+import { loreEntryTypes } from './entry-types';
 import { LoreSettingsModal } from './settings/LoreSettingsModal';
+
+/** The last part of each name's key, and what goes into the file. */
+const exports: [name: string, types: readonly LoreEntryType[]][] = [
+  ['allEntries', loreEntryTypes],
+  ['characters', ['character']],
+  ['locations', ['location']],
+  ['objects', ['object']],
+  ['world', ['lore']],
+  ['subplots', ['subplot']],
+  ['others', ['other']],
+];
 
 export function LoreSettingsMenu() {
   const translate = useTranslate();
+  const text = (key: string) => translate(`lore.sidebar.settingsMenu.${key}`);
+  const exportCodex = useCodexExport();
+  const { hidden, toggle } = useCardParts();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [showsDisplay, setShowsDisplay] = useState(false);
   const [tab, setTab] = useState<0 | 1 | null>(null);
-  const show = (chosen: 0 | 1) => () => {
+  const choose = (action: () => unknown) => () => {
     setAnchor(null);
-    setTab(chosen);
+    setShowsDisplay(false);
+    action();
   };
   return (
     <>
@@ -22,9 +44,36 @@ export function LoreSettingsMenu() {
       >
         <Settings />
       </IconButton>
-      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
-        <MenuItem onClick={show(0)}>{translate('lore.sidebar.settingsMenu.customCategories')}</MenuItem>
-        <MenuItem onClick={show(1)}>{translate('lore.sidebar.settingsMenu.customDetails')}</MenuItem>
+      <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={choose(() => undefined)}>
+        <MenuItem onClick={choose(() => setTab(0))}>{text('customCategories')}</MenuItem>
+        <MenuItem onClick={choose(() => setTab(1))}>{text('customDetails')}</MenuItem>
+        <SideMenuItem
+          label={text('displaySettings')}
+          isOpen={showsDisplay}
+          setOpen={setShowsDisplay}
+          opensByItself
+        >
+          {cardParts.map((part) => (
+            <MenuItem
+              key={part}
+              role="menuitemcheckbox"
+              aria-checked={!hidden.includes(part)}
+              onClick={() => toggle(part)}
+            >
+              <ListItemIcon>{!hidden.includes(part) && <Check fontSize="small" />}</ListItemIcon>
+              {translate(`lore.sidebar.cardParts.${part}`)}
+            </MenuItem>
+          ))}
+        </SideMenuItem>
+        <Divider />
+        <ListSubheader sx={{ lineHeight: 2.5 }}>{text('exportLabel')}</ListSubheader>
+        {exports.map(([name, types]) => (
+          <MenuItem key={name} onClick={choose(() => exportCodex(text(name), types))}>
+            {text(name)}
+          </MenuItem>
+        ))}
+        {/* There are no categories yet. */}
+        <MenuItem disabled>{text('byCategory')}</MenuItem>
       </Menu>
       {tab !== null && <LoreSettingsModal open initialTab={tab} onClose={() => setTab(null)} />}
     </>

@@ -3,9 +3,9 @@ import { rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import * as channels from '#shared/channels/index';
-import { type ExportFormat, NovelExportRequest } from '#shared/records/export';
+import { type ExportFormat, LoreExportRequest, NovelExportRequest } from '#shared/records/export';
 import { logger } from '../../storage/logging';
-import type { PreparedExport } from '../../story/export/novel-export';
+import { buildFileName, type PreparedExport } from '../../story/export/novel-export';
 import type { Router } from '../router';
 import type { Services } from '../services';
 
@@ -19,29 +19,50 @@ const KINDS: Record<ExportFormat, { name: string; extensions: string[] }> = {
 
 export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
   /** Only a scripted run names its path itself; a writer chooses it in the dialog. */
-  const chooseTarget = async ({ suggestedFileName, format }: PreparedExport, outputPath?: string) => {
-    if (isScripted) return outputPath ?? join(tmpdir(), suggestedFileName);
-    return desktop.askWhereToSave({
-      title: 'Export Novel',
-      fileName: suggestedFileName,
-      kind: KINDS[format],
-    });
+  const chooseTarget = async (
+    title: string,
+    { suggestedFileName, format }: PreparedExport,
+    path?: string,
+  ) => {
+    if (isScripted) return path ?? join(tmpdir(), suggestedFileName);
+    return desktop.askWhereToSave({ title, fileName: suggestedFileName, kind: KINDS[format] });
   };
 
-  router.answer(channels.novelExport.exportNovel, async (request): Promise<channels.NovelExportReply> => {
-    try {
+  router.answer(channels.novelExport.exportNovel, (request) =>
+    reply(channels.novelExport.exportNovel, async () => {
       const options = NovelExportRequest.parse(request);
       const prepared = await novelExport.prepareExport(options);
-      const filePath = await chooseTarget(prepared, options.outputPath);
-      if (!filePath) return { success: false, canceled: true };
-      await replaceFile(filePath, prepared.content);
-      return { success: true, filePath };
-    } catch (error) {
-      const message = error instanceof Error ? error.message : '';
-      log.error('novels:export failed', { message, error });
-      return { success: false, error: message || 'Unknown error while exporting novel.' };
-    }
-  });
+      return [prepared, await chooseTarget('Export Novel', prepared, options.outputPath)];
+    }),
+  );
+  router.answer(channels.novelExport.exportLore, (request) =>
+    reply(channels.novelExport.exportLore, async () => {
+      const { title, content } = LoreExportRequest.parse(request);
+      const prepared: PreparedExport = {
+        content,
+        suggestedFileName: `${buildFileName(title)}.md`,
+        format: 'markdown',
+      };
+      return [prepared, await chooseTarget('Export Lore', prepared)];
+    }),
+  );
+}
+
+/** Writes what was prepared where the writer wants it, and tells what came of it. */
+async function reply(
+  { channel }: { channel: string },
+  prepare: () => Promise<[PreparedExport, path: string | null | undefined]>,
+): Promise<channels.NovelExportReply> {
+  try {
+    const [{ content }, filePath] = await prepare();
+    if (!filePath) return { success: false, canceled: true };
+    await replaceFile(filePath, content);
+    return { success: true, filePath };
+  } catch (error) {
+    const message = error instanceof Error ? error.message : '';
+    log.error(`${channel} failed`, { message, error });
+    return { success: false, error: message || 'Unknown error while exporting novel.' };
+  }
 }
 
 /** An older file stays as it is until the new one is complete. */

@@ -1,0 +1,43 @@
+import { useNotify, useTranslate } from 'react-admin';
+import type { LoreEntryType } from '#shared/records/lore';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
+import { bridge } from '../shell/bridge';
+import { messageOf } from '../shell/errors';
+import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { readWholeList } from '../shell/whole-list';
+import { codexText } from './codex-text';
+
+/** Writes the entries of some types into a file of the writer's choice, and says how it went. */
+export function useCodexExport() {
+  const translate = useTranslate();
+  const notify = useNotify();
+  const { ensureSaved } = useSavingRegister();
+  const { novelStructure } = useNovelEditor();
+  const text = (name: string, options?: object) => translate(`novels.settings.export.${name}`, options);
+
+  return async (label: string, types: readonly LoreEntryType[]) => {
+    if (!novelStructure) return;
+    const filter = { novelId: novelStructure.id, seriesId: novelStructure.seriesId ?? undefined };
+    const choice = { filter, sort: { field: 'name', order: 'ASC' } } as const;
+    try {
+      await ensureSaved().catch(() => undefined);
+      const [entries, details] = await Promise.all([
+        readWholeList('loreEntries', choice),
+        readWholeList('loreFields', choice),
+      ]);
+      const title = `${novelStructure.title} - ${label}`;
+      const content = codexText({ title, entries, types, details }, translate);
+      const answer = await bridge.novelExport.exportLore({ title, content });
+      if (answer.success) {
+        notify('lore.sidebar.exported', {
+          type: 'success',
+          autoHideDuration: 10_000,
+          messageArgs: { filePath: answer.filePath },
+        });
+      } else if ('canceled' in answer) notify(text('canceled'), { type: 'info' });
+      else notify(answer.error, { type: 'warning' });
+    } catch (error) {
+      notify(messageOf(error), { type: 'warning' });
+    }
+  };
+}

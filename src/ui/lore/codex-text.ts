@@ -1,0 +1,54 @@
+import { richTextToMarkdown } from '#shared/documents/index';
+import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
+import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
+import { typeOf } from './entry-types';
+
+interface Codex {
+  title: string;
+  /** All of them, by name; those that are asked for are written out. */
+  entries: readonly LoreEntry[];
+  types: readonly LoreEntryType[];
+  details: readonly LoreField[];
+}
+
+type Translate = (key: string, options?: object) => string;
+
+/** Entries as a text that other programs can read: under the title of their group, each with all that it says. */
+export function codexText({ title, entries, types, details }: Codex, translate: Translate): string {
+  const nameOf = ({ name }: LoreEntry) => name?.trim() || translate('lore.unnamedEntry');
+
+  const said = (detail: LoreField, content: DetailContent) => {
+    if (detail.type === 'text') return richTextToMarkdown(textIn(content));
+    if (detail.type === 'dropdown')
+      return detail.selectOptions?.find(({ id }) => id === choiceIn(content))?.label ?? '';
+    if (detail.type === 'lore_reference')
+      return entriesIn(content)
+        .flatMap((id) => entries.find((other) => other.id === id) ?? [])
+        .map(nameOf)
+        .join(', ');
+    return lineIn(content);
+  };
+  const section = (heading: string, text: string | null | undefined) =>
+    text?.trim() ? [`#### ${heading}`, text.trim()] : [];
+  const named = (key: string, names: readonly string[]) =>
+    names.length ? [translate(`search.sidebar.preview.${key}`, { names: names.join(', ') })] : [];
+
+  const blocksOf = (entry: LoreEntry) => {
+    const contents = detailsOf(entry);
+    return [
+      `### ${nameOf(entry)}`,
+      ...named('aliases', entry.aliases),
+      ...named('tags', entry.tags),
+      ...[richTextToMarkdown(entry.description)].filter(Boolean),
+      ...details.flatMap((detail) => section(detail.name, said(detail, contents.get(detail.id)))),
+      ...section(translate('lore.researchTab.notes'), entry.notes),
+    ];
+  };
+  const groups = types.flatMap((type) => {
+    const members = entries.filter((entry) => typeOf(entry) === type && entry.state !== 'archived');
+    return members.length
+      ? [`## ${translate(`lore.sidebar.groups.${type}`)}`, ...members.flatMap(blocksOf)]
+      : [];
+  });
+  return `${[`# ${title}`, ...groups].join('\n\n')}\n`;
+}
