@@ -121,9 +121,17 @@ export class UndoHistoryModel {
       updatedAt: at,
     };
     if (!earlier) {
-      const { entityType, entityId, actionType, novelId, groupId } = draft;
-      const before = overwritten.length ? (overwritten.at(-1)!.afterJson as object) : draft.before;
+      const { entityType, entityId, actionType, novelId, groupId, before } = draft;
       const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
+      const undone = overwritten.at(-1)?.afterJson as object;
+      // A group goes back as a whole to what stood before it, and only a step further to what was undone then.
+      if (overwritten.length && groupId) {
+        const wayBack = { source: 'ui', groupId: null, beforeJson: undone, afterJson: before } as const;
+        connection
+          .insert(log)
+          .values({ ...row, ...wayBack })
+          .run();
+      } else if (overwritten.length) row.beforeJson = undone;
       return this.toEntry(connection.insert(log).values(row).returning().get());
     }
     const merged = connection

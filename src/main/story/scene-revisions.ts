@@ -71,7 +71,9 @@ export class SceneRevisionsModel {
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       const previous = current ?? (same ? this.newestBeside(sceneId, same.contentHash) : newest);
       // A snapshot of the novel may have stored the text without making a step of it.
-      const isStep = !previous || current === same || this.isStep(sceneId, same?.id);
+      // A model that writes what was undone before makes one all the same.
+      const wasStep = () => source !== 'ai' && this.isStep(sceneId, same?.id);
+      const isStep = !previous || current === same || wasStep();
       if (same && isStep) return { revision: this.getOne(same.id)!, isNew: false };
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);

@@ -126,4 +126,9 @@ test.each(Object.keys(editing))('%s changes the story, tells of it, and is undon
   expect(visibleStory(tools)).toEqual(after);
   await tools.undo();
   expect(visibleStory(tools)).toEqual(before);
+
+  // Another reply may do the same once more.
+  await tools.call(tool, editing[tool], { undoGroupId: 'chat_message:2' });
+  await tools.undo();
+  expect(visibleStory(tools)).toEqual(before);
 });

@@ -93,6 +93,17 @@ test('what the writer does beside a reply is their own step', async () => {
   expect(new Set(left.map(({ source }) => source))).toEqual(new Set(['ui']));
 });
 
+test('a reply that writes what an undone one has written can be undone as well', async () => {
+  const text = () => docToPlainText(tools.story.scenes.getOne('a')!.content);
+  const before = text();
+  for (const undoGroupId of ['chat_message:1', 'chat_message:2', 'chat_message:3']) {
+    await tools.call('update_scene', { id: 'a', contentText: 'Ann sinks.' }, { undoGroupId });
+    expect(text()).toBe('Ann sinks.');
+    await tools.undo();
+    expect(text()).toBe(before);
+  }
+});
+
 test('a novel without acts or chapters gets its first ones with the first scene', async () => {
   await tools.call('delete_act', { id: 'act', confirm: true });
   await tools.call('create_scene', { subtitle: 'Alone' });
