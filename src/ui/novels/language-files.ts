@@ -1,4 +1,6 @@
 import type { useTranslate } from 'react-admin';
+import type { LanguageAssetErrorCode } from '#shared/records/textcheck';
+import { enMessages, texts } from '../i18n';
 
 type Translate = ReturnType<typeof useTranslate>;
 
@@ -7,7 +9,7 @@ export function languageFileLanguageName(translate: Translate, code: string, for
   return translate(`system.settings.languageFiles.${language}.name`, { context: form });
 }
 
-/** What the program says about its language files: the key of a text, or a sentence that stands as it is. */
+/** What the program says about its language files: the key of a text, or a sentence in English. */
 export function formatLanguageFileMessage(
   translate: Translate,
   message: string | null | undefined,
@@ -15,6 +17,15 @@ export function formatLanguageFileMessage(
   fallback = '',
 ): string {
   if (!message) return fallback;
-  if (!/^system\.settings\.languageFiles\./.test(message)) return message;
+  if (!/^system\.settings\.languageFiles\./.test(message)) return inWritersLanguage(message);
   return translate(message, { language: languageFileLanguageName(translate, code, 'genitive') });
+}
+
+const { system } = enMessages.app as { system: { languageAssets: { said: Record<string, string> } } };
+const keys = new Map(Object.entries(system.languageAssets.said).map(([key, text]) => [text, key]));
+
+/** A sentence that names files or sizes has only its kind to be translated by. */
+export function inWritersLanguage(sentence: string, kind?: LanguageAssetErrorCode | null): string {
+  const key = keys.get(sentence) ?? kind;
+  return key && texts.getLocale() !== 'en' ? texts.translate(`system.languageAssets.said.${key}`) : sentence;
 }

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
+import { inWritersLanguage } from '../../novels/language-files';
 import { bridge } from '../../shell/bridge';
 import { CornerNotice, ProgressNotice } from '../../shell/CornerNotice';
 import { formatBytes } from '../../shell/updates/update-status';
@@ -23,7 +24,7 @@ export function LanguageAssetProgressPanel() {
       <CornerNotice
         isOpen={phase === 'error' && dismissed !== status}
         onClose={dismiss}
-        message={status.error || text('error.fallback')}
+        message={status.error ? inWritersLanguage(status.error, status.errorCode) : text('error.fallback')}
       >
         <Button size="small" onClick={dismiss}>
           {text('actions.dismiss')}

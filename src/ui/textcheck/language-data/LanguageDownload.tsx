@@ -2,6 +2,7 @@ import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, Typog
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
+import { inWritersLanguage } from '../../novels/language-files';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { formatBytes } from '../../shell/updates/update-status';
@@ -27,7 +28,9 @@ export function useLanguageDownload() {
   const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
   const isHere = useIsHere();
   const fail = (error: unknown) =>
-    notify(messageOf(error) || 'system.settings.languageFiles.installError', { type: 'warning' });
+    notify(inWritersLanguage(messageOf(error)) || 'system.settings.languageFiles.installError', {
+      type: 'warning',
+    });
 
   const ask = async (wish: Wish) => {
     const { language } = wish;
@@ -60,7 +63,7 @@ export function useLanguageDownload() {
         <LanguageFacts facts={asked.plan} />
         {asked.plan.message && (
           <Alert severity={asked.plan.canInstall ? 'info' : 'warning'} variant="outlined" sx={{ mt: 2 }}>
-            {asked.plan.message}
+            {inWritersLanguage(asked.plan.message, asked.plan.errorCode)}
           </Alert>
         )}
       </DialogContent>

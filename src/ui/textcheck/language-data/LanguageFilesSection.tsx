@@ -16,7 +16,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
 import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
-import { formatLanguageFileMessage } from '../../novels/language-files';
+import { formatLanguageFileMessage, inWritersLanguage } from '../../novels/language-files';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { SettingsSection } from '../../shell/settings/SettingsSection';
@@ -46,7 +46,7 @@ export function LanguageFilesSection() {
     setSearch(search, { replace: true });
   }, [isSought, search, setSearch]);
   return (
-    <Box ref={place} sx={{ scrollMarginTop: 'calc(var(--tamber-appbar-height, 48px) + 16px)' }}>
+    <Box ref={place} sx={{ scrollMarginTop: 96 }}>
       <SettingsSection title={text('title', 'title')} description={text('description', 'action_instruction')}>
         <Stack spacing={2}>
           <LanguageCard language="en" {...cards} />
@@ -167,7 +167,9 @@ function useRemoval(info: LanguageAssetInfo | undefined, setRemoving: (isRemovin
       if (count > 0)
         notify(text('english.removedWithAffectedNovels', undefined, { count }), { type: 'info' });
     } catch (failure) {
-      notify(messageOf(failure) || 'system.settings.languageFiles.removeError', { type: 'warning' });
+      notify(inWritersLanguage(messageOf(failure)) || 'system.settings.languageFiles.removeError', {
+        type: 'warning',
+      });
     } finally {
       setRemoving(false);
       refreshLanguageData();

@@ -235,6 +235,8 @@ function Info({ texts }: { texts: string }) {
 
 /** In milliseconds; long enough to see what another screen has led to. */
 const timeToSee = 1400;
+/** Its group may be folded. */
+const timeToOpen = 100;
 
 /** The place of a rule, to which the card of its findings leads. */
 export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; children: ReactNode }) {
@@ -248,9 +250,9 @@ export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; childr
   };
   useEffect(() => {
     if (!isSought) return;
-    place.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
-    const timer = setTimeout(() => leave.current(), timeToSee);
-    return () => clearTimeout(timer);
+    const show = () => place.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    const timers = [setTimeout(show, timeToOpen), setTimeout(() => leave.current(), timeToSee)];
+    return () => timers.forEach(clearTimeout);
   }, [isSought]);
   return (
     <Box

@@ -5,6 +5,7 @@ import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDownload';
 import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
 import { useNgramMessage, useNgramStatus } from '../../../textcheck/language-data/ngram-status';
+import { inWritersLanguage } from '../../language-files';
 import { Anchor, SettingSwitch } from './CheckFields';
 
 const messages: Partial<Record<string, string>> = {
@@ -55,7 +56,7 @@ export function NgramSwitch({
       )}
       {hasFailed && (
         <Alert severity="error" variant="outlined" sx={{ mt: 1 }}>
-          {status.error || text('ngramsEnableError')}
+          {status.error ? inWritersLanguage(status.error, status.errorCode) : text('ngramsEnableError')}
         </Alert>
       )}
       {ngrams?.available === false && !isBusy && !hasFailed && (

@@ -26,6 +26,8 @@ export function SettingsGroup({ title, help, isFolded, isSought, children }: Set
       disableGutters
       expanded={isOpen}
       onChange={(_, next) => canFold && setOpen(next)}
+      // What is sought in it has its place at once.
+      slotProps={isSought ? { transition: { timeout: 0 } } : undefined}
       sx={{ borderRadius: 2, '&::before': { display: 'none' } }}
     >
       <AccordionSummary
