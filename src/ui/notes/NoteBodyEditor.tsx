@@ -1,6 +1,5 @@
 import { useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
-import type { Note } from '#shared/records/notes';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
@@ -9,9 +8,9 @@ import { useMarkedLore } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
 import { Rewriting } from '../writing/rewrite/Rewriting';
-import { useNoteFailure } from './NoteDetail';
+import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
 
-export function NoteBodyEditor({ note: { id, novelId, name, content } }: { note: Note }) {
+export function NoteBodyEditor({ note: { id, novelId, name, content }, saved }: OpenNoteProps) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const loreEntries = useMarkedLore(novelId);
@@ -21,8 +20,8 @@ export function NoteBodyEditor({ note: { id, novelId, name, content } }: { note:
     stored: content as HostedValue,
     asRequest: (changed, __undoGroupId, __stepped) =>
       requestOf(notes.update, id, { content: changed, __undoGroupId, __stepped }),
-    save: (changed, __undoGroupId, __stepped) =>
-      bridge.notes.update(id, { content: changed, __undoGroupId, __stepped }),
+    save: async (changed, __undoGroupId, __stepped) =>
+      saved((await bridge.notes.update(id, { content: changed, __undoGroupId, __stepped })).data),
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
     onFailure: reportFailure,
   });

@@ -1,8 +1,8 @@
 import { Alert, Box, Divider, InputBase } from '@mui/material';
-import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
+import { useOpenRecord } from '../novel/open-record';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
@@ -18,10 +18,7 @@ interface NoteDetailProps {
 /** One note, saved while the writer is at it. Another note needs another component (`key`). */
 export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   const translate = useTranslate();
-  const { data: note, error } = useQuery({
-    queryKey: ['notes', 'getOne', { id: activeNoteId }],
-    queryFn: async () => (await bridge.notes.getOne(activeNoteId)).data,
-  });
+  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId);
   const isGone = note === null;
   useEffect(() => {
     if (isGone) onClose();
@@ -35,26 +32,32 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, px: 2, py: 1 }}>
-        <NoteName note={note} />
+        <NoteName note={note} saved={saved} />
         <NoteActions note={note} onDeleted={onClose} />
       </Box>
       <Divider />
       <Box sx={{ p: 2 }}>
-        <NoteBodyEditor note={note} />
+        <NoteBodyEditor note={note} saved={saved} />
       </Box>
     </>
   );
 }
 
-function NoteName({ note: { id, name } }: { note: Note }) {
+export interface OpenNoteProps {
+  note: Note;
+  /** Takes the program's answer to a save. */
+  saved: (note: Note) => void;
+}
+
+function NoteName({ note: { id, name }, saved }: OpenNoteProps) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const input = useRef<HTMLInputElement>(null);
   const saving = useAutosave({
     statusKey: `note-name-${id}`,
     stored: name ?? '',
-    save: (typed, __undoGroupId) =>
-      bridge.notes.update(id, { name: typed.trim() ? typed : null, __undoGroupId }),
+    save: async (typed, __undoGroupId) =>
+      saved((await bridge.notes.update(id, { name: typed.trim() ? typed : null, __undoGroupId })).data),
     onFailure: reportFailure,
   });
   useEffect(() => {
