@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from '../support/program';
 
@@ -42,4 +43,27 @@ test('who is logged out in the middle of a word finds it after the next start', 
   await next.stop();
   expect(scene.summary).toBe('The river rises');
   expect(docToPlainText(scene.content as EditorDocument)).toMatch(/^First line\.\n+The river ro$/);
+});
+
+test('so does who writes in the codex', async () => {
+  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };
+  const { data: mara } = (await call('loreEntries.create', { novelId: novel.id, name: 'Mara' })) as {
+    data: LoreEntry;
+  };
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.locator(`[data-stop="${mara.id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  const processes = startedBy(process.pid);
+  await page.keyboard.type('She rows agai');
+  for (const pid of processes) process.kill(pid, 'SIGTERM');
+  await program.ended;
+  await stop();
+
+  const next = await startProgram({ scripted: false, dataDir });
+  const { data: entry } = (await next.call('loreEntries.getOne', mara.id)) as { data: LoreEntry };
+  await next.stop();
+  expect(docToPlainText(entry.description)).toBe('She rows agai');
 });

@@ -5,12 +5,14 @@ import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { isEmptyText, useTextSaving } from '../editor/field/text-saving';
+import type { HostedValue } from '../editor/hosted-document';
 import { useMarkedLore } from '../novel/lore-of-novel';
+import type { HistoryStep } from '../shell/autosave';
 import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
 import type { RewriteTarget } from '../shell/window-events';
 import { Rewriting } from '../writing/rewrite/Rewriting';
-import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-writing';
+import { type EntryChange, useEntryFailure, useOpenEntry, useUnsentChange } from './entry-writing';
 import { type RichField, useToolbarOfDetails } from './rich-fields';
 
 interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'children' | 'headerActions'> {
@@ -43,13 +45,18 @@ export function LoreRichTextField({
   const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
+  const unsent = useUnsentChange();
+  const changeOf = (text: HostedValue, __stepped?: HistoryStep) => ({
+    ...changeTo(isEmptyText(text) ? null : JSON.stringify(text)),
+    __stepped,
+  });
   const document = useMemo(() => toEditorDocument(stored), [stored]);
   const { editor, ...text } = useTextSaving({
     statusKey: `lore-entry-${editingKey}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
-    save: (changed, undoGroupId, __stepped) =>
-      save({ ...changeTo(isEmptyText(changed) ? null : JSON.stringify(changed)), __stepped }, undoGroupId),
+    save: (changed, undoGroupId, stepped) => save(changeOf(changed, stepped), undoGroupId),
+    asRequest: unsent && ((changed, undoGroupId, stepped) => unsent(changeOf(changed, stepped), undoGroupId)),
     read: async () => toEditorDocument(await read(entry.id)),
     onFailure: useEntryFailure(),
   });

@@ -1,9 +1,11 @@
 import { createContext, useContext } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { loreEntries } from '#shared/channels/lore';
 import { GoneError } from '#shared/errors';
 import type { LoreEntry, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
 import { type AutosaveOptions, useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
+import { requestOf } from '../shell/last-words';
 import { useSameValue } from '../shell/same-value';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
@@ -73,6 +75,14 @@ export function useEntryFailure() {
   };
 }
 
+/** What a change of the open entry would send, so that no word is lost with the page. A draft is nowhere yet. */
+export function useUnsentChange() {
+  const { entry, isDraft } = useOpenEntry();
+  if (isDraft) return undefined;
+  return (change: EntryChange, __undoGroupId: string) =>
+    requestOf(loreEntries.update, entry.id, { ...change, __undoGroupId });
+}
+
 /** For a plain field: the keys of undo take back what was saved in one go, wherever in the entry it was. */
 export const historyOfEntry = { 'data-undo-scope': 'lore' };
 
@@ -83,10 +93,12 @@ type Field = 'name' | 'type' | 'color' | 'notes' | 'aiVisibility' | 'aliases' | 
 /** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
 export function useEntryField<Name extends Field>(name: Name) {
   const { entry, editingKey, save } = useOpenEntry();
+  const unsent = useUnsentChange();
   return useAutosave<LoreEntry[Name]>({
     statusKey: `lore-entry-${editingKey}-${name}`,
     stored: entry[name],
     save: (value, undoGroupId) => save({ [name]: value }, undoGroupId),
+    asRequest: unsent && ((value, undoGroupId) => unsent({ [name]: value }, undoGroupId)),
     onFailure: useEntryFailure(),
     isSame,
   });
@@ -98,11 +110,13 @@ export function useDetailField<Value>(
   options: Pick<AutosaveOptions<Value>, 'stored'> & { contentOf: (value: Value) => unknown },
 ) {
   const { editingKey, save } = useOpenEntry();
+  const unsent = useUnsentChange();
+  const changeTo = (value: Value) => ({ changedFields: { [fieldId]: options.contentOf(value) } });
   return useAutosave<Value>({
     statusKey: `lore-entry-${editingKey}-detail-${fieldId}`,
     stored: useSameValue(options.stored),
-    save: (value, undoGroupId) =>
-      save({ changedFields: { [fieldId]: options.contentOf(value) } }, undoGroupId),
+    save: (value, undoGroupId) => save(changeTo(value), undoGroupId),
+    asRequest: unsent && ((value, undoGroupId) => unsent(changeTo(value), undoGroupId)),
     onFailure: useEntryFailure(),
     isSame,
   });
