@@ -18,12 +18,18 @@ export type GrammarItem = Item & { type: 'grammar_orthography'; finding: Decorat
 /** One finding of the writing checks, as its card shows it. */
 export type WritingCheckItem = SpellingItem | GrammarItem;
 
+/** The nearest come first, and a longer list is not read. */
+const offeredSpellings = 5;
+
 const spellingCheckItem = ({ from, to, word, entry }: SpellcheckFinding): SpellingItem => ({
   type: 'spelling',
   from,
   to,
   text: word,
-  suggestions: unique(entry.suggestions.map((suggestion) => inCaseOf(word, suggestion, entry.word))),
+  suggestions: unique(entry.suggestions.map((suggestion) => inCaseOf(word, suggestion, entry.word))).slice(
+    0,
+    offeredSpellings,
+  ),
 });
 
 const grammarCheckItem = (finding: DecoratedGrammarFinding): GrammarItem => ({

@@ -507,6 +507,7 @@ export const confusions: Rule[] = [
       ["^ [we're] are|is|did|do|does", 'where'],
       ['^ [were] are|is|did|do|does|have|has|will|would|can', 'where'],
       ['they|we [where] <gerund>|not|all|both|just|still|never|already', 'were'],
+      ['^ they|we [where] late|too|so|there|here|tired|alone|happy|hungry|afraid|lost|gone|in|at|on', 'were'],
       ['wonder|wondered|wondering|ask|asked|knows [were] <determiner>|he|she|they|it|i|we|you', 'where'],
       ["that's [were]", 'where'],
       ['know|knew|see|remember|forgot|tell|told|idea [were] he|she|they|it|i|we|you|the', 'where'],
@@ -514,6 +515,7 @@ export const confusions: Rule[] = [
     wrong: [
       '[Were] are you going? → Where',
       'They [where] waiting. → were',
+      'We [where] late. → were',
       'I wonder [were] he went. → where',
       'He didn’t know [were] she was. → where',
     ],
@@ -533,9 +535,14 @@ export const confusions: Rule[] = [
         "can|can't|could|couldn't|cannot [here] you|him|her|me|it|them|us|the|a|my|your|that|something|nothing",
         'hear',
       ],
-      ['^ i|we [here] you|he|she|they|it|that|a', 'hear'],
+      ['^ i|we [here] <object>|he|she|they|that|a|the|something', 'hear'],
     ],
-    wrong: ['“Come [hear].” → here', 'I can [here] you. → hear', 'I [here] you are leaving. → hear'],
+    wrong: [
+      '“Come [hear].” → here',
+      'I can [here] you. → hear',
+      'I [here] you are leaving. → hear',
+      'I [here] him coming. → hear',
+    ],
     right: ['Come here.', 'She could hear him.', 'Speak up, I can’t hear.', 'Are we here?'],
   },
   {

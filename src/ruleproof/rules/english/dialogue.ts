@@ -39,16 +39,23 @@ export const dialogue: Rule[] = [
   },
   {
     id: 'DIALOGUE_COMMA_OUTSIDE',
-    message: 'The comma that ends a speech stands inside its quotation marks.',
+    message: 'The mark that ends a speech stands inside its quotation marks.',
     category: 'PUNCTUATION',
     find: (passage) =>
       matches(
         passage,
-        new RegExp(`(?<=\\p{L})(?<at>(?<mark>["”]),)(?= (?:he|she|they|I|we) (?:${speaks})\\b)`, 'dgu'),
-        ({ groups }) => `,${groups!.mark}`,
+        new RegExp(
+          `(?<=\\p{L})(?<at>(?<mark>["”])(?<stop>[,?!]))(?= (?:he|she|they|(?<=, )I|we) (?:${speaks})\\b)`,
+          'dgu',
+        ),
+        ({ groups }) => `${groups!.stop}${groups!.mark}`,
       ),
-    wrong: ['“I am home[”,] she said. → ,”'],
-    right: ['“I am home,” she said.', 'He sang “Greensleeves”, then slept.'],
+    wrong: ['“I am home[”,] she said. → ,”', '“Where is it[”?] he asked. → ?”'],
+    right: [
+      '“I am home,” she said.',
+      'He sang “Greensleeves”, then slept.',
+      'Did she say “yes”? I asked nobody.',
+    ],
   },
   {
     id: 'DIALOGUE_CAPITAL',

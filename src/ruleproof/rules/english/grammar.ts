@@ -111,14 +111,20 @@ export const grammar: Rule[] = [
   },
   {
     id: 'AND_I_ME',
-    message: 'After this word stands “me”.',
+    message: 'After this word stands “me”, “him” or “her”.',
     category: 'GRAMMAR',
     narration: true,
     phrases: [
       ['between you|him|her|them|<name> and [i]', 'me'],
       ['to|for|with|from|at|behind you|him|her|them|<name> and [i] $', 'me'],
+      ['to|with|from|between [he] and his|her|<name>|i|me', 'him'],
+      ['to|with|from|between [she] and his|her|<name>|i|me', 'her'],
     ],
-    wrong: ['Between you and [I], it was over. → me', 'He gave it to John and [I]. → me'],
+    wrong: [
+      'I gave it to [he] and his wife. → him',
+      'Between you and [I], it was over. → me',
+      'He gave it to John and [I]. → me',
+    ],
     right: ['John and I gave it to him.', 'She waved to John and I waved back.'],
   },
   {
@@ -288,9 +294,12 @@ export const grammar: Rule[] = [
     message: 'One comparison is enough.',
     category: 'GRAMMAR',
     phrases: [
-      ['[more better|easier|bigger|stronger|faster|older|younger|taller|smaller|happier|worse]', '{2}'],
       [
-        '[most best|easiest|biggest|strongest|fastest|oldest|youngest|tallest|smallest|happiest|worst]',
+        '[more better|easier|bigger|stronger|faster|older|younger|taller|smaller|happier|sadder|darker|kinder|nicer|stranger|colder|warmer|worse]',
+        '{2}',
+      ],
+      [
+        '[most best|easiest|biggest|strongest|fastest|oldest|youngest|tallest|smallest|happiest|saddest|darkest|kindest|nicest|strangest|coldest|warmest|worst]',
         '{2}',
       ],
     ],
