@@ -256,6 +256,22 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
   );
 });
 
+test('a reply is stopped in the window to which its chat has moved', async () => {
+  await beginWith('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  await say('Tell me less.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await press('Open chat in separate window');
+  await eventually(async () => expect(await running.windows()).toHaveLength(2));
+  const window = (await running.windows())[1]!;
+  await window.locator('button::-p-text(Stop)').click();
+  await isOver(window);
+  expect((await stored()).at(-1)!.content.length).toBeLessThan(ANSWER.length);
+  expect(await page.$('[role=alert]::-p-text(aborted)')).toBeNull();
+  await press('Merge chat back to the main window', window);
+  await eventually(async () => expect(await running.windows()).toHaveLength(1));
+});
+
 test.each([
   ['light', 'en'],
   ['dark', 'en'],

@@ -149,6 +149,10 @@ export class ChatService {
     return this.turns.sendMessage(request, callbacks);
   }
 
+  isGenerating(conversationId: string): boolean {
+    return this.turns.isGenerating(conversationId);
+  }
+
   abort(conversationId: string): void {
     this.turns.abort(conversationId);
   }

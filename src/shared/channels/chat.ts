@@ -89,4 +89,6 @@ export const chat = area('chat', {
     (request) => request.conversationId || 'unknown',
   ),
   abort: tell<OfConversation>(),
+  /** Whether a model answers in the chat, whichever window has asked. */
+  isGenerating: askFor<OfConversation, One<boolean>>(),
 });

@@ -30,16 +30,19 @@ export interface Talk {
   /** Where it has gone on in more than one way. */
   slots: ChatBranchSlot[];
   toolInvocations: ChatToolInvocation[];
+  /** A model is answering. */
+  isGenerating: boolean;
   /** When the page asked for it, by its own clock. */
   askedAt: number;
 }
 
 async function readTalk(place: { conversationId: string; branchId: string }): Promise<Talk> {
   const askedAt = performance.now();
-  const [messages, slots, toolInvocations] = await Promise.all([
+  const [messages, slots, toolInvocations, isGenerating] = await Promise.all([
     bridge.chat.listMessages(place),
     bridge.chat.listBranchSlots(place),
     bridge.chat.listToolInvocations({ branchId: place.branchId }),
+    bridge.chat.isGenerating(place),
   ]);
   const hasCalled = new Set(toolInvocations.data.map(({ messageId }) => messageId));
   /** A reply is stored before anything has come of it. */
@@ -53,6 +56,7 @@ async function readTalk(place: { conversationId: string; branchId: string }): Pr
     messages: messages.data.filter((message) => message.role !== 'system' && !isToCome(message)),
     slots: slots.data,
     toolInvocations: toolInvocations.data,
+    isGenerating: isGenerating.data,
     askedAt,
   };
 }

@@ -51,12 +51,18 @@ export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<Repl
 }
 
 /** What was written until now is stored before the program answers anything that is asked after this. */
-export const stopReply = (conversationId: string) => cancelActiveChatReplyJob(conversationId);
+export function stopReply(conversationId: string): void {
+  // Another window may have asked.
+  if (!cancelActiveChatReplyJob(conversationId)) bridge.chat.abort({ conversationId });
+}
 
-/** Whether a question has come to stand in its chat, though nobody has answered it. */
-export async function isInChat({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
-  const { data } = await bridge.chat.listMessages({ conversationId, branchId });
-  return data.findLast(({ role }) => role === 'user')?.content === text.trim();
+/** Whether a question that nobody has answered has come to stand in its chat, or the writer has deleted the chat. */
+export async function isSettled({ conversationId, branchId, text }: ChatSendRequest): Promise<boolean> {
+  const [{ data }, chat] = await Promise.all([
+    bridge.chat.listMessages({ conversationId, branchId }),
+    bridge.chat.getConversation({ conversationId }),
+  ]);
+  return !chat.data || data.findLast(({ role }) => role === 'user')?.content === text.trim();
 }
 
 /** What the chat shows of a question before it is stored. One that is answered anew stands there already. */

@@ -63,7 +63,9 @@ async function run(job: AiJob) {
     await job.input.run({ signal, report: (subphase) => report(job, subphase) });
     finish(job, { status: 'completed' });
   } catch (error) {
-    finish(job, signal.aborted ? { status: 'cancelled' } : { status: 'failed', error: toError(error) });
+    // Another window may have ended it.
+    const isCancelled = signal.aborted || toError(error).name === 'AbortError';
+    finish(job, isCancelled ? { status: 'cancelled' } : { status: 'failed', error: toError(error) });
   }
 }
 

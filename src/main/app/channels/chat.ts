@@ -48,6 +48,7 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
   answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
 
+  answerData(router, members.isGenerating, ({ conversationId }) => chat.isGenerating(conversationId));
   serveStream(router, {
     stream: members.sendMessage,
     abort: members.abort,

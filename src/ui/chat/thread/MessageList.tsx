@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useListStops } from '../../shell/lists/stops';
 import { ChatMessageRow } from '../message/ChatMessageRow';
+import { ChatTypingIndicator } from '../message/ChatTypingIndicator';
 import { useOptionalChatSearch } from '../search/ChatSearchProvider';
 import { useMessageRange } from './message-range';
 import { ReplyNews } from './Notices';
@@ -33,7 +34,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       ref={scroller}
       sx={{ flexGrow: 1, minHeight: 0, mr: -1, pr: 1, overflowY: 'auto', overflowAnchor: 'none' }}
     >
-      <ReplyNews {...{ conversationId, isStreaming, characterName }} />
+      <ReplyNews {...{ conversationId, isStreaming, characterName }} stored={messages.at(-1)} />
       <Stack
         {...list}
         role="feed"
@@ -59,6 +60,11 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
           />
         ))}
       </Stack>
+      {thread.isHeardElsewhere && (
+        <Box sx={{ px: 2, pb: 1 }}>
+          <ChatTypingIndicator label={translate('chat.message.generating')} />
+        </Box>
+      )}
     </Box>
   );
 }

@@ -2,6 +2,7 @@ import { Alert, AlertTitle, Box, Button, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import type { ChatMessage } from '#shared/records/chat';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
@@ -59,21 +60,25 @@ interface ReplyNewsProps {
   conversationId: string;
   isStreaming: boolean;
   characterName: string | null;
+  /** The newest message, as far as it is stored. */
+  stored: ChatMessage | undefined;
 }
 
 /** Tells who does not see it that a reply has come. */
-export function ReplyNews({ conversationId, isStreaming, characterName }: ReplyNewsProps) {
+export function ReplyNews({ conversationId, isStreaming, characterName, stored }: ReplyNewsProps) {
   const translate = useTranslate();
   const name = chatRoleLabel('assistant', translate, characterName);
   const wasStreaming = useRef(isStreaming);
   const [news, setNews] = useState('');
+  const hasReply = () =>
+    Boolean(getChatStreamState(conversationId).streamingContent.trim()) ||
+    (stored?.role === 'assistant' && stored.content.trim() !== '');
   useEffect(() => {
     const isOver = wasStreaming.current && !isStreaming;
     wasStreaming.current = isStreaming;
     if (isStreaming) setNews('');
-    else if (isOver && getChatStreamState(conversationId).streamingContent.trim())
-      setNews(translate('chat.message.arrived', { name }));
-  }, [conversationId, isStreaming, name, translate]);
+    else if (isOver && hasReply()) setNews(translate('chat.message.arrived', { name }));
+  });
   return (
     <Box role="status" sx={visuallyHidden}>
       {news}

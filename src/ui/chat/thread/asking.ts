@@ -6,7 +6,7 @@ import type { AiJobStartOptions } from '../../jobs/requests';
 import { useWarning } from '../attempts';
 import { DEFAULT_CHAT_TITLE } from '../conversations';
 import { chatQueries } from '../known-chats';
-import { askInChat, isInChat } from '../replies';
+import { askInChat, isSettled } from '../replies';
 import { getChatStreamState } from '../streaming-store';
 
 const isUntitled = ({ kind, title, userRenamed }: ChatConversation) =>
@@ -43,6 +43,6 @@ export function useAsking() {
       return true;
     }
     if (end instanceof Error) warn('chat.sendError', end);
-    return isInChat(request).catch(() => true);
+    return isSettled(request).catch(() => true);
   };
 }

@@ -15,7 +15,7 @@ export function useShownMessages(
   talk: Talk | undefined,
 ) {
   const isOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
-  const isStreaming = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
+  const isHeardHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
   const isUnread = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
   const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
   const question = useChatStream(conversationId, (stream) => stream.question);
@@ -31,15 +31,17 @@ export function useShownMessages(
   }, [isRead, conversationId]);
 
   const isHere = isOfBranch && (!talk || talk.branchId === branchId);
-  const isHeard = isHere && (isStreaming || (isUnread && !isRead));
-  const replyId = isHeard ? (heardId ?? (isStreaming ? TO_COME : null)) : null;
+  const isHeard = isHere && (isHeardHere || (isUnread && !isRead));
+  const replyId = isHeard ? (heardId ?? (isHeardHere ? TO_COME : null)) : null;
+  /** Another window has asked, or this one before it was loaded anew. What is stored of the reply shows piece by piece. */
+  const isHeardElsewhere = !isHeardHere && talk !== undefined && talk.isGenerating && talk.askedAt > endedAt;
   const stored = talk?.messages ?? nobody;
   const messages = useMemo(
     () => (isHeard ? joinReply(stored, question, replyId) : stored),
     [isHeard, stored, question, replyId],
   );
   /** `replyId` is the message that shows what the stream has. */
-  return { messages, isStreaming, replyId };
+  return { messages, isStreaming: isHeardHere || isHeardElsewhere, isHeardElsewhere, replyId };
 }
 
 /** The program stores the question first, and then the reply as it grows. */
