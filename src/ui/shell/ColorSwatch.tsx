@@ -34,7 +34,9 @@ export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: 
           borderRadius: '50%',
           backgroundColor: isLabelColor(color) ? colorPalette[color].backgroundColor : color,
           color: '#ffffff',
-          boxShadow: (theme) => (isChecked ? `0 0 0 2px ${theme.palette.primary.main}` : 'none'),
+          // Black would not be seen on a dark page.
+          boxShadow: ({ palette }) =>
+            isChecked ? `0 0 0 2px ${palette.primary.main}` : `inset 0 0 0 1px ${palette.divider}`,
         },
         ...(Array.isArray(sx) ? sx : [sx]),
       ]}
