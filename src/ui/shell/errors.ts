@@ -1,6 +1,10 @@
 import { toError } from '#shared/errors';
+import { inWritersLanguage } from '../i18n/failures';
 
-/** What the writer is told: the program's own sentence, without the line that carried it. */
-export function messageOf(reason: unknown): string {
+/** What the program says of a failure, without the line that carried it. */
+export function wordsOf(reason: unknown): string {
   return toError(reason).message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '');
 }
+
+/** What the writer is told. */
+export const messageOf = (reason: unknown) => inWritersLanguage(wordsOf(reason));

@@ -3,8 +3,9 @@ import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
+import { inWritersLanguage } from '../../i18n/failures';
 import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
+import { wordsOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
@@ -32,7 +33,7 @@ export function PromptPreviewPanel(request: PreviewRequest) {
       return (await bridge.ai.previewPrompt(request)).data;
     },
     enabled: Boolean(sceneId && beatNodeId && promptId),
-    retry: (failures, reason) => failures < 2 && !messageOf(reason).includes(aboutComponent),
+    retry: (failures, reason) => failures < 2 && !wordsOf(reason).includes(aboutComponent),
     // Nothing of it is kept: the story may be another one the next time.
     gcTime: 0,
     refetchOnWindowFocus: false,
@@ -44,17 +45,19 @@ export function PromptPreviewPanel(request: PreviewRequest) {
       </Box>
     );
   }
-  if (error) return <Failure message={messageOf(error)} />;
+  if (error) return <Failure words={wordsOf(error)} />;
   return data && <Rendered {...data} />;
 }
 
-function Failure({ message }: { message: string }) {
+function Failure({ words }: { words: string }) {
   const translate = useTranslate();
-  const at = message.indexOf(aboutComponent);
-  const reason = message || translate('prompts.preview.unknownError');
+  const at = words.indexOf(aboutComponent);
+  const reason = inWritersLanguage(words) || translate('prompts.preview.unknownError');
   return (
     <Alert severity="error">
-      {at >= 0 ? message.slice(at) : `${translate('prompts.preview.previewError')}: ${reason}`}
+      {at >= 0
+        ? inWritersLanguage(words.slice(at))
+        : `${translate('prompts.preview.previewError')}: ${reason}`}
     </Alert>
   );
 }

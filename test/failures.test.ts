@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { PROVIDER_KEYS } from '#shared/records/models';
+import { BROKEN_OFF, CUT_OFF, NO_SERVICE, ServiceFault, STRANGE } from '../src/main/llm/errors/fault';
+import { toUserFacingError } from '../src/main/llm/errors/messages';
+import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
+import { createTexts } from '../src/ui/i18n';
+import { inWritersLanguage } from '../src/ui/i18n/failures';
+
+const ukrainian = createTexts('uk');
+const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|llama3/g;
+
+test('whatever fails at a model, the writer reads it in their language', () => {
+  const thrown = [
+    'fetch failed',
+    'model not found',
+    'out of memory',
+    'timed out',
+    ...[BROKEN_OFF, CUT_OFF, NO_SERVICE, STRANGE].map((words) => new ServiceFault(words)),
+  ];
+  const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
+  const failures = PROVIDER_KEYS.flatMap((providerKey) =>
+    places.flatMap((place) =>
+      // The two servers on the writer's machine always have an address.
+      thrown.map(
+        (error) => toUserFacingError({ providerKey, endpoint: 'http://localhost', ...place, error }).message,
+      ),
+    ),
+  );
+  for (const failure of [...failures, NO_CONNECTIONS, ALL_DISABLED])
+    expect(inWritersLanguage(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
+});
+
+test('what a service itself says stays as it was said', () => {
+  const error = new ServiceFault('Incorrect API key provided.');
+  const { message } = toUserFacingError({ providerKey: 'openai', error });
+  expect(inWritersLanguage(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);
+  expect(inWritersLanguage('Nobody knows this sentence.', ukrainian)).toBe('Nobody knows this sentence.');
+});
