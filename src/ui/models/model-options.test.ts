@@ -78,6 +78,8 @@ test.each<[Partial<ProviderConnection>, string | null]>([
   [{ settings: { model: ' ' } }, null],
   [{ providerKey: 'openai', settings: { defaultModel: '', model: 'mine' } }, 'gpt-4o-mini'],
   [{ providerKey: 'openai', settings: { defaultModel: 'chosen' } }, 'chosen'],
+  [{ providerKey: 'openai', settings: { defaultModel: 'chosen' }, ...withModels(model('a')) }, 'chosen'],
+  [{ providerKey: 'openai', settings: { defaultModel: 'gpt-4o-mini' }, ...withModels(model('a')) }, null],
 ])('the default model of %j is %s', (more, modelId) => {
   expect(connectionDefaultModelId(connection('study', more))).toBe(modelId);
 });

@@ -43,14 +43,19 @@ export function toAvailabilityMap(availability: Availability): OfModels<boolean>
   );
 }
 
+/** A model that only the catalogue proposes is no default of a service that does not have it. */
 export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
   if (!connection) return null;
-  const { providerKey, settings } = connection;
-  const places = [settings, providerDefinitions[providerKey]?.defaultSettings];
+  const { providerKey, settings, modelsCache } = connection;
+  const proposed = providerDefinitions[providerKey]?.defaultSettings;
+  const places = [settings, proposed];
   const named = (MODEL_SETTING_KEYS[providerKey] ?? []).flatMap((key) =>
     places.map((place) => place?.[key]?.trim()),
   );
-  return named.find(Boolean) ?? null;
+  const modelId = named.find(Boolean) ?? null;
+  const listed = modelsCache?.chat ?? [];
+  const isMissing = listed.length > 0 && !listed.some(({ id }) => id === modelId);
+  return isMissing && Object.values(proposed ?? {}).includes(modelId ?? '') ? null : modelId;
 }
 
 const providerNameOf = ({ providerKey }: ProviderConnection) =>
