@@ -39,7 +39,9 @@ test.each([
   ['x-9 unit', 'X9'],
   ['3rd watch', '3W'],
   [' ', 'UE'],
-  ['Мара', 'UN'],
+  ['Мара', 'МА'],
+  ['Їжак Євген', 'ЇЄ'],
+  ['…', 'UN'],
 ])('%j is shown as %s', (name, initials) => expect(entryInitials(name, 'Unnamed Entry')).toBe(initials));
 
 test('a floater is filled from its entry and stored once for each entry', () => {
@@ -48,6 +50,7 @@ test('a floater is filled from its entry and stored once for each entry', () => 
     initials: 'UE',
     label: 'Unnamed Entry',
   });
+  expect(hydrateFloater(entry({ name: 'Стара Ґуральня' }), floater('a'))).toMatchObject({ initials: 'СҐ' });
   const stored = serializeFloaterSettings([
     floater('a'),
     floater('b'),

@@ -65,10 +65,7 @@ export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): Overl
 }
 
 export const normalizeInitials = (text: string) =>
-  text
-    .toUpperCase()
-    .replace(/[^A-Z\d]/g, '')
-    .slice(0, 3);
+  [...text.toUpperCase().replace(/[^\p{L}\d]/gu, '')].slice(0, 3).join('');
 
 /** "magic_system" reads "Magic System". */
 export function loreEntryTypeLabel(type: string | null | undefined): string {

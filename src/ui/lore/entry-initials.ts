@@ -1,8 +1,8 @@
-const firstTwo = (text: string) => text.slice(0, 2).toUpperCase();
+const start = (text: string, length: number) => [...text].slice(0, length).join('').toUpperCase();
 
-/** Two letters or digits that stand for an entry where there is no room for its name. */
+/** Two letters or digits, in whatever script, that stand for an entry where there is no room for its name. */
 export function entryInitials(name: string | null | undefined, fallback: string): string {
-  const [first = '', second] = (name?.trim() || fallback).match(/[a-z\d]+/gi) ?? [];
-  if (second) return firstTwo(first.charAt(0) + second.charAt(0));
-  return firstTwo(first || fallback.replace(/[^a-z\d]/gi, ''));
+  const [first = '', second] = (name?.trim() || fallback).normalize('NFC').match(/[\p{L}\p{M}\d]+/gu) ?? [];
+  if (second) return start(first, 1) + start(second, 1);
+  return start(first || fallback.replace(/[^\p{L}\d]/gu, ''), 2);
 }
