@@ -5,6 +5,7 @@ import Remove from '@mui/icons-material/Remove';
 import Visibility from '@mui/icons-material/VisibilityOutlined';
 import { Box, ButtonBase } from '@mui/material';
 import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
 import { BUBBLE_SIZE } from './bubbles';
 import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
@@ -23,6 +24,7 @@ interface FloaterBubbleProps {
 
 /** The bubble with its initials, and the bar that comes out of it. */
 export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: FloaterBubbleProps) {
+  const translate = useTranslate();
   const { id, sourceId, label, initials } = floater;
   const { mode, side, hitTargetRect: hit, barRect, labelRect } = layout;
   const name = label?.trim() || initials;
@@ -42,7 +44,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         <Box sx={{ ...connectorSx, left: barRect.left - hit.left + barRect.width / 2 }} />
       )}
       <Box
-        aria-label={`Floater ${mode === 'minimal' ? initials : name}`}
+        aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
         role="img"
         sx={{ ...place(layout.avatarRect), ...bubbleSx }}
       >
@@ -51,7 +53,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {labelRect && label?.trim() && <Box sx={{ ...place(labelRect), ...labelSx }}>{label}</Box>}
       {layout.collapseButtonRect && (
         <BarButton
-          label={`Collapse floater ${name}`}
+          label={translate('floaters.collapse', { name })}
           sx={place(layout.collapseButtonRect)}
           isHovered={hover.collapseFloaterId === id}
           onClick={() => overlay.setMode(id, 'minimal')}
@@ -61,7 +63,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.toggleButtonRect && hasFloaterPreview(floater) && (
         <BarButton
-          label={`Show ${isShown('preview') ? 'compact' : 'preview'} floater ${name}`}
+          label={translate(isShown('preview') ? 'floaters.showCompact' : 'floaters.showPreview', { name })}
           sx={place(layout.toggleButtonRect)}
           isHovered={hover.toggleFloaterId === id}
           isPressed={isShown('preview')}
@@ -72,10 +74,8 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.dialogueButtonRect && canChat && (
         <BarButton
-          label={`Add dialogue line for ${name}`}
-          title={
-            hasFailed ? 'Dialogue line generation failed.' : 'Add dialogue line at the manuscript cursor'
-          }
+          label={translate('floaters.addLine', { name })}
+          title={translate(hasFailed ? 'floaters.lineFailed' : 'floaters.addLineHint')}
           sx={place(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isSilent}
@@ -88,7 +88,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       {layout.chatButtonRect && canChat && (
         <BarButton
-          label={isShown('chat') ? `Show compact floater ${name}` : `Show character chat for ${name}`}
+          label={translate(isShown('chat') ? 'floaters.showCompact' : 'floaters.showChat', { name })}
           sx={place(layout.chatButtonRect)}
           isHovered={hover.chatFloaterId === id}
           isPressed={isShown('chat')}
@@ -98,7 +98,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         </BarButton>
       )}
       <BarButton
-        label={`Remove floater ${initials}`}
+        label={translate('floaters.remove', { name: initials })}
         sx={{ ...place(layout.closeButtonRect), ...closeSx }}
         hasFailed={hover.closeFloaterId === id}
         onClick={() => overlay.remove(id)}

@@ -6,7 +6,7 @@ import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
-import { type OverlayFloater, UNNAMED_ENTRY } from './floaters';
+import { type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
 import { rectSx } from './rect-sx';
@@ -23,7 +23,7 @@ const key = (name: string) => `novels.manuscript.floaterChat.${name}`;
 /** A small talk with a character, beside the text in which they live. */
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
   const translate = useTranslate();
-  const name = floater.label?.trim() || UNNAMED_ENTRY;
+  const name = floater.label?.trim() || unnamedEntry();
   const { talk, isLoading, loadError, sendError, reply, send, abort } = useCharacterChat({
     novelId,
     characterId: floater.sourceId,

@@ -1,5 +1,6 @@
 import { Box, Chip, Stack, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
+import { useTranslate } from 'react-admin';
 import { richTextToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
@@ -7,7 +8,7 @@ import { choiceIn, type DetailContent, detailsOf, entriesIn, textIn } from '../l
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { colorPalette } from '../shell/label-colors';
 import { cardSx } from './card-sx';
-import { loreEntryTypeLabel, type OverlayFloater, UNNAMED_ENTRY } from './floaters';
+import { loreEntryTypeLabel, type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { OverlayView } from './overlay';
 import { rectSx } from './rect-sx';
@@ -21,23 +22,30 @@ interface FloaterPreviewCardProps {
 
 /** What the codex says of the entry. */
 export function FloaterPreviewCard({ floater, card, fields, referenced }: FloaterPreviewCardProps) {
+  const translate = useTranslate();
   const { entry, label } = floater;
   if (!entry) return null;
   const Icon = loreEntryTypeIcon(entry.type);
   const { aliases, tags } = entry;
   return (
-    <Box role="region" aria-label={label ?? UNNAMED_ENTRY} sx={{ ...rectSx(card), ...cardSx }}>
+    <Box role="region" aria-label={label ?? unnamedEntry()} sx={{ ...rectSx(card), ...cardSx }}>
       <Chip size="small" icon={<Icon />} label={loreEntryTypeLabel(entry.type)} sx={{ alignSelf: 'start' }} />
-      <Typography variant="h6">{label ?? UNNAMED_ENTRY}</Typography>
+      <Typography variant="h6">{label ?? unnamedEntry()}</Typography>
       {aliases.length > 0 && (
         <Typography variant="body2" color="text.secondary">
-          Also recognized as {aliases.join(', ')}.
+          {translate('floaters.card.recognized', { aliases: aliases.join(', ') })}
         </Typography>
       )}
       <Stack spacing={1.5} sx={{ overflowY: 'auto', overscrollBehavior: 'contain', flex: 1, pt: 1 }}>
-        {aliases.length > 0 && <Section title="Aliases">{aliases.join(', ')}</Section>}
-        {tags.length > 0 && <Section title="Tags">{chips(tags.map((tag) => ({ label: tag })))}</Section>}
-        <TextSection title="Description" text={entry.description} />
+        {aliases.length > 0 && (
+          <Section title={translate('floaters.card.aliases')}>{aliases.join(', ')}</Section>
+        )}
+        {tags.length > 0 && (
+          <Section title={translate('floaters.card.tags')}>
+            {chips(tags.map((tag) => ({ label: tag })))}
+          </Section>
+        )}
+        <TextSection title={translate('floaters.card.description')} text={entry.description} />
         {[...detailsOf(entry)].map(([id, content]) => {
           const field = fields.get(id);
           return field && <Detail key={id} field={field} content={content} referenced={referenced} />;
@@ -64,7 +72,7 @@ function Detail({ field, content, referenced }: DetailProps) {
     if (!ids.length) return null;
     return (
       <Section title={field.name}>
-        {chips(entries.map(({ name }) => ({ label: name?.trim() || UNNAMED_ENTRY })))}
+        {chips(entries.map(({ name }) => ({ label: name?.trim() || unnamedEntry() })))}
       </Section>
     );
   }

@@ -1,4 +1,5 @@
 import { ButtonBase } from '@mui/material';
+import { useTranslate } from 'react-admin';
 import type { FloaterResizeHandle } from '#shared/records/windows';
 import type { OverlayFloater } from './floaters';
 import type { FloaterLayout } from './layout';
@@ -14,10 +15,12 @@ interface FloaterResizeHandlesProps {
 
 /** Around a card, over its edges. */
 export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResizeHandlesProps) {
+  const translate = useTranslate();
+  const name = floater.label ?? floater.initials;
   return layout.resizeHandleRects.map(({ id, x, y, width, height }) => (
     <ButtonBase
       key={id}
-      aria-label={`Resize the card of ${floater.label ?? floater.initials}: ${id}`}
+      aria-label={translate('floaters.resize', { name, side: translate(`floaters.sides.${id}`) })}
       tabIndex={-1}
       onPointerDown={(event) => resizeFloater(event, floater, id, overlay)}
       sx={{

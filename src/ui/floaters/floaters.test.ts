@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import type { LoreEntry } from '#shared/records/lore';
+import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
 import {
   canChatWithCharacter,
   hydrateFloater,
+  loreEntryTypeLabel,
   normalizeInitials,
   type OverlayFloater,
   serializeFloaterSettings,
@@ -62,6 +64,20 @@ test('a floater is filled from its entry and stored once for each entry', () => 
     ['b', 300],
   ]);
   expect(serializeFloaterSettings([floater('c', { sourceId: undefined })])).toBeNull();
+});
+
+test('what a floater says of its entry is in the language of the writer', async () => {
+  const said = () => [
+    ...['character', 'magic_system', null].map(loreEntryTypeLabel),
+    hydrateFloater(entry({ name: ' ' }), floater('a'))?.label,
+  ];
+  expect(said()).toEqual(['Character', 'Magic System', 'Lore Entry', 'Unnamed Entry']);
+  await texts.changeLocale('uk');
+  try {
+    expect(said()).toEqual(['Персонаж', 'Magic System', 'Запис лору', 'Запис без назви']);
+  } finally {
+    await texts.changeLocale('en');
+  }
 });
 
 test('nobody talks with a character who is kept from the AI, archived or not read yet', () => {

@@ -5,6 +5,7 @@ import type {
   FloaterView,
   LoreFloaterSetting,
 } from '#shared/records/preferences';
+import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
 import type { FloaterSide } from './layout';
 
@@ -29,7 +30,7 @@ export interface OverlayFloater {
   extendedHeight?: number;
 }
 
-export const UNNAMED_ENTRY = 'Unnamed Entry';
+export const unnamedEntry = () => texts.translate('lore.unnamedEntry');
 
 /** One setting for each entry, or null when nothing is pinned. */
 export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): FloaterSettings | null {
@@ -53,12 +54,12 @@ export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): F
 
 /** Fills a floater from its entry; null when not even initials can stand for it. */
 export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): OverlayFloater | null {
-  const initials = normalizeInitials(entryInitials(entry.name, UNNAMED_ENTRY));
+  const initials = normalizeInitials(entryInitials(entry.name, unnamedEntry()));
   if (!initials) return null;
   return {
     ...floater,
     initials,
-    label: entry.name?.trim() || UNNAMED_ENTRY,
+    label: entry.name?.trim() || unnamedEntry(),
     entry,
     characterChatConversationId: floater.characterChatConversationId?.trim() || undefined,
   };
@@ -67,10 +68,11 @@ export function hydrateFloater(entry: LoreEntry, floater: OverlayFloater): Overl
 export const normalizeInitials = (text: string) =>
   [...text.toUpperCase().replace(/[^\p{L}\d]/gu, '')].slice(0, 3).join('');
 
-/** "magic_system" reads "Magic System". */
+/** A type that the program has no word for is shown as it is called: "magic_system" reads "Magic System". */
 export function loreEntryTypeLabel(type: string | null | undefined): string {
-  const parts = type?.trim().split('_') ?? [];
-  return parts.map((part) => part.charAt(0).toUpperCase() + part.slice(1)).join(' ') || 'Lore Entry';
+  const name = type?.trim() || 'unknown';
+  const parts = name.split('_').map((part) => part.charAt(0).toUpperCase() + part.slice(1));
+  return texts.translate(`floaters.types.${name}`, { _: parts.join(' ') });
 }
 
 export const hasFloaterLabel = ({ label }: OverlayFloater) => Boolean(label?.trim());
