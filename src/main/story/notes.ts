@@ -5,7 +5,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { same } from '../records/patches';
+import { groupOf, same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -74,7 +74,7 @@ export class NotesModel {
   }
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
-    const { __undoGroupId, __stepped, ...fields } = NotePatch.parse(patch);
+    const { __undoGroupId: _, __stepped, ...fields } = NotePatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
@@ -91,7 +91,7 @@ export class NotesModel {
         .where(eq(notesTable.id, id))
         .returning()
         .get();
-      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+      const grouped = { ...options, undoGroupId: groupOf(patch, options) };
       if (note.name !== before.name) {
         this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
       }

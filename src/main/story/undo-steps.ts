@@ -193,25 +193,22 @@ function hiding(service: Hider): UndoStep {
 }
 
 /** Changes of something that comes back from a snapshot. */
-function keeping(
-  service: SnapshotKeeper,
-  undoHistory: UndoHistoryModel,
-): Record<'create' | 'update', UndoStep> {
+function keeping(service: SnapshotKeeper, undoLog: UndoHistoryModel): Record<'create' | 'update', UndoStep> {
   const restore = ({ entityId }: UndoHistoryEntry, snapshot: UndoState, options: MutationOptions) =>
     snapshot && service.restoreSnapshot({ id: entityId, ...snapshot }, options);
   /** What has been deleted since comes back as it was then, with all that belonged to it. */
   const bringBack = ({ entityType, entityId, actionType }: UndoHistoryEntry, options: MutationOptions) => {
     if (service.snapshot(entityId)) return;
     const deleting = actionType.replace(/update$/, 'delete') as UndoActionType;
-    const deletion = undoHistory.getLatestForEntityAction(entityType, entityId, deleting);
+    const deletion = undoLog.getLatestForEntityAction(entityType, entityId, deleting);
     if (!deletion || deletion.undoneAt) return;
     restore(deletion, deletion.before, options);
-    undoHistory.markUndone(deletion.id);
+    undoLog.markUndone(deletion.id);
   };
   return {
     create: {
       undo(entry, options) {
-        undoHistory.renewSnapshot(entry, service.snapshot(entry.entityId));
+        undoLog.renewSnapshot(entry, service.snapshot(entry.entityId));
         return service.remove(entry.entityId, options);
       },
       redo: (entry, options) => restore(entry, entry.before ?? entry.after, options),
@@ -254,16 +251,16 @@ function ordering(
 }
 
 /** A deleted act or chapter has to come back before it can bear its old title. */
-function renaming(kind: 'act' | 'chapter', service: Titled, undoHistory: UndoHistoryModel): UndoStep {
+function renaming(kind: 'act' | 'chapter', service: Titled, undoLog: UndoHistoryModel): UndoStep {
   const rename =
     (direction: 'undo' | 'redo'): Write =>
     (entry, options) => {
       const { entityId, before, after } = entry;
       const isBack = () => service.restore(entityId, options).state === 'active';
       try {
-        const deletion = undoHistory.getLatestForEntityAction(kind, entityId, `${kind}.delete`);
+        const deletion = undoLog.getLatestForEntityAction(kind, entityId, `${kind}.delete`);
         if (isBack() && direction === 'undo' && deletion && !deletion.undoneAt) {
-          undoHistory.markUndone(deletion.id);
+          undoLog.markUndone(deletion.id);
         }
       } catch (error) {
         log.debug(`${kind}.rename ${direction} restore skipped`, { entryId: entry.id, error });

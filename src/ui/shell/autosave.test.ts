@@ -158,3 +158,15 @@ test('a value that is dear to build is read once, when it is saved', async () =>
   expect(program.title).toBe('Long text');
   expect(read).toHaveBeenCalledOnce();
 });
+
+test('a text that two keys and a letter have overwritten is a step of its own', async () => {
+  const { autosave } = editTitle();
+  autosave.visit.onFocus();
+  const text = 'The river rises, and Ann rows on towards the weir.';
+  autosave.change(text);
+  await allSaved();
+  autosave.change('x');
+  await allSaved();
+  expect(program.title).toBe('x');
+  expect(new Set(program.undoGroups).size).toBe(2);
+});

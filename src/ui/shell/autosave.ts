@@ -84,6 +84,11 @@ const tryAgainAfter = 1500;
 /** What the program holds is not known after a save that failed. */
 const unknown = Symbol('unknown');
 
+/** Two keys mark a whole text, and the next letter takes its place. */
+const muchText = 40;
+const takesMuchAway = (before: unknown, after: unknown) =>
+  typeof before === 'string' && typeof after === 'string' && before.length - after.length > muchText;
+
 /** Edits whose component went away before they were saved, by status key. */
 const leftBehind = new Map<string, Autosave<unknown>>();
 
@@ -137,9 +142,10 @@ export class Autosave<Value> {
   }
 
   readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
-    if (stepped && !this.stepped) this.saveAsItWas();
+    const value = next instanceof Function ? next(this.value) : next;
+    if ((stepped && !this.stepped) || takesMuchAway(this.value, value)) this.saveAsItWas();
     this.stepped = stepped;
-    this.show(next instanceof Function ? next(this.value) : next);
+    this.show(value);
     this.edited();
   };
 
