@@ -101,7 +101,7 @@ async function stored({ call }: Program, sceneId: string): Promise<string> {
   return JSON.stringify(data.content);
 }
 
-const press = async (page: Page, letter: 'a' | 'z' | 'f') => {
+const press = async (page: Page, letter: 'a' | 'z' | 'y' | 'f') => {
   await page.keyboard.down('Control');
   await page.keyboard.press(letter);
   await page.keyboard.up('Control');
@@ -529,6 +529,25 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await chooseNewest('redo');
   const all = 'Low tide. Storm. Calm. Dawn. Oops.';
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
+});
+
+test('after one undo too many a redo brings the words back, and the caret', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('acts.create', { novelId, title: 'Another' });
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog.');
+  await eventually(async () => expect(await stored(program, scene)).toContain('Fog'));
+  await press(page, 'z');
+  await eventually(async () => expect(await stored(program, scene)).not.toContain('Fog'));
+  await press(page, 'z');
+  await page.waitForSelector('[role=menu]');
+  await press(page, 'y');
+  await page.waitForSelector('[role=menu]', { hidden: true });
+  await page.keyboard.type(' Rain.');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
 });
 
 test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {

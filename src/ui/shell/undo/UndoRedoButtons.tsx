@@ -108,7 +108,11 @@ function HistoryMenu(props: {
         <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>
       )}
       {entries.map((entry) => (
-        <MenuItem key={entry.id} autoFocus={entry === firstHere} onClick={() => pick(entry, direction)}>
+        <MenuItem
+          key={entry.id}
+          autoFocus={Boolean(anchor) && entry === firstHere}
+          onClick={() => pick(entry, direction)}
+        >
           <ListItemText
             primary={historyActionLabel(entry, translate, novelStructure)}
             secondary={[...historyDetails(entry, translate, novelStructure), placeAndTime(entry)].join(' • ')}
