@@ -50,7 +50,7 @@ const pin = (name: string) =>
 
 /** The middle of a bubble, once it stands there. */
 async function bubble(name: string): Promise<[x: number, y: number]> {
-  const element = await (await overlay()).waitForSelector(`[role=img][aria-label$="${name}"]`);
+  const element = await (await overlay()).waitForSelector(`[aria-label="Floater ${name}"]`);
   const { x, y, width, height } = (await element!.boundingBox())!;
   return [x + width / 2, y + height / 2];
 }
@@ -80,9 +80,21 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
 
   await go(`/novels/${novelId}/storyboard`);
-  await eventually(async () => expect(await frame.$('[role=img]')).toBeNull());
+  await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
   await go(`/novels/${novelId}/manuscript/all`);
   await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+});
+
+test('a bubble opens by keys', async () => {
+  const { page } = running;
+  await bubble('MQ');
+  const frame = await overlay();
+  await frame.focus('[aria-label="Floater MQ"]');
+  await page.keyboard.press('Enter');
+  await frame.waitForSelector('[aria-label="Floater Mara Quill"]:focus');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await frame.waitForSelector('[aria-label="Floater MQ"]');
 });
 
 test('a character answers in a small chat, which is one of the novel’s chats', async () => {

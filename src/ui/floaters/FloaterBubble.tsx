@@ -43,13 +43,17 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {barRect && mode === 'extended' && (
         <Box sx={{ ...connectorSx, left: barRect.left - hit.left + barRect.width / 2 }} />
       )}
-      <Box
+      <ButtonBase
         aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
-        role="img"
+        aria-expanded={mode !== 'minimal'}
+        // The mouse opens it when a press ends where it began; a click without one comes from the keys.
+        onClick={({ detail }) => {
+          if (detail === 0 && floater.mode === 'minimal') overlay.setMode(id, 'compact');
+        }}
         sx={{ ...place(layout.avatarRect), ...bubbleSx }}
       >
         {initials}
-      </Box>
+      </ButtonBase>
       {labelRect && label?.trim() && <Box sx={{ ...place(labelRect), ...labelSx }}>{label}</Box>}
       {layout.collapseButtonRect && (
         <BarButton
@@ -175,9 +179,8 @@ const connectorSx = {
 } as const;
 
 const bubbleSx = {
-  display: 'flex',
-  alignItems: 'center',
-  justifyContent: 'center',
+  cursor: 'inherit',
+  fontFamily: 'inherit',
   width: BUBBLE_SIZE,
   borderRadius: '50%',
   backgroundColor: 'primary.main',
