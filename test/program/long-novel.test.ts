@@ -2,9 +2,10 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { loreEntries } from '#shared/channels/index';
+import { loreEntries, scenes } from '#shared/channels/index';
 import type { NovelSearchResult } from '#shared/records/search';
 import { Program } from '../../src/main/app/program';
 import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
@@ -118,6 +119,20 @@ describe('the writer’s place in the manuscript', () => {
     const page = await open('chapter/chapter-20');
     await isRead(page);
     expect(await distanceFromBars(page, '#chapter-chapter-20')).toBeLessThanOrEqual(1);
+  });
+
+  test('is the chapter that was opened, however late its text comes', async () => {
+    const { router } = running!.program;
+    const ask = router.ask.bind(router);
+    vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+      if (channel === scenes.getTexts.channel) await wait(1000);
+      return ask(channel, ...rest);
+    });
+    const page = await open('chapter/chapter-20');
+    await isRead(page);
+    await eventually(async () =>
+      expect(await distanceFromBars(page, '#chapter-chapter-20')).toBeLessThanOrEqual(1),
+    );
   });
 
   test('stays where they have scrolled to while the rest is read', async () => {

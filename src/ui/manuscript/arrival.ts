@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
+import { distanceFromScreen } from '../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { savedOffset } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';
@@ -73,13 +74,15 @@ export function useArrival(): boolean {
   return arrivedBy === key;
 }
 
-/** Whether the place is on the page and awake. */
+/** Whether the place is on the page and what is in view there awake: a scene that comes to life takes another height. */
 function goTo(target: ViewPosition | null): boolean {
   if (!target) {
     window.scrollTo(0, 0);
     return true;
   }
   const isFound = scrollToViewPosition(target);
-  const scene = target.sceneId ? document.getElementById(`scene-${target.sceneId}`) : null;
-  return isFound && (!scene || scene.querySelector('.ProseMirror') !== null);
+  return isFound && scenesInView().every((scene) => scene.querySelector('.ProseMirror') !== null);
 }
+
+const scenesInView = () =>
+  [...document.querySelectorAll('.scene')].filter((scene) => distanceFromScreen(scene) === 0);
