@@ -1,7 +1,8 @@
 import Add from '@mui/icons-material/Add';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { useRef } from 'react';
-import { Loading, useLocaleState } from 'react-admin';
+import { useLocaleState } from 'react-admin';
+import { Waiting } from '../../shell/lists/Waiting';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { LanguageRow } from './LanguageRow';
 import { useLanguageTexts } from './texts';
@@ -13,7 +14,13 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, forgetNew, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
-  if (isPending) return <Loading />;
+  if (isPending)
+    return (
+      // What follows on the page is not seen before the list, which would push it away.
+      <Box sx={{ minHeight: '100vh' }}>
+        <Waiting />
+      </Box>
+    );
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
 
   const sort = () => {
