@@ -91,13 +91,21 @@ export function scrollToViewPosition(
   return true;
 }
 
+let held: { position: ViewPosition | null; end: number } | null = null;
+
 /** While the text takes another form, what stands at the top stays there. */
 export function holdTop() {
-  const position = findTopViewPosition();
-  const end = performance.now() + longestChange;
-  const hold = () => {
-    scrollToViewPosition(position);
-    if (performance.now() < end) requestAnimationFrame(hold);
-  };
-  requestAnimationFrame(hold);
+  const isHeld = held !== null;
+  // In the middle of one change the top is a little off: the next one keeps to the same place.
+  held = { position: held ? held.position : findTopViewPosition(), end: performance.now() + longestChange };
+  if (!isHeld) requestAnimationFrame(hold);
+}
+
+function hold() {
+  if (!held) return;
+  scrollToViewPosition(held.position);
+  // A busy machine begins the text's transitions late.
+  const isChanging = document.getAnimations().some((animation) => animation instanceof CSSTransition);
+  if (isChanging || performance.now() < held.end) requestAnimationFrame(hold);
+  else held = null;
 }
