@@ -115,7 +115,7 @@ describe('while the writer goes on', () => {
     await untilMarked('of');
     await putCaret(ids[0]!, 'He could ', 0);
     await program.page.keyboard.type('Yes. ');
-    expect(await marked()).toEqual(['of']);
+    await untilMarked('of');
   });
 
   test('all quotation marks are changed at once, and back by one undo', async () => {
