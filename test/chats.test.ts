@@ -180,8 +180,10 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
 });
 
 test('without a mouse or a look at the screen, a writer asks on and hears that a reply has come', async () => {
-  await beginWith('The bell.');
+  models.setting.pace = 20;
+  await beginWith('The bell rang over the water. '.repeat(5));
   await page.waitForSelector('[role=status]::-p-text(Assistant has replied.)');
+  models.setting.pace = 0;
   await page.keyboard.type('And who rang it?');
   await page.keyboard.press('Enter');
   await rows(4);

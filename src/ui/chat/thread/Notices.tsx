@@ -68,16 +68,21 @@ interface ReplyNewsProps {
 export function ReplyNews({ conversationId, isStreaming, characterName, stored }: ReplyNewsProps) {
   const translate = useTranslate();
   const name = chatRoleLabel('assistant', translate, characterName);
-  const wasStreaming = useRef(isStreaming);
+  const isAwaited = useRef(isStreaming);
   const [news, setNews] = useState('');
-  const hasReply = () =>
-    Boolean(getChatStreamState(conversationId).streamingContent.trim()) ||
-    (stored?.role === 'assistant' && stored.content.trim() !== '');
   useEffect(() => {
-    const isOver = wasStreaming.current && !isStreaming;
-    wasStreaming.current = isStreaming;
-    if (isStreaming) setNews('');
-    else if (isOver && hasReply()) setNews(translate('chat.message.arrived', { name }));
+    if (isStreaming) {
+      isAwaited.current = true;
+      setNews('');
+      return;
+    }
+    // A reply may be read from the store a moment after its stream has ended.
+    const hasReply =
+      getChatStreamState(conversationId).streamingContent.trim() ||
+      (stored?.role === 'assistant' && stored.content.trim());
+    if (!isAwaited.current || !hasReply) return;
+    isAwaited.current = false;
+    setNews(translate('chat.message.arrived', { name }));
   });
   return (
     <Box role="status" sx={visuallyHidden}>
