@@ -1,9 +1,10 @@
 import type { PageArea } from '#shared/channels/define';
 import type { Bridge } from '#shared/channels/index';
-import type {
-  LanguageAssetInfo,
-  LanguageAssetInstallPlan,
-  LanguageAssetInstallStatus,
+import {
+  idleInstallStatus,
+  type LanguageAssetInfo,
+  type LanguageAssetInstallPlan,
+  type LanguageAssetInstallStatus,
 } from '#shared/records/textcheck';
 
 /** What a scripted run wants to find of a language's data. */
@@ -22,14 +23,6 @@ type Language = LanguageAssetInfo['language'];
 type StatusListener = (status: LanguageAssetInstallStatus) => void;
 
 const NAMES: Record<string, string> = { en: 'English', uk: 'Ukrainian' };
-const IDLE: LanguageAssetInstallStatus = {
-  language: null,
-  phase: 'idle',
-  progress: null,
-  currentFile: null,
-  errorCode: null,
-  error: null,
-};
 const GIBIBYTE = 1024 ** 3;
 
 /**
@@ -39,7 +32,7 @@ const GIBIBYTE = 1024 ** 3;
 export function pretendLanguages(real: TextCheck, story: Pick<Bridge, 'novels' | 'novelPreferences'>) {
   const overrides = new Map<string, LanguageAssetOverride>();
   const listeners = new Set<StatusListener>();
-  let status = IDLE;
+  let status = idleInstallStatus;
 
   const announce = (next: LanguageAssetInstallStatus) => {
     status = next;
@@ -63,7 +56,7 @@ export function pretendLanguages(real: TextCheck, story: Pick<Bridge, 'novels' |
       const override = find(request.language);
       if (!override) return real.installLanguageAssets(request);
       override.installed = true;
-      announce({ ...IDLE, language: request.language as Language, phase: 'ready' });
+      announce({ ...idleInstallStatus, language: request.language as Language, phase: 'ready' });
       return { success: true };
     },
     getLanguageAssetInstallStatus: async () =>
@@ -72,7 +65,7 @@ export function pretendLanguages(real: TextCheck, story: Pick<Bridge, 'novels' |
       const override = find(request.language);
       if (!override) return real.removeLanguageAssets(request);
       override.installed = false;
-      announce(IDLE);
+      announce(idleInstallStatus);
       const affectedNovelIds = request.language === 'en' ? await turnOffNgramRules(story) : [];
       return { success: true, data: { affectedNovelIds } };
     },
@@ -92,12 +85,12 @@ export function pretendLanguages(real: TextCheck, story: Pick<Bridge, 'novels' |
       ...override
     }: LanguageAssetOverride & { language: string }) => {
       overrides.set(language, override);
-      announce(IDLE);
+      announce(idleInstallStatus);
       return { success: true };
     },
     clearLanguageAssetOverrides: async () => {
       overrides.clear();
-      announce(IDLE);
+      announce(idleInstallStatus);
       return { success: true };
     },
   };

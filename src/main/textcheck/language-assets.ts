@@ -2,14 +2,15 @@ import { existsSync } from 'node:fs';
 import { rm, statfs } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { getLanguageAssetDefinitions } from '#ruleproof';
-import type {
-  LanguageAssetInfo,
-  LanguageAssetInstallPlan,
-  LanguageAssetInstallStatus,
-  LanguageAssetLanguage,
+import {
+  idleInstallStatus,
+  type LanguageAssetInfo,
+  type LanguageAssetInstallPlan,
+  type LanguageAssetInstallStatus,
+  type LanguageAssetLanguage,
 } from '#shared/records/textcheck';
 import { logger } from '../storage/logging';
-import { buildLanguageAssetInfo, idleInstallStatus, mergeInstallStatus } from './language-data';
+import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';
 import { LanguageAssetError, toLanguageAssetError } from './language-errors';
 import type { LanguageFeed } from './language-feed';
 import { installFromFeed, stagingFolder, validate } from './language-install';

@@ -134,15 +134,6 @@ function withExpectedSizes(
   };
 }
 
-export const idleInstallStatus: LanguageAssetInstallStatus = {
-  language: null,
-  phase: 'idle',
-  progress: null,
-  currentFile: null,
-  errorCode: null,
-  error: null,
-};
-
 /** The next status of the installer. Progress stays until it is idle again, an error until the next phase. */
 export function mergeInstallStatus(
   current: LanguageAssetInstallStatus,

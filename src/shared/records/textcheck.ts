@@ -250,3 +250,12 @@ export interface LanguageAssetInstallStatus {
   errorCode: LanguageAssetErrorCode | null;
   error: string | null;
 }
+
+export const idleInstallStatus: LanguageAssetInstallStatus = {
+  language: null,
+  phase: 'idle',
+  progress: null,
+  currentFile: null,
+  errorCode: null,
+  error: null,
+};

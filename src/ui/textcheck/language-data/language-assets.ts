@@ -1,6 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
-import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
+import {
+  idleInstallStatus,
+  type LanguageAssetInstallStatus,
+  type LanguageAssetLanguage,
+} from '#shared/records/textcheck';
 import { Signal } from '#shared/signal';
 import { bridge } from '../../shell/bridge';
 import { queryClient } from '../../shell/PageGround';
@@ -14,14 +18,7 @@ function describe(status: LanguageAssetInstallStatus) {
 }
 
 /** What the program does with its language data, the same for the whole page. */
-let current = describe({
-  language: null,
-  phase: 'idle',
-  progress: null,
-  currentFile: null,
-  errorCode: null,
-  error: null,
-});
+let current = describe(idleInstallStatus);
 const changed = new Signal();
 let isListening = false;
 
