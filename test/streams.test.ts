@@ -103,6 +103,20 @@ test('a turn without a conversation fails in the page', async () => {
   ]);
 });
 
+test.each([
+  ['loaded anew', () => void running.program.windows.main!.reload()],
+  ['opened again after a crash', () => void page.goto('chrome://crash').catch(() => {})],
+])('prose for a page that is %s stops, and the answer in a chat goes on', async (_, lose) => {
+  await begin('prose', 'ai.generateProse', { sceneId: 'two' });
+  await begin('talk', 'chat.sendMessage', { conversationId: 'e', text: 'Hello?' });
+  await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ conversationId: 'e' }));
+  const [prose, talk] = [generateProse.mock.lastCall!, answer.mock.lastCall!].map(([, , run]) => run);
+  lose();
+  await eventually(() => expect(prose!.abortSignal.aborted).toBe(true));
+  await page.waitForFunction(() => 'chat' in globalThis && !('talk' in globalThis));
+  expect(talk!.abortSignal.aborted).toBe(false);
+});
+
 test('a page that goes away stops what runs for it', async () => {
   await begin('prose', 'ai.generateProse', {});
   await begin('talk', 'chat.sendMessage', { conversationId: 'd', text: 'Hello?' });

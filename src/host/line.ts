@@ -18,6 +18,8 @@ export interface Page {
   /** Hands an event to the page; false when there is no page any more. */
   send(channel: string, payload?: unknown): boolean;
   onGone(listener: () => void): () => void;
+  /** What the page showed has gone, with it or without it: it crashed, or is loaded anew. */
+  onLeft(listener: () => void): () => void;
 }
 
 /** What arrives from a page. A message without an id wants no answer. */
@@ -46,6 +48,8 @@ export class FramePage implements Page {
   protected readonly end: LineEnd;
   private readonly gone = new Signal();
   readonly onGone = this.gone.subscribe;
+  private readonly left = new Signal();
+  readonly onLeft = this.left.subscribe;
   /** What the bridge script tells the host alone. */
   protected readonly notes = new Signal<{ name: string; payload: unknown }>();
   private open = true;
@@ -60,6 +64,7 @@ export class FramePage implements Page {
 
   /** The page was loaded, for the first time or anew. */
   async enter(context: number) {
+    this.leave();
     this.context = context;
     this.inbox = undefined;
     const inbox = await this.evaluate(`${RECEIVER}.inbox`);
@@ -75,10 +80,17 @@ export class FramePage implements Page {
     return this.open;
   }
 
+  /** Nobody is left in the page who waits for anything. */
+  protected leave() {
+    this.context = null;
+    this.left.emit();
+  }
+
   /** The page is gone for good. */
   depart() {
     if (!this.open) return;
     this.open = false;
+    this.leave();
     this.gone.emit();
   }
 

@@ -210,6 +210,7 @@ export class DesktopWindow extends FramePage {
 
   crash(fault: PageFault) {
     this.hasCrashed = true;
+    this.leave();
     this.crashed.emit(fault);
   }
 

@@ -8,14 +8,17 @@ interface SenderOptions {
   sender: Page;
   /** What the log calls the request. */
   context: string;
+  /** The request can be heard again after the page was loaded anew. */
+  outlivesReload?: boolean;
   /** Called once when the page goes away, so that nothing runs for nobody. */
   onDestroyed?: () => void;
 }
 
 /** Sends the pieces of one streamed request to the page that asked, as long as it is there. */
-export function createSafeWebContentsSender({ sender, context, onDestroyed }: SenderOptions) {
+export function createSafeWebContentsSender(options: SenderOptions) {
+  const { sender, context, outlivesReload, onDestroyed } = options;
   let isGone = false;
-  const cleanup = sender.onGone(goAway);
+  const cleanup = outlivesReload ? sender.onGone(goAway) : sender.onLeft(goAway);
 
   function goAway() {
     if (isGone) return;

@@ -54,6 +54,8 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     const sender = createSafeWebContentsSender({
       sender: page,
       context: `${stream.channel}:${id}`,
+      // Nobody knows the id of a call any more.
+      outlivesReload: stream.id !== 'call',
       onDestroyed: () => {
         if (running.get(id) === own && !outlivesPage(id)) own.abort();
       },
