@@ -46,6 +46,10 @@ export interface CompletionOpts {
   temperature?: number;
   top_p?: number;
   top_k?: number;
+  /** How much the model is to say. Only OpenAI knows it. */
+  verbosity?: 'low' | 'medium' | 'high';
+  /** Further fields of a request to OpenAI. They take the place of the program's own. */
+  customOpts?: Record<string, unknown> & { reasoning?: object };
 }
 
 export interface GenerateOptions {

@@ -415,6 +415,25 @@ test('a default model that the service does not have gives way to one that the w
   expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });
 });
 
+test('OpenAI gets the wishes that only it knows, and the rest of the request stays', async () => {
+  models.setting.models = ['gpt-5-mini'];
+  const { settings, ...connection } = models.connection('openai');
+  const { id } = await connections.create({
+    ...connection,
+    settings: { ...settings, defaultModel: 'gpt-5-mini' },
+  });
+  await testConnection(connections, id);
+  const customOpts = { reasoning: { summary: 'detailed' }, service_tier: 'flex', max_output_tokens: 99 };
+  await run({ verbosity: 'low', maxTokens: 5, reasoningEffort: 'high', customOpts });
+  expect(models.asked.at(-1)!.body).toMatchObject({
+    model: 'gpt-5-mini',
+    text: { verbosity: 'low' },
+    reasoning: { summary: 'detailed', effort: 'high' },
+    service_tier: 'flex',
+    max_output_tokens: 99,
+  });
+});
+
 test('an account that may not read thoughts still gets answers', async () => {
   models.setting.models = ['gpt-5-mini'];
   const { settings, ...connection } = models.connection('openai');

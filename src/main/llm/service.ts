@@ -104,9 +104,10 @@ class ConnectedLlmService implements LlmService {
     const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
     const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
-    const client = await clientFor(connection.providerKey);
+    // No other service counts for others, and a library that is not needed takes its time to load.
+    const counter = connection.providerKey === 'lmstudio' ? await clientFor('lmstudio') : null;
     const signal = AbortSignal.timeout(TIME_FOR_COUNT);
-    const counting = client.countTokens?.(runtime, asked, signal);
+    const counting = counter?.countTokens?.(runtime, asked, signal);
     const counted = await Promise.race([counting, untilAborted(signal)]).catch((error) => {
       log.warn('Failed to estimate tokens with the model; using heuristic.', {
         modelId,

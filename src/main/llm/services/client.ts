@@ -43,10 +43,7 @@ export interface Run {
 }
 
 export interface RunOptions
-  extends Pick<
-    CompletionOpts,
-    'toolChoice' | 'structuredOutput' | 'maxTokens' | 'temperature' | 'top_p' | 'top_k'
-  > {
+  extends Omit<CompletionOpts, 'abortSignal' | 'tools' | 'toolExecutionValidation' | 'reasoningEffort'> {
   /** One that the model offers; without it nothing is asked for. */
   reasoningEffort?: ReasoningEffort;
   signal: AbortSignal;

@@ -1,5 +1,6 @@
 import type { ResponseCreateParamsBase } from 'openai/resources/responses/responses';
 import type { LlmMessage } from '#shared/records/generation';
+import { given } from '../../../records/patches';
 import type { CompletionOpts } from '../../generation';
 import type { Run } from '../client';
 import { describeTool } from './strict-tools';
@@ -9,7 +10,8 @@ const ROOM_FOR_THOUGHTS = 8192;
 
 /** The instructions go with every turn: the service does not keep them. */
 export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseCreateParamsBase {
-  const { maxTokens, temperature, top_p } = opts;
+  const { maxTokens, temperature, top_p, verbosity, customOpts = {} } = opts;
+  const { reasoning = {}, ...wishes } = customOpts;
   const { supportsReasoningEffort: reasons } = runtime.traits;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   return {
@@ -18,8 +20,12 @@ export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseC
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
     // Thoughts count as part of the answer, and whoever thinks chooses its words itself.
     max_output_tokens: maxTokens && maxTokens + (reasons ? ROOM_FOR_THOUGHTS : 0),
-    ...(reasons ? { reasoning: { summary: 'auto', effort: effortOf(opts) } } : { temperature, top_p }),
+    ...(reasons
+      ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...given(reasoning) } }
+      : { temperature, top_p }),
+    ...(verbosity && { text: { verbosity } }),
     ...(tools && { tools: tools.schemas.map(describeTool), tool_choice: mapToolChoice(opts.toolChoice) }),
+    ...given(wishes),
   };
 }
 
@@ -48,9 +54,7 @@ export function isReasoningSummaryUnsupported(error: unknown): boolean {
   );
 }
 
-export function withoutSummary({
-  reasoning,
-  ...request
-}: ResponseCreateParamsBase): ResponseCreateParamsBase {
-  return { ...request, ...(reasoning?.effort && { reasoning: { effort: reasoning.effort } }) };
+export function withoutSummary(request: ResponseCreateParamsBase): ResponseCreateParamsBase {
+  const { summary: _, ...reasoning } = request.reasoning ?? {};
+  return { ...request, reasoning: given(reasoning) };
 }
