@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from './storage/database';
+import { logger } from './storage/logging';
 
 // The program has one main loop. Work that takes long goes in pieces, and other requests get their turn in between.
 
@@ -32,6 +33,42 @@ export function writeInSlices<Item>(
   write: (item: Item) => void,
 ): Promise<void> {
   return inSlices(items, write, (slice) => db.transaction(slice));
+}
+
+/** What follows the changes that are being written together, by what it is about. */
+let following: Map<string, Following> | null = null;
+
+/** Told whether others may have written since. */
+type Following = (isLater: boolean) => void;
+
+/** Work that a change brings about and that can wait until it is stored: done at once, or after all of `writeTogether`. */
+export function follow(subject: string, work: Following): void {
+  if (following) following.set(subject, work);
+  else work(false);
+}
+
+/**
+ * Many changes in one transaction. What follows them comes in slices, once for each subject; so may the work for which
+ * a change has answered a promise. Resolves when all of it is done.
+ */
+export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
+  const after = new Map<string, Following>();
+  let promised: unknown[];
+  following = after;
+  try {
+    promised = db.transaction(write);
+  } finally {
+    following = null;
+  }
+  await nextTurn();
+  const tryOut = ([subject, work]: [string, Following]) => {
+    try {
+      db.transaction(() => work(true));
+    } catch (error) {
+      logger.child('STORY').error(`What was written is not followed for ${subject}.`, error);
+    }
+  };
+  await Promise.all([...promised, writeInSlices(db, after, tryOut)]);
 }
 
 const AT_ONCE = 8;

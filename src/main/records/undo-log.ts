@@ -97,7 +97,11 @@ const farthest = 100;
  * may follow the commit is what they answer a promise for.
  */
 export class UndoHistoryModel {
-  constructor(private readonly db: Database) {}
+  private readonly steps;
+
+  constructor(private readonly db: Database) {
+    this.steps = prepareSteps(db);
+  }
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
@@ -284,8 +288,11 @@ export class UndoHistoryModel {
 
   /** The steps on either side of a thing's present state: the one that led to it, and the one undone last. */
   getNeighbours(scope: Scope): { standing: UndoHistoryEntry | null; undone: UndoHistoryEntry | null } {
-    const standing = this.first(and(inScope(scope), live));
-    const undone = this.first(and(inScope(scope), isNotNull(log.undoneAt)), latestUndoneFirst);
+    const { entityType, entityId, actionType } = scope;
+    const [standing = null, undone = null] = [this.steps.standing, this.steps.undone].map((step) => {
+      const row = step.get({ entityType, entityId, actionType });
+      return row && this.toEntry(row);
+    });
     const isNext = undone && !(standing && undone.createdAt < standing.createdAt);
     return { standing, undone: isNext ? undone : null };
   }
@@ -399,10 +406,10 @@ export class UndoHistoryModel {
 
   /** Each undo counts as later than the one before, even in the same millisecond: redo starts with the last. */
   markUndone(id: string): void {
-    const last = this.first(redoable, latestUndoneFirst)?.undoneAt;
+    const last = this.steps.lastUndo.get()?.undoneAt;
     const now = new Date();
     const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
-    this.db.update(log).set({ undoneAt, updatedAt: now.toISOString() }).where(eq(log.id, id)).run();
+    this.steps.markUndone.run({ id, undoneAt, updatedAt: now.toISOString() });
   }
 
   /** Before something that comes back from a snapshot is removed again: its step holds it as it stands now. */
@@ -413,8 +420,7 @@ export class UndoHistoryModel {
   }
 
   markRedone(id: string): void {
-    const updatedAt = new Date().toISOString();
-    this.db.update(log).set({ undoneAt: null, invalidatedAt: null, updatedAt }).where(eq(log.id, id)).run();
+    this.steps.markRedone.run({ id, updatedAt: new Date().toISOString() });
   }
 
   private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
@@ -431,6 +437,41 @@ export class UndoHistoryModel {
   private first(condition: SQL | undefined, order?: SQL[]): UndoHistoryEntry | null {
     return this.find(condition, order, 1)[0] ?? null;
   }
+}
+
+/** A reply is undone in one go, however many steps it has: building their statements would take longer than all else. */
+function prepareSteps(db: Database) {
+  const value = (name: string) => sql.placeholder(name);
+  const scope = and(
+    eq(log.entityType, value('entityType')),
+    eq(log.entityId, value('entityId')),
+    eq(log.actionType, value('actionType')),
+  );
+  const nearest = (condition: SQL, order: SQL[]) =>
+    db
+      .select()
+      .from(log)
+      .where(and(scope, condition))
+      .orderBy(...order)
+      .limit(1)
+      .prepare();
+  const mark = (state: object) =>
+    db
+      .update(log)
+      .set({ ...state, updatedAt: value('updatedAt') } as never)
+      .where(eq(log.id, value('id')))
+      .prepare();
+  return {
+    standing: nearest(live, newestFirst),
+    undone: nearest(isNotNull(log.undoneAt), latestUndoneFirst),
+    lastUndo: db
+      .select({ undoneAt: max(log.undoneAt) })
+      .from(log)
+      .where(redoable)
+      .prepare(),
+    markUndone: mark({ undoneAt: value('undoneAt') }),
+    markRedone: mark({ undoneAt: null, invalidatedAt: null }),
+  };
 }
 
 type Labelled = { table: SQLiteTable & { id: SQLiteColumn }; label: SQLiteColumn };

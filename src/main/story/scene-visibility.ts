@@ -8,6 +8,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
+import { follow } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-reading';
 import type { NovelSearchIndexService } from './search/novel-index';
@@ -20,7 +21,7 @@ export class SceneVisibility {
   private readonly readTexts;
 
   constructor(
-    db: Database,
+    private readonly db: Database,
     private readonly desk: { mentions: LoreMentionService; searchIndex: NovelSearchIndexService },
   ) {
     this.readTexts = sceneTextReader(db);
@@ -63,7 +64,7 @@ export class SceneVisibility {
     for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
       connection.update(links).set({ state: 'active' }).where(inArray(links.sceneId, sceneIds)).run();
     }
-    for (const sceneId of sceneIds) this.followTexts(connection, sceneId);
+    for (const id of sceneIds) follow(`scene ${id}`, () => this.followTexts(this.db, id));
   }
 
   /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */

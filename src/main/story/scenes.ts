@@ -18,7 +18,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { writeInSlices } from '../turns';
+import { follow, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
 import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel, wishedOrders } from './positions';
 import { SceneVisibility } from './scene-visibility';
@@ -212,7 +212,7 @@ export class ScenesModel {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
-      this.followTexts(tx, id, content);
+      follow(`scene ${id}`, (isLater) => this.followTexts(id, isLater ? undefined : content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.desk.textKeeper.follow(id, text, options);
       const stored = text ? text.content : this.find(tx, id)?.content;
@@ -221,9 +221,9 @@ export class ScenesModel {
   }
 
   /** What is found in a text can be found again at the next save. It never keeps the text from being stored. */
-  private followTexts(tx: Connection, id: string, content: unknown): void {
+  private followTexts(id: string, content: unknown): void {
     try {
-      tx.transaction((part) => this.visibility.followTexts(part, id, content));
+      this.db.transaction((part) => this.visibility.followTexts(part, id, content));
     } catch (error) {
       log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
     }
@@ -280,9 +280,9 @@ export class ScenesModel {
   }
 
   restore(id: string, _options: MutationOptions = {}): Scene {
-    const scene = this.find(this.db, id);
+    const scene = this.saving.read.get({ id });
     if (!scene) throw new GoneError('Scene to restore not found');
-    if (scene.state !== 'deleted') return Scene.parse(scene);
+    if (scene.state !== 'deleted') return Scene.parse(this.find(this.db, id));
     const chapterId = placeForScene(this.db, scene.chapterId);
     if (!chapterId) {
       log.error(`Cannot restore scene ${id}: chapter ${scene.chapterId} not found.`);

@@ -31,6 +31,8 @@ export class SceneTextKeeper {
     { content, basedOn, stepped }: TextChange,
     options: MutationOptions,
   ): boolean {
+    // What stands there when a step begins is in a version by then.
+    if (options.source === 'undo' || options.source === 'redo') return false;
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);

@@ -7,6 +7,7 @@ import type {
 } from '#shared/records/undo';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
+import { writeTogether } from '../turns';
 import { buildUndoSteps, type UndoableServices, type UndoStep } from './undo-steps';
 
 type Direction = 'undo' | 'redo';
@@ -88,7 +89,7 @@ export class UndoHistoryService {
   }
 
   private async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
-    const toFollow = this.db.transaction(() =>
+    await writeTogether(this.db, () =>
       entries.map((entry) => {
         const written = this.apply(direction, entry);
         if (direction === 'undo') this.undoLog.markUndone(entry.id);
@@ -96,7 +97,6 @@ export class UndoHistoryService {
         return written;
       }),
     );
-    await Promise.all(toFollow);
   }
 
   private apply(direction: Direction, entry: UndoHistoryEntry): unknown {

@@ -10,7 +10,7 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
-import { writeInSlices } from '../../turns';
+import { follow, writeInSlices } from '../../turns';
 import { type EntityDocument, readDocuments } from './entity-documents';
 import { SearchIndexState } from './index-state';
 
@@ -96,7 +96,10 @@ export class EntitySearchIndexService {
   private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {
     const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
-    for (const portion of portions(ids)) this.syncPortion(connection, kind, portion, now);
+    for (const portion of portions(ids))
+      follow(`${kind} ${portion}`, (isLater) =>
+        this.syncPortion(isLater ? this.db : connection, kind, portion, now),
+      );
   }
 
   /** Writes what differs: an unchanged record writes nothing, and a document keeps its id while its key exists. */
