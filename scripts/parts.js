@@ -49,8 +49,18 @@ export const page = {
   },
 };
 
+/** Every window waits for the bridge. */
+const withoutPackages = {
+  name: 'without-packages',
+  enforce: 'pre',
+  resolveId(id) {
+    if (/^@?[a-z]/.test(id)) this.error(`The bridge must not load the package '${id}'.`);
+  },
+};
+
 export const bridge = {
   ...common,
+  plugins: [withoutPackages],
   root: inProgram('src/bridge'),
   build: {
     outDir: inProgram('dist'),

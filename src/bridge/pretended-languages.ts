@@ -1,10 +1,10 @@
 import type { PageArea } from '#shared/channels/define';
 import type { Bridge } from '#shared/channels/index';
-import {
-  idleInstallStatus,
-  type LanguageAssetInfo,
-  type LanguageAssetInstallPlan,
-  type LanguageAssetInstallStatus,
+import { idleInstallStatus } from '#shared/records/idle-install-status';
+import type {
+  LanguageAssetInfo,
+  LanguageAssetInstallPlan,
+  LanguageAssetInstallStatus,
 } from '#shared/records/textcheck';
 
 /** What a scripted run wants to find of a language's data. */

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 import { rm, statfs } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { getLanguageAssetDefinitions } from '#ruleproof';
-import {
-  idleInstallStatus,
-  type LanguageAssetInfo,
-  type LanguageAssetInstallPlan,
-  type LanguageAssetInstallStatus,
-  type LanguageAssetLanguage,
+import { idleInstallStatus } from '#shared/records/idle-install-status';
+import type {
+  LanguageAssetInfo,
+  LanguageAssetInstallPlan,
+  LanguageAssetInstallStatus,
+  LanguageAssetLanguage,
 } from '#shared/records/textcheck';
 import { logger } from '../storage/logging';
 import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { writeNgramDataset } from '#ruleproof';
-import { idleInstallStatus } from '#shared/records/textcheck';
+import { idleInstallStatus } from '#shared/records/idle-install-status';
 import { LanguageAssetService } from './language-assets';
 import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';
 import { LanguageAssetError } from './language-errors';

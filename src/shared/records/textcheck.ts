@@ -250,12 +250,3 @@ export interface LanguageAssetInstallStatus {
   errorCode: LanguageAssetErrorCode | null;
   error: string | null;
 }
-
-export const idleInstallStatus: LanguageAssetInstallStatus = {
-  language: null,
-  phase: 'idle',
-  progress: null,
-  currentFile: null,
-  errorCode: null,
-  error: null,
-};

@@ -4,6 +4,17 @@ import { type ComponentType, useEffect, useState } from 'react';
 
 const loads: (() => Promise<unknown>)[] = [];
 
+let firstPicture: Promise<void> | undefined;
+
+/** What is fetched beside the first screen would hold its picture up. A window out of sight draws none. */
+function untilFirstPicture(): Promise<void> {
+  firstPicture ??= new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    setTimeout(resolve, 200);
+  });
+  return firstPicture;
+}
+
 /** `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. */
 export function part<Name extends string, Props extends object>(
   load: () => Promise<{ [name in Name]: ComponentType<Props> }>,
@@ -24,7 +35,7 @@ export function part<Name extends string, Props extends object>(
         setShown(() => {
           throw error;
         });
-      fetchPart().then(show, fail);
+      untilFirstPicture().then(fetchPart).then(show, fail);
     }, [Shown]);
     return Shown && <Shown {...props} />;
   };

@@ -1,10 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
-import {
-  idleInstallStatus,
-  type LanguageAssetInstallStatus,
-  type LanguageAssetLanguage,
-} from '#shared/records/textcheck';
+import { idleInstallStatus } from '#shared/records/idle-install-status';
+import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { Signal } from '#shared/signal';
 import { bridge } from '../../shell/bridge';
 import { queryClient } from '../../shell/PageGround';
