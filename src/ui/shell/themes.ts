@@ -203,6 +203,13 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
       dark: neutralColors[900],
       contrastText: '#ffffff',
     },
+    // White letters on orange are hard to read.
+    warning: {
+      light: warningScale[500],
+      main: '#ed6c02',
+      dark: warningScale[900],
+      contrastText: neutralColors[900],
+    },
     text: { disabled: neutralColors[700] },
     custom: {
       beatBlockBackground: {
