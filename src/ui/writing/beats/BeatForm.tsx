@@ -99,7 +99,12 @@ function NoProviders() {
       severity="info"
       data-testid="ai-provider-guidance"
       action={
-        <Button color="inherit" size="small" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
+        <Button
+          color="inherit"
+          size="small"
+          onClick={() => announce('tamberlyn:open-llm-providers-dialog')}
+          sx={{ whiteSpace: 'nowrap' }}
+        >
           {translate('prompts.selector.manageProviders')}
         </Button>
       }
