@@ -87,6 +87,17 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // The buttons end where the text above them ends.
     MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
+    // Its left edge, so that it has one in every row when its buttons wrap.
+    MuiToggleButtonGroup: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({ borderLeft: `1px solid ${theme.palette.divider}` }),
+        firstButton: { borderLeft: 0 },
+      },
+    },
+    // What a stranger's text or a service says may be long, and the page below is still to be reached.
+    MuiSnackbarContent: {
+      styleOverrides: { message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' } },
+    },
     RaNotification: {
       styleOverrides: {
         root: ({ theme }: { theme: Theme }) => ({
