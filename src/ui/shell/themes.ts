@@ -201,8 +201,19 @@ const inputLabel = (color: string) => ({
   styleOverrides: { root: { textTransform: 'uppercase', fontWeight: 600, fontSize: '1rem', color } },
 });
 
+/** All stand on amber, where the blue of a hint would look like a mistake. */
 const alert = (color: string, opacity: number) => ({
-  styleOverrides: { root: { backgroundColor: alpha(color, opacity) } },
+  styleOverrides: {
+    root: ({ theme: { palette } }: { theme: Theme }) => ({
+      backgroundColor: alpha(color, opacity),
+      color: palette.text.primary,
+      '&.MuiAlert-colorInfo .MuiAlert-icon': { color: 'inherit' },
+    }),
+    action: {
+      '&:has(.MuiButton-root)': { alignItems: 'center', paddingTop: 0 },
+      '& .MuiButton-root': { whiteSpace: 'nowrap' },
+    },
+  },
 });
 
 export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
