@@ -31,7 +31,12 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     return messages.slice(0, messages.indexOf(message));
   };
   const hold = (message: ChatMessage | undefined) =>
-    talk.current.place.current?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
+    talk.current.place.current?.hold({
+      at: message ? [messageSelector(message.id)] : [],
+      isRevealed: true,
+      // The button that was pressed goes with its message.
+      focus: '[data-chat-message-id][tabindex="0"]',
+    });
 
   async function regenerate(answer: ChatMessage) {
     const { attempt, say } = talk.current;
