@@ -38,7 +38,16 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
       focus: '[data-chat-message-id][tabindex="0"]',
     });
 
+  let isAskedAnew = false;
   async function regenerate(answer: ChatMessage) {
+    // A second click comes before the first has changed anything.
+    if (isAskedAnew) return;
+    isAskedAnew = true;
+    await askAnew(answer);
+    isAskedAnew = false;
+  }
+
+  async function askAnew(answer: ChatMessage) {
     const { attempt, say } = talk.current;
     const { conversationId } = answer;
     hold(before(answer).findLast(({ role }) => role === 'user'));
