@@ -198,7 +198,15 @@ const barsAndTabs = {
 const outlineGap = { '& legend': { textTransform: 'uppercase', fontWeight: 600 } };
 
 const inputLabel = (color: string) => ({
-  styleOverrides: { root: { textTransform: 'uppercase', fontWeight: 600, fontSize: '1rem', color } },
+  styleOverrides: {
+    root: {
+      textTransform: 'uppercase',
+      fontWeight: 600,
+      fontSize: '1rem',
+      color,
+      '&.Mui-focused:not(.Mui-error)': { color },
+    },
+  },
 });
 
 /** All stand on amber, where the blue of a hint would look like a mistake. */
@@ -285,7 +293,7 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
 });
 
 /** On a dark page the primary colour carries text; what is itself drawn in it takes a lighter step to be seen. */
-const drawnInPrimary = { '&.MuiButton-colorPrimary': { color: darkScale[300] } };
+const drawnInPrimary = { '&.MuiButton-colorPrimary:not(.Mui-disabled)': { color: darkScale[300] } };
 const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
@@ -345,6 +353,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
           color: darkScale[300],
           borderColor: darkScale[700],
           '&:hover': { backgroundColor: darkScale[700], borderColor: darkScale[700] },
+          '&:hover, &:hover .MuiTypography-root': { color: darkScale[50] },
         },
         text: {
           ...drawnInPrimary,
