@@ -261,6 +261,24 @@ test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
   },
 );
 
+test('who turns round on the way to the manuscript gets where they want', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'The Weir' });
+  await go('/novels');
+  await page.evaluate(async (novel) => {
+    const follow = (address: string) => {
+      const link = Object.assign(document.createElement('a'), { href: `#${address}` });
+      document.body.append(link);
+      link.click();
+      link.remove();
+    };
+    follow(`${novel}/manuscript`);
+    while (!location.hash.includes('/manuscript')) await new Promise(requestAnimationFrame);
+    follow(`${novel}/settings/labels`);
+  }, `/novels/${id}`);
+  await page.waitForFunction(() => location.hash.endsWith('/settings/labels'));
+  await see('Add Label');
+});
+
 test('a language that is added is offered for a new novel', async () => {
   await go('/novels/create');
   await page.locator('[aria-label="Manage languages"]').click();

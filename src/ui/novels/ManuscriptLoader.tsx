@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { useGetOne } from 'react-admin';
 import { useNavigate, useParams } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { useIsStayingHere } from '../shell/UnsavedChangesGuard';
 import { CenteredNotice, LoadFailure, NovelNotFound } from './Notices';
 import { resolveNovelOpenPath } from './open-path';
 
@@ -11,16 +12,17 @@ export function ManuscriptLoader() {
   const { novelId } = useParams();
   const { data: novel, isPending, error } = useGetOne<Novel>('novels', { id: novelId! });
   const navigate = useNavigate();
+  const isStayingHere = useIsStayingHere();
   useEffect(() => {
     if (!novel) return;
     let isWanted = true;
     resolveNovelOpenPath({ novelId: novel.id, fallbackViewPosition: novel.viewPosition }).then((path) => {
-      if (isWanted) navigate(path, { replace: true });
+      if (isWanted && isStayingHere()) navigate(path, { replace: true });
     });
     return () => {
       isWanted = false;
     };
-  }, [novel, navigate]);
+  }, [novel, navigate, isStayingHere]);
   if (error) return <LoadFailure text="novels.manuscript.novelLoader.failedToLoadNovel" error={error} />;
   if (!novel && !isPending) return <NovelNotFound />;
   return (

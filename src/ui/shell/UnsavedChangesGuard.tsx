@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
-import { useBlocker, useNavigate } from 'react-router';
+import { createPath, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -42,12 +42,19 @@ function useSaveBeforeLeaving() {
   }, [ensureSaved, notify]);
 }
 
+/** Where the writer wants to go. They may change their mind before a component hears of it. */
+let lastWish: string | undefined;
+
+/** For a page that changes its own address after a while: false when the writer is on the way elsewhere. */
+export function useIsStayingHere(): () => boolean {
+  const here = createPath(useLocation());
+  return useCallback(() => !lastWish || lastWish === here, [here]);
+}
+
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
-  /** Where the writer wants to go. They may change their mind before this component hears of it. */
-  const lastWish = useRef<string>(undefined);
   const blocker = useBlocker(({ currentLocation, nextLocation }) => {
-    lastWish.current = nextLocation.key;
+    lastWish = createPath(nextLocation);
     return (['pathname', 'search', 'hash'] as const).some(
       (part) => currentLocation[part] !== nextLocation[part],
     );
@@ -56,9 +63,12 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
     if (blocker.state !== 'blocked') return;
     let isAsked = true;
     mayLeave().then((mayGo) => {
-      if (!isAsked || blocker.location.key !== lastWish.current) return;
+      if (!isAsked || createPath(blocker.location) !== lastWish) return;
       if (mayGo) blocker.proceed();
-      else blocker.reset();
+      else {
+        lastWish = undefined;
+        blocker.reset();
+      }
     });
     return () => {
       isAsked = false;
