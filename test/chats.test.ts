@@ -209,6 +209,26 @@ test('a message that is being changed waits for the writer, who is asked before 
   expect((await stored()).at(-1)!.content).toBe('The second answer. Or was it?');
 });
 
+test('nothing is marked in a message that cannot be changed while a reply comes', async () => {
+  await beginWith('Nothing.');
+  const marks = () => page.$$eval('aside .spellcheck-misspelled', (all) => all.length);
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('Teh bell?');
+  await eventually(async () => expect(await marks()).toBe(1));
+  models.setting.pace = 20;
+  models.setting.play = () => ({ text: ANSWER });
+  await press('Regenerate response');
+  await page.waitForSelector('aside [role=textbox][aria-disabled=true]');
+  await eventually(async () => expect(await marks()).toBe(0));
+  await pressText('Stop');
+  await eventually(async () => expect(await marks()).toBe(1));
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+});
+
 test('a reply that fails says why, and comes when it is asked for again', async () => {
   await beginWith('Nothing.');
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
@@ -250,11 +270,6 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
   window.setDefaultTimeout(patience);
   await window.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
   expect(await page.$eval('aside', ({ textContent }) => textContent?.includes('Tell me all.'))).toBe(false);
-  await isOver(window);
-  await window.setViewport({ width: 420, height: 500 });
-  await eventually(async () =>
-    expect(await window.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(420),
-  );
 
   await press('Merge chat back to the main window', window);
   await eventually(async () => expect(await running.windows()).toHaveLength(1));

@@ -79,7 +79,53 @@ test('what the data finds is marked when the switch has turned on, and gone when
   await eventually(async () => expect(await marked()).not.toContain('plain'));
 });
 
+test('by keyboard alone the writer thinks twice, and what needs the data waits for it', async () => {
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  const needingData = () =>
+    page.$$eval('[role=combobox][aria-disabled=true]', (choices) =>
+      choices.map(({ textContent }) => textContent),
+    );
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const askForUkrainian = async () => {
+    await page.keyboard.press('ArrowDown');
+    await page.waitForSelector('[role=option]:focus');
+    await page.keyboard.press('End');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('[role=dialog]:focus ::-p-text(Download Ukrainian language data?)');
+  };
+  feed.halted.add('uk/uk.dic.zip');
+  const language = await page.waitForSelector('[role=combobox]::-p-text(English (United States))');
+  await language!.focus();
+  await askForUkrainian();
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await focused()).toBe('English (United States)'));
+  await askForUkrainian();
+  await press('Download language data');
+  await see('Downloading uk.dic.zip');
+  expect(await needingData()).toEqual(['English (United States)', '2019 standard']);
+  await press('Cancel');
+  await eventually(async () => expect(await needingData()).toEqual([]));
+  expect((await settings()).locales).toEqual(['en-US']);
+  feed.halted.clear();
+});
+
+test('a switch that is pressed twice in a hurry is where it was', async () => {
+  const isOn = async () => (await settings()).plainEnglishReplaceRuleEnabled;
+  const before = await isOn();
+  const label = await page.waitForSelector('label::-p-text(Plain English suggestions)');
+  await label!.evaluate(async (element) => {
+    const input = element.closest('label')!.querySelector('input')!;
+    const isChecked = input.checked;
+    input.click();
+    while (input.checked === isChecked) await new Promise(requestAnimationFrame);
+    input.click();
+  });
+  await program.go('/novels');
+  expect(await isOn()).toBe(before);
+});
+
 test('a novel becomes Ukrainian when there is something to check it with', async () => {
+  await program.go(`/novels/${novelId}/manuscript`);
   await page.locator('[data-testid=spellcheck-quick-access]').click();
   await page.locator('#context-bar-spellcheck-locales').click();
   await page.locator('[role=option]::-p-text(Ukrainian)').click();
@@ -93,8 +139,12 @@ test('a writer whose data has gone is led to where it can be had again, once', a
     novelId,
     spellcheckSettings: { ...(await settings()), locales: ['en-US'], englishNgramRulesEnabled: true },
   });
+  await call('loreEntries.create', { novelId, name: 'The keeper', type: 'character' });
   await program.go('/novels');
-  await program.go(`/novels/${novelId}/manuscript`);
+  // Another page reads the settings anew.
+  await see('Create Novel');
+  await program.go(`/novels/${novelId}/lore`);
+  await page.locator('::-p-text(The keeper)').click();
   await page.waitForFunction(() => location.hash.includes('/settings/spellcheck'));
   await see('The n-gram dataset for English is not installed.');
   await program.go(`/novels/${novelId}/manuscript`);

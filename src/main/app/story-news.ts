@@ -59,9 +59,6 @@ export class StoryNews {
         case 'note':
           broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...news });
           break;
-        case 'prompt':
-          broadcast(channels.prompts.onChange, { entity: record, ...news });
-          break;
         case 'novel':
         case 'act':
         case 'chapter':

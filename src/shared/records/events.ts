@@ -19,12 +19,6 @@ export interface NoteChangedEvent {
   ids: string[];
 }
 
-export interface PromptChangedEvent {
-  entity: 'prompt';
-  action: ChangeAction;
-  ids: string[];
-}
-
 export interface NovelStructureChangedEvent {
   novelId: string;
   entity: 'novel' | 'act' | 'chapter' | 'scene';

@@ -6,8 +6,7 @@ import type { RewriteTarget } from '../shell/window-events';
 /** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
 
 export interface SelectionToolProps {
-  /** Null where the writer is in none of the texts that share a toolbar. */
-  editor: Editor | null;
+  editor: Editor;
   /** What the text belongs to. */
   target: RewriteTarget | undefined;
 }

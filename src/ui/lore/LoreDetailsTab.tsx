@@ -43,14 +43,12 @@ function SharedToolbar({ toolbar: { active, hide } }: { toolbar: ReturnType<type
         borderRadius: 1,
         boxShadow: 3,
         '& [role=toolbar]': { borderBottom: 0 },
-        // A line of its own, always there: the texts below shall not move under the mouse that enters them.
-        '& [role=toolbar] > .MuiTypography-root': { flexBasis: '100%', maxWidth: 'none' },
       }}
     >
       <SteadyEditorToolbar
         sticky={false}
         editor={active?.editor ?? null}
-        label={active?.label ?? translate('lore.sharedToolbar.noActiveField')}
+        label={active?.label}
         toolbarSlot={
           <>
             <FieldTools editor={active?.editor ?? null} target={active?.target} />

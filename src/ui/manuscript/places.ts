@@ -22,7 +22,6 @@ export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   part(() => import('../floaters/FloaterOverlaySync'), 'FloaterOverlaySync'),
   RunNews,
   part(() => import('../writing/summary/AutoSceneSummary'), 'AutoSceneSummary'),
-  part(() => import('../textcheck/language-data/NgramWarning'), 'NgramWarning'),
   part(() => import('../writing/dialogue/DialogueLineController'), 'DialogueLineController'),
 ];
 

@@ -151,10 +151,11 @@ export const novelInnerProviders: ComponentType<{ children: ReactNode }>[] = [
   part(() => import('../manuscript/FormatSettingsProvider'), 'FormatSettingsProvider'),
 ];
 
-/** Floating over the screens of an open novel. */
+/** Beside the screens of an open novel: dialogs and notices. */
 export const novelDialogs: ComponentType[] = [
   part(() => import('../lore/LoreEntryDialog'), 'LoreEntryDialog'),
   part(() => import('../notes/NoteDialog'), 'NoteDialog'),
+  part(() => import('../textcheck/language-data/NgramWarning'), 'NgramWarning'),
 ];
 
 export interface SidebarPanels {

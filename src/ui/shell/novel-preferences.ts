@@ -13,7 +13,27 @@ async function read(novelId: string): Promise<NovelPreferences | null> {
   return (await bridge.novelPreferences.get(novelId)).data;
 }
 
+interface Waiting {
+  novelId: string;
+  change: Change;
+}
+
+/** On their way to the program. What a writer has chosen is shown at once. */
+const unsaved = new Set<Waiting>();
+
+const changesOf = (change: Change, current: NovelPreferences | null) =>
+  change instanceof Function ? change(current) : change;
+
+const asChosen = (current: NovelPreferences | null, { novelId, change }: Waiting) =>
+  ({ rememberViewPosition: true, ...current, ...changesOf(change, current), novelId }) as NovelPreferences;
+
+const withUnsaved = (novelId: string, stored: NovelPreferences | null) =>
+  [...unsaved].filter((waiting) => waiting.novelId === novelId).reduce(asChosen, stored);
+
 let lastSave: Promise<unknown> = Promise.resolve();
+
+/** Ends when nothing is on its way any more. */
+export const preferencesSaved = () => lastSave;
 
 /**
  * Reads the newest preferences, lets `change` build on them, and saves. One save follows the other, so that two
@@ -24,11 +44,20 @@ export function saveNovelPreferences(
   novelId: string,
   change: Change,
 ): Promise<NovelPreferences> {
+  const waiting = { novelId, change };
+  const shown = client.getQueryData<NovelPreferences | null>(queryKey(novelId));
+  unsaved.add(waiting);
+  if (shown !== undefined) client.setQueryData(queryKey(novelId), asChosen(shown, waiting));
   const save = lastSave.then(async () => {
-    const changes = change instanceof Function ? change(await read(novelId)) : change;
-    const { data } = await bridge.novelPreferences.save({ ...changes, novelId });
-    client.setQueryData(queryKey(novelId), data);
-    return data;
+    try {
+      const changes = change instanceof Function ? change(await read(novelId)) : change;
+      const { data } = await bridge.novelPreferences.save({ ...changes, novelId });
+      unsaved.delete(waiting);
+      client.setQueryData(queryKey(novelId), withUnsaved(novelId, data));
+      return data;
+    } finally {
+      unsaved.delete(waiting);
+    }
   });
   lastSave = save.catch(() => undefined);
   return save;
@@ -44,7 +73,7 @@ export function useNovelPreferences(novelId: string | null | undefined) {
   const client = useQueryClient();
   const query = useQuery({
     queryKey: queryKey(novelId),
-    queryFn: () => read(novelId!),
+    queryFn: async () => withUnsaved(novelId!, await read(novelId!)),
     enabled: Boolean(novelId),
   });
   const save = useCallback(

@@ -1,6 +1,6 @@
 import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
 import { GrammarCheck } from '../editor/grammar-marks';
@@ -12,7 +12,7 @@ import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor
 import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
 import { useNovelPreferences } from '../shell/novel-preferences';
-import { type CheckedThing, useTextChecker } from './text-checker';
+import { type CheckedThing, takeMarksAway, useTextChecker } from './text-checker';
 
 export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {
   value: string;
@@ -95,7 +95,10 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
     });
     editor.setEditable(!disabled, false);
   }, [editor, label, disabled, undoScope]);
-  useTextChecker(editor, { novelId, surface, targetRef, isPlain: true });
+  useTextChecker(disabled ? null : editor, { novelId, surface, targetRef, isPlain: true });
+  useEffect(() => {
+    if (disabled) takeMarksAway(editor);
+  }, [editor, disabled]);
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;
     editor.commands.setContent(toDocument(value), { emitUpdate: false });

@@ -118,6 +118,8 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
             label={text('spellcheckLocalesLabel')}
             value={locale.value}
             onChange={({ target }) => locale.choose(target.value)}
+            // It keeps the focus while it is disabled.
+            inputProps={{ tabIndex: 0 }}
           >
             {locale.options.map(({ id, name }) => (
               <MenuItem key={id} value={id}>

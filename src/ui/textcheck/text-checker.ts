@@ -1,12 +1,14 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { Mapping } from '@tiptap/pm/transform';
-import { useEffect, useRef } from 'react';
+import type { EditorView } from '@tiptap/pm/view';
+import { useEffect, useRef, useSyncExternalStore } from 'react';
 import type {
   GrammarFinding,
   SceneTextCheckResult,
   TextCheckSurface,
   TextCheckTarget,
 } from '#shared/records/textcheck';
+import { Signal } from '#shared/signal';
 import { withoutIgnored } from '#shared/textcheck/anchors';
 import { readFormattedText, readLines } from '../editor/checked-text';
 import {
@@ -36,6 +38,13 @@ type Found = Pick<SceneTextCheckResult, 'words' | 'grammarFindings'>;
 
 /** All texts on the page that are checked. */
 export const textCheckers = new Set<TextChecker>();
+const textsChanged = new Signal();
+
+/** Whether a text of this novel is on the page. */
+export const useHasCheckedText = (novelId: string) =>
+  useSyncExternalStore(textsChanged.subscribe, () =>
+    [...textCheckers].some(({ thing }) => thing.novelId === novelId),
+  );
 
 /** Has a text checked whenever its writer pauses, and marks what was found where it stands by then. */
 export class TextChecker {
@@ -56,6 +65,7 @@ export class TextChecker {
   ) {
     editor.on('transaction', this.onTransaction);
     textCheckers.add(this);
+    textsChanged.emit();
   }
 
   dispose() {
@@ -63,6 +73,7 @@ export class TextChecker {
     clearTimeout(this.timer);
     this.answers += 1;
     textCheckers.delete(this);
+    textsChanged.emit();
   }
 
   /** Checks the text after the next pause, whatever is known of it. */
@@ -169,11 +180,18 @@ export class TextChecker {
       findings,
       this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
     );
-    const { tr } = view.state;
-    tr.setMeta(spellcheckKey, { source: words }).setMeta(grammarCheckKey, { source: shown });
-    view.dispatch(markPassiveUiSync(tr));
+    showMarks(view, words, shown);
   }
 }
+
+function showMarks(view: EditorView, words: MisspeltWords, findings: readonly DecoratedGrammarFinding[]) {
+  const { tr } = view.state;
+  tr.setMeta(spellcheckKey, { source: words }).setMeta(grammarCheckKey, { source: findings });
+  view.dispatch(markPassiveUiSync(tr));
+}
+
+/** For a text that nobody can mend now. */
+export const takeMarksAway = ({ view }: Editor) => showMarks(view, {}, []);
 
 /** Has a text that is on the page checked from now on. */
 export function useTextChecker(

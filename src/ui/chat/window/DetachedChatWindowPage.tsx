@@ -2,12 +2,7 @@ import { Box, GlobalStyles, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
 import { Waiting } from '../../shell/lists/Waiting';
-import {
-  LoreChangeRefresher,
-  NoteChangeRefresher,
-  NovelStructureRefresher,
-  PromptChangeRefresher,
-} from '../../shell/refreshers';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../shell/refreshers';
 import { ConversationSelect } from '../panel/ConversationSelect';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatSearchBar } from '../search/ChatSearchBar';
@@ -22,7 +17,6 @@ export const DetachedChatWindowPage = () => (
     <LoreChangeRefresher />
     <NoteChangeRefresher />
     <NovelStructureRefresher />
-    <PromptChangeRefresher />
     <GlobalStyles styles={{ html: { overflow: 'hidden', scrollbarGutter: 'auto' } }} />
     <Box
       component="main"

@@ -21,7 +21,7 @@ export function PromptPreviewMessage({ message: { role, content } }: { message: 
           {caption}
         </Typography>
         <Typography variant="caption" color="text.secondary" sx={{ flexGrow: 1 }}>
-          {translate('editor.bubbleMenu.wordCount', { smart_count: countWords(content, 'en') })}
+          {`${countWords(content, 'en')} ${translate('prompts.preview.words')}`}
         </Typography>
         <Button size="small" startIcon={<ContentCopy />} onClick={copy}>
           {translate('prompts.preview.copy', { context: 'action_command' })}

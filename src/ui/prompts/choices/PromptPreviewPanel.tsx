@@ -21,9 +21,6 @@ export interface PreviewRequest {
 /** So begins what is told of a component that a prompt includes and that cannot be had. */
 const aboutComponent = 'Prompt component';
 
-/** Stands above a message that could not be rendered. */
-const whyNotRendered = /^--- TAMBERPROMPT RENDER ERROR: .+ ---$/gm;
-
 /** What the model would read, word for word. */
 export function PromptPreviewPanel(request: PreviewRequest) {
   const { sceneId, beatNodeId, promptId, inputValues, model } = request;
@@ -74,7 +71,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
           <AlertTitle>{translate('prompts.preview.validationWarnings')}</AlertTitle>
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
             {warnings.map((warning) => (
-              <li key={warning}>{inWritersLanguage(warning)}</li>
+              <li key={warning}>{warning}</li>
             ))}
           </Box>
         </Alert>
@@ -85,11 +82,8 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
           {missingComponents.map((name) => `"${name}"`).join(', ')}
         </Alert>
       )}
-      {messages.map(({ role, content }, index) => (
-        <PromptPreviewMessage
-          key={index}
-          message={{ role, content: content.replace(whyNotRendered, (reason) => inWritersLanguage(reason)) }}
-        />
+      {messages.map((message, index) => (
+        <PromptPreviewMessage key={index} message={message} />
       ))}
     </Stack>
   );

@@ -1,7 +1,6 @@
 import type { MouseEvent } from 'react';
 
-const isField = (element: Element | null) =>
-  element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'));
+const fields = 'input, textarea, [contenteditable]';
 
 /**
  * For a bar's presses of the mouse: who clicks a button there goes on writing where they were. What the bar has
@@ -9,6 +8,6 @@ const isField = (element: Element | null) =>
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
-  const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
-  if (isOnBar && isField(document.activeElement)) event.preventDefault();
+  const isOnBar = target instanceof Element && currentTarget.contains(target) && !target.closest(fields);
+  if (isOnBar && document.activeElement?.matches(fields)) event.preventDefault();
 }

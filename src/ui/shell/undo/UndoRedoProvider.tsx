@@ -77,14 +77,9 @@ function useShortcuts(undoRedo: UndoRedo) {
       if (direction === 'undo') undoRedo.handleUndoRequest({ preferLocal });
       else undoRedo.handleRedoRequest({ preferLocal });
     };
-    const onMouseDown = ({ target }: MouseEvent) => undoRedo.leaveMenuFor(target);
     // Before the editors see the key, which then leave it alone.
     window.addEventListener('keydown', onKeyDown, true);
-    window.addEventListener('mousedown', onMouseDown, true);
-    return () => {
-      window.removeEventListener('keydown', onKeyDown, true);
-      window.removeEventListener('mousedown', onMouseDown, true);
-    };
+    return () => window.removeEventListener('keydown', onKeyDown, true);
   }, [undoRedo]);
 }
 
@@ -117,7 +112,6 @@ function useHistories(undoRedo: UndoRedo) {
       canRedo: redoEntries.length > 0 || state.editorCanRedo,
       undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
       redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
-      isMenuOpenedByKey: menu?.isOpenedByKey ?? false,
       openUndoMenu: undoRedo.openUndoMenu,
       openRedoMenu: undoRedo.openRedoMenu,
       closeMenu: undoRedo.closeMenu,

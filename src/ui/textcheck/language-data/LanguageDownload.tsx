@@ -24,7 +24,8 @@ export function useLanguageDownload() {
   const translate = useTranslate();
   const notify = useNotify();
   const { status, isInstalling } = useLanguageAssets();
-  const [preparing, setPreparing] = useState<LanguageAssetLanguage | null>(null);
+  /** Looked for, or fetched on the writer's word. */
+  const [wanted, setWanted] = useState<LanguageAssetLanguage | null>(null);
   const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
   const isHere = useIsHere();
   const fail = (error: unknown) =>
@@ -32,9 +33,20 @@ export function useLanguageDownload() {
       type: 'warning',
     });
 
+  const asker = useRef<Element | null>(null);
+  const isAtWork = wanted !== null || asked !== null;
+  useEffect(() => {
+    if (isAtWork) return;
+    // It was disabled meanwhile and has lost the focus.
+    const isLost = document.activeElement === document.body;
+    if (isLost && asker.current instanceof HTMLElement) asker.current.focus({ preventScroll: true });
+    asker.current = null;
+  }, [isAtWork]);
+
   const ask = async (wish: Wish) => {
     const { language } = wish;
-    setPreparing(language);
+    asker.current = document.activeElement;
+    setWanted(language);
     try {
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
       if (plan.requiresDownload) setAsked({ wish, plan });
@@ -42,16 +54,19 @@ export function useLanguageDownload() {
     } catch (error) {
       fail(error);
     } finally {
-      setPreparing(null);
+      setWanted(null);
     }
   };
   const install = async ({ language, onReady }: Wish) => {
     setAsked(null);
+    setWanted(language);
     try {
       await bridge.textCheck.installLanguageAssets({ language });
       if (isHere.current) onReady(false);
     } catch (error) {
       if (!isFailureShown()) fail(error);
+    } finally {
+      setWanted(null);
     }
   };
 
@@ -76,8 +91,8 @@ export function useLanguageDownload() {
     </Dialog>
   );
   const isBusyWith = (language: LanguageAssetLanguage) =>
-    preparing === language || (isInstalling && status.language === language);
-  return { ask, isBusyWith, isPreparing: preparing !== null, dialog: dialog as ReactNode };
+    wanted === language || (isInstalling && status.language === language);
+  return { ask, isBusyWith, isAtWork, dialog: dialog as ReactNode };
 }
 
 function useIsHere() {

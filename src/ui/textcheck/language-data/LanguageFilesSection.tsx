@@ -38,7 +38,7 @@ export function LanguageFilesSection() {
   const { isBusy } = useLanguageAssets();
   const download = useLanguageDownload();
   const [isRemoving, setRemoving] = useState(false);
-  const cards = { download, isHeld: isBusy || download.isPreparing || isRemoving, setRemoving };
+  const cards = { download, isHeld: isBusy || download.isAtWork || isRemoving, setRemoving };
   useEffect(() => {
     if (!isSought) return;
     place.current?.scrollIntoView({ behavior: 'smooth' });

@@ -3,19 +3,23 @@ import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isEnglishLocale } from '#shared/textcheck/locales';
 import { spellcheckSettingsPath } from '../../novels/spellcheck-settings';
+import { useOpenNovelId } from '../../shell/refreshers';
 import { useCheckSettings } from '../check-settings';
+import { useHasCheckedText } from '../text-checker';
 import { useNgramMessage, useNgramStatus } from './ngram-status';
 
 /** What the writer has heard of in this window. */
 const told = new Set<string>();
 
 /** Leads a writer whose novel is checked with missing data to where that can be mended, once for each fault. */
-export function NgramWarning({ novelId }: { novelId: string }) {
+export function NgramWarning() {
+  const novelId = useOpenNovelId() ?? '';
+  const hasText = useHasCheckedText(novelId);
   const notify = useNotify();
   const navigate = useNavigate();
   const describe = useNgramMessage();
   const { settings } = useCheckSettings(novelId);
-  const isWanted = settings.englishNgramRulesEnabled && isEnglishLocale(settings.locales[0]);
+  const isWanted = hasText && settings.englishNgramRulesEnabled && isEnglishLocale(settings.locales[0]);
   const status = useNgramStatus(novelId, isWanted);
   useEffect(() => {
     if (!status || status.available) return;

@@ -19,7 +19,8 @@ import type { Beat } from './use-beat';
 /** What a beat will be written with, and the button that begins. */
 export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   const place = useRef<HTMLDivElement>(null);
-  const isOnScreen = useOnScreen(place);
+  const text = useBeatText(beat);
+  const context = useContextEstimate(beat, text, useOnScreen(place));
   const { inputs, entered, selector, tweaker, model } = beat;
   const translate = useTranslate();
   const fields = {
@@ -36,13 +37,13 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
         </Alert>
       )}
       <PromptInputsInline {...fields} />
-      <Warnings beat={beat} />
+      <Warnings beat={beat} text={text} />
       {!model.hasProviders && <NoProviders />}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
         <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>
           <PromptSelector {...selector} minButtonWidth={180} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
-        <Context beat={beat} isOnScreen={isOnScreen} />
+        <BeatContextBadge {...context} />
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
           <Button size="small" color="inherit" onClick={beat.clear}>
             {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
@@ -67,14 +68,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   );
 }
 
-/** By itself, so that a key in the beat draws little anew. */
-function Context({ beat, isOnScreen }: { beat: Beat; isOnScreen: boolean }) {
-  const text = useBeatText(beat);
-  return <BeatContextBadge {...useContextEstimate(beat, text, isOnScreen)} />;
-}
-
-function Warnings({ beat }: { beat: Beat }) {
-  const text = useBeatText(beat);
+function Warnings({ beat, text }: { beat: Beat; text: string }) {
   const { scene, inputs, entered } = beat;
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
@@ -105,12 +99,7 @@ function NoProviders() {
       severity="info"
       data-testid="ai-provider-guidance"
       action={
-        <Button
-          color="inherit"
-          size="small"
-          onClick={() => announce('tamberlyn:open-llm-providers-dialog')}
-          sx={{ whiteSpace: 'nowrap' }}
-        >
+        <Button color="inherit" size="small" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
           {translate('prompts.selector.manageProviders')}
         </Button>
       }

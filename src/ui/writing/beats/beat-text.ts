@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react';
 import { blockText } from '../../editor/block-actions';
 import type { Beat } from './use-beat';
 
-/** What the writer asks for in a beat, with every key: what depends on it shall not move the page a moment later. */
+const readAfter = 400;
+
+/** What the writer asks for in a beat, a moment after they have written it. */
 export function useBeatText({ editor, find }: Pick<Beat, 'editor' | 'find'>): string {
   const read = () => {
     const beat = find();
@@ -11,16 +13,15 @@ export function useBeatText({ editor, find }: Pick<Beat, 'editor' | 'find'>): st
   const [text, setText] = useState(read);
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads whatever stands there by then
   useEffect(() => {
-    let known = find();
-    const follow = () => {
-      const beat = find();
-      if (beat === known) return;
-      known = beat;
-      setText(read());
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const readSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => setText(read()), readAfter);
     };
-    editor.on('update', follow);
+    editor.on('update', readSoon);
     return () => {
-      editor.off('update', follow);
+      clearTimeout(timer);
+      editor.off('update', readSoon);
     };
   }, [editor]);
   return text;

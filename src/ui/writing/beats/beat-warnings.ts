@@ -1,7 +1,6 @@
 import { countWords } from '#shared/documents/index';
-import type { NamedEntry } from '#shared/lore-mentions';
+import { buildLoreMentionMatcher, type NamedEntry } from '#shared/lore-mentions';
 import type { PromptInput } from '#shared/records/prompts';
-import { matcherOf } from '../../editor/lore-highlight';
 import { contentItemsOf, type PromptInputValues } from '../../prompts/choices/input-values';
 
 export type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
@@ -29,8 +28,8 @@ export function warningsOf({
     .filter(({ type }) => type === 'content_selection')
     .some(({ id }) => contentItemsOf(values[id]).some(({ type }) => type === 'lore_entry'));
   const namesLore = () => {
-    const { regex } = matcherOf(loreEntries);
-    return regex !== null && text.search(regex) >= 0;
+    const { regex } = buildLoreMentionMatcher(loreEntries);
+    return regex?.test(text) ?? false;
   };
   return [
     ...(words === 0 ? ['empty' as const] : []),

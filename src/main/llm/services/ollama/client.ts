@@ -1,5 +1,4 @@
 import type { LlmMessage } from '#shared/records/generation';
-import { inTurns } from '../../../turns';
 import {
   BROKEN_OFF,
   CUT_OFF,
@@ -56,13 +55,13 @@ export class OllamaProvider implements ModelClient {
     const answer = await askOllama(access, '/api/tags', { signal });
     const { models } = (parseJson(await answer.text()) ?? {}) as { models?: { name: string }[] };
     if (!Array.isArray(models)) throw new ServiceFault('What answers there is no Ollama server.');
-    const described = await inTurns(models, async ({ name }) => {
+    const described = models.map(async ({ name }) => {
       const details = await fetchOllamaModelDetails(access, name, signal);
       const can = details?.capabilities;
       const holdsConversations = !Array.isArray(can) || can.includes('completion');
       return holdsConversations ? [describeOllamaModel(name, details)] : [];
     });
-    return described.flat();
+    return (await Promise.all(described)).flat();
   }
 }
 

@@ -23,8 +23,9 @@ import {
   UkrainianOrthographyMode,
 } from '#shared/records/textcheck';
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
+import { useIsStayingHere } from '../../../shell/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
-import { useLocaleChoice } from '../../../textcheck/locale-choice';
+import type { useLocaleChoice } from '../../../textcheck/locale-choice';
 import type { SpellcheckRuleAnchor } from '../../spellcheck-settings';
 import { Autocorrect } from './Autocorrect';
 
@@ -39,9 +40,8 @@ const useTexts = () => {
 };
 
 /** The language of the whole novel. */
-export function LocaleChoice(checks: Checks) {
+export function LocaleChoice({ value, options, choose, isBusy, dialog }: ReturnType<typeof useLocaleChoice>) {
   const text = useTexts();
-  const { value, options, choose, isBusy, dialog } = useLocaleChoice(checks);
   return (
     <>
       <TextField
@@ -52,6 +52,8 @@ export function LocaleChoice(checks: Checks) {
         value={value}
         disabled={isBusy}
         onChange={({ target }) => choose(target.value)}
+        // It keeps the focus while it is disabled.
+        slotProps={{ htmlInput: { tabIndex: 0 } }}
       >
         {options.map(({ id, name }) => (
           <MenuItem key={id} value={id}>
@@ -136,7 +138,12 @@ const correctedMarks = {
   dashPunctuationPolicy: 'dashes',
 } as const;
 
-export function PolicyChoice({ name, ...checks }: Checks & { name: keyof typeof policies }) {
+interface PolicyChoiceProps extends Checks {
+  name: keyof typeof policies;
+  disabled?: boolean;
+}
+
+export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
   const text = useTexts();
   const { settings, change } = checks;
   const marks = name in correctedMarks && correctedMarks[name as keyof typeof correctedMarks];
@@ -150,6 +157,7 @@ export function PolicyChoice({ name, ...checks }: Checks & { name: keyof typeof 
         label={text(`${name}Label`)}
         helperText={text(`${name}Help`)}
         value={settings[name]}
+        disabled={disabled}
         onChange={({ target }) => change({ [name]: target.value })}
       >
         {policies[name].map((option) => (
@@ -243,8 +251,10 @@ export function Anchor({ name, children }: { name?: SpellcheckRuleAnchor; childr
   const place = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useSearchParams();
   const isSought = name !== undefined && search.get('focusRule') === name;
+  const isStayingHere = useIsStayingHere();
   const leave = useRef(() => {});
   leave.current = () => {
+    if (!isStayingHere()) return;
     search.delete('focusRule');
     setSearch(search, { replace: true });
   };

@@ -5,6 +5,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useLink } from '../../../shell/link';
 import { TagsInput } from '../../../shell/TagsInput';
 import { useCheckSettings } from '../../../textcheck/check-settings';
+import { useLocaleChoice } from '../../../textcheck/locale-choice';
 import { SettingsCard } from '../writing/SettingsCard';
 import { LocaleChoice, PolicyChoice, Rule, SentenceLength, Switches } from './CheckFields';
 import { IgnoredOccurrences } from './IgnoredOccurrences';
@@ -32,6 +33,7 @@ function Choices({ novelId }: { novelId: string }) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
   const checks = useCheckSettings(novelId);
+  const language = useLocaleChoice(checks);
   const manageFiles = useLink('/settings?focus=language-files');
   const soughtRule = useSearchParams()[0].get('focusRule');
   const isUkrainian = checks.settings.locales[0] === 'uk-UA';
@@ -65,7 +67,7 @@ function Choices({ novelId }: { novelId: string }) {
   );
   const ukrainian = (
     <SettingsGroup key="ukrainian" title={text('ukrainianHeader')} isFolded={!isUkrainian}>
-      <PolicyChoice {...checks} name="ukrainianOrthographyMode" />
+      <PolicyChoice {...checks} name="ukrainianOrthographyMode" disabled={language.isBusy} />
     </SettingsGroup>
   );
   return (
@@ -82,7 +84,7 @@ function Choices({ novelId }: { novelId: string }) {
         }}
       >
         <SettingsGroup title={text('coverageHeader')}>
-          <LocaleChoice {...checks} />
+          <LocaleChoice {...language} />
           <Switches
             {...checks}
             names={[

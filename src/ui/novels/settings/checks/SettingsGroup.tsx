@@ -1,5 +1,5 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
-import { Accordion, AccordionDetails, AccordionSummary, Stack, Typography } from '@mui/material';
+import { Accordion, AccordionDetails, AccordionSummary, Box, Paper, Stack, Typography } from '@mui/material';
 import { type ReactNode, useEffect, useState } from 'react';
 
 interface SettingsGroupProps {
@@ -19,34 +19,40 @@ export function SettingsGroup({ title, help, isFolded, isSought, children }: Set
   useEffect(() => {
     if (isSought) setOpen(true);
   }, [isSought]);
-  const canFold = isFolded !== undefined;
+  const heading = (
+    <Typography variant="subtitle1" component="h3">
+      {title}
+    </Typography>
+  );
+  const content = (
+    <>
+      {help && (
+        <Typography variant="body2" color="text.secondary" sx={{ mb: 1.5 }}>
+          {help}
+        </Typography>
+      )}
+      <Stack spacing={2}>{children}</Stack>
+    </>
+  );
+  if (isFolded === undefined)
+    return (
+      <Paper variant="outlined" sx={{ borderRadius: 2, px: 2, pt: 1.5, pb: 2 }}>
+        <Box sx={{ mb: 2.5 }}>{heading}</Box>
+        {content}
+      </Paper>
+    );
   return (
     <Accordion
       variant="outlined"
       disableGutters
       expanded={isOpen}
-      onChange={(_, next) => canFold && setOpen(next)}
+      onChange={(_, next) => setOpen(next)}
       // What is sought in it has its place at once.
       slotProps={isSought ? { transition: { timeout: 0 } } : undefined}
       sx={{ borderRadius: 2, '&::before': { display: 'none' } }}
     >
-      <AccordionSummary
-        expandIcon={canFold && <ExpandMore />}
-        tabIndex={canFold ? 0 : -1}
-        sx={canFold ? undefined : { pointerEvents: 'none' }}
-      >
-        <Typography variant="subtitle1" component="h3">
-          {title}
-        </Typography>
-      </AccordionSummary>
-      <AccordionDetails>
-        {help && (
-          <Typography variant="body2" color="text.secondary" sx={{ mb: 1.5 }}>
-            {help}
-          </Typography>
-        )}
-        <Stack spacing={2}>{children}</Stack>
-      </AccordionDetails>
+      <AccordionSummary expandIcon={<ExpandMore />}>{heading}</AccordionSummary>
+      <AccordionDetails>{content}</AccordionDetails>
     </Accordion>
   );
 }
