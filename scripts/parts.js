@@ -90,9 +90,26 @@ const packedIn = [
   'zod',
 ];
 
+/** LM Studio's client is one long module. Where it loads, the program goes on between its parts. */
+const pauses = {
+  name: 'pauses',
+  transform(code, id) {
+    if (!/@lmstudio.sdk.dist/.test(id)) return null;
+    const parts = [];
+    let from = 0;
+    for (const { type, start } of this.parse(code).body) {
+      if (type !== 'VariableDeclaration' || start - from < 20_000) continue;
+      parts.push(code.slice(from, start));
+      from = start;
+    }
+    return { code: [...parts, code.slice(from)].join('await new Promise(setImmediate);'), map: null };
+  },
+};
+
 export const program = {
   ...common,
   root: programFolder,
+  plugins: [pauses],
   ssr: { noExternal: packedIn },
   build: {
     outDir: inProgram('dist/main'),
@@ -103,7 +120,8 @@ export const program = {
     sourcemap: true,
     rollupOptions: {
       input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(inProgram(file)))),
-      output: { entryFileNames: '[name].js' },
+      // Whoever loads a library would read its comments too.
+      output: { entryFileNames: '[name].js', comments: { legal: true, annotation: false, jsdoc: false } },
     },
   },
 };

@@ -270,6 +270,11 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
   window.setDefaultTimeout(patience);
   await window.waitForFunction(() => document.body.textContent.includes('heard 59 times'));
   expect(await page.$eval('aside', ({ textContent }) => textContent?.includes('Tell me all.'))).toBe(false);
+  await isOver(window);
+  await window.setViewport({ width: 420, height: 500 });
+  await eventually(async () =>
+    expect(await window.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(420),
+  );
 
   await press('Merge chat back to the main window', window);
   await eventually(async () => expect(await running.windows()).toHaveLength(1));

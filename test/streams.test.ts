@@ -32,10 +32,10 @@ beforeAll(async () => {
 });
 afterAll(() => running.stop());
 
-/** Begins a stream in the page, which notes every callback under the name. */
-async function begin(name: string, member: string, request: object) {
+/** Begins a stream in the page, which notes every callback under the name. `first` is called just before. */
+async function begin(name: string, member: string, request: object, first?: string) {
   await page.evaluate(
-    (key, [area, stream], given) => {
+    (key, [area, stream], given, before) => {
       const scope = globalThis as unknown as Record<string, Record<string, (...args: unknown[]) => void>>;
       const heard: unknown[] = [];
       Object.assign(globalThis, { [key]: heard });
@@ -44,11 +44,13 @@ async function begin(name: string, member: string, request: object) {
         heard.push([kind, failure || piece]);
       };
       const kinds = ['onData', 'onReasoning', 'onComplete', 'onError'];
+      if (before) scope[area!]?.[before]?.(given);
       scope[area!]?.[stream!]?.(given, Object.fromEntries(kinds.map((kind) => [kind, note(kind)])));
     },
     name,
     member.split('.'),
     request,
+    first,
   );
 }
 const heardBy = (name: string) =>
@@ -93,6 +95,17 @@ test('a new turn of a chat ends the one before it, and hears nothing of it', asy
     ['onComplete', { messageId: 'm' }],
   ]);
   expect(await heardBy('first')).toEqual([['onError', expect.objectContaining({ name: 'AbortError' })]]);
+});
+
+test('whoever stops a turn and asks again at once hears nothing of the stopped one', async () => {
+  await begin('stopped', 'chat.sendMessage', { conversationId: 's', text: 'Hello?' });
+  await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ text: 'Hello?' }));
+  const [, stopped, { abortSignal }] = answer.mock.lastCall!;
+  abortSignal.addEventListener('abort', () => stopped.onError(new Error('aborted')));
+  await begin('next', 'chat.sendMessage', { conversationId: 's', text: 'Anyone?' }, 'abort');
+  await eventually(() => expect(answer.mock.lastCall?.[0]).toMatchObject({ text: 'Anyone?' }));
+  answer.mock.lastCall![1].onComplete({ messageId: 'm' });
+  await eventually(async () => expect(await heardBy('next')).toEqual([['onComplete', { messageId: 'm' }]]));
 });
 
 test('a turn without a conversation fails in the page', async () => {

@@ -72,6 +72,7 @@ async function stored(sceneId: string) {
   const { content } = await call<Scene>('scenes.getOne', sceneId);
   return docToPlainText(content, { excludeNodeTypes: ['beat'] }).replaceAll('\n\n', '|');
 }
+const novelInSight = () => page.evaluate(() => location.hash.split('/')[2]);
 const press = (name: string) => page.locator(`.scene button::-p-text(${name})`).click();
 const generate = () => press('General Prose Generation');
 const undo = async () => {
@@ -109,6 +110,37 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
+});
+
+test('two undos at once take back the word that was typed, then the prose before it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
+  await call('loreEntries.create', { novelId: await novelInSight(), name: 'Ann', type: 'character' });
+  await putCaretAfter(scene, 'late.');
+  await generate();
+  await press('Apply');
+  await page.keyboard.type(' Yes.');
+  expect(await shown(scene)).toBe('It was late. Yes.|The river rose.|Nobody slept.|Morning.');
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+
+  // One undo too many shows the history, which keeps no click from the page.
+  await undo();
+  await page.waitForSelector('[role=menu]');
+  await generate();
+  await page.locator('.scene button::-p-text(Discard)').click();
+  await page.keyboard.type(' No.');
+  expect(await shown(scene)).toBe('It was late. No.|Morning.');
+});
+
+test('what the writer is warned of goes with the key that mends it, and the button below stays where it is', async () => {
+  await open({ type: 'beat', attrs: { id: 'fresh' }, content: [{ type: 'paragraph' }] });
+  const warning = '.scene li::-p-text(The beat is)';
+  await page.waitForSelector(warning);
+  await page.locator('[data-id=fresh] p').click();
+  await page.keyboard.type('Ann walks down to the mill.');
+  expect(await page.$(warning)).toBeNull();
 });
 
 test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
@@ -174,7 +206,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
 
 test('the summary follows the prose that the writer takes, and goes back with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
-  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const novelId = await novelInSight();
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
   const autoSummarySettings = { mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null };
@@ -190,7 +222,7 @@ test('the summary follows the prose that the writer takes, and goes back with it
 
 test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {
   const scene = await open(paragraph('She looked up. He was gone.', 'a'));
-  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const novelId = await novelInSight();
   const { id: sourceId } = await call<{ id: string }>('loreEntries.create', {
     novelId,
     name: 'Ann',
@@ -237,7 +269,7 @@ test('a whole scene is rewritten part by part, and the list of jobs leads to its
 
 test('a note is rewritten too, as one step of its own undo', async () => {
   await open(paragraph('It was late.', 'a'));
-  const novelId = await page.evaluate(() => location.hash.split('/')[2]);
+  const novelId = await novelInSight();
   const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
   const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas', content });
   await page.locator('[role=tab]::-p-text(Note Book)').click();

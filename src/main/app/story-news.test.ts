@@ -49,6 +49,8 @@ test('windows and checks hear of a change once, whoever made it', async () => {
   const reorder = () => story.scenes.reorder('chapter', ['b', 'a']);
   expect(await toldBy(reorder)).toEqual(['scene reordered a,b']);
   expect(await toldBy(() => story.scenes.remove('b'))).toEqual(['check b', 'scene deleted b']);
+  const addPrompt = () => story.prompts.create({ name: 'Plot', type: 'chat' });
+  expect(await toldBy(addPrompt)).toEqual(['prompt created new']);
 });
 
 test('many changes of one moment are told together, and none that was rolled back', async () => {

@@ -59,6 +59,9 @@ export class StoryNews {
         case 'note':
           broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...news });
           break;
+        case 'prompt':
+          broadcast(channels.prompts.onChange, { entity: record, ...news });
+          break;
         case 'novel':
         case 'act':
         case 'chapter':

@@ -493,3 +493,9 @@ test.each(services)('%s may be silent for long, and the writer can leave at any 
   expect((await ended).error).toMatchObject({ name: 'AbortError' });
   await expect.poll(() => models.answering.size, { timeout: 10_000 }).toBe(0);
 });
+
+test('a service that is silent until the time is up has failed', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.fault = 'silent';
+  expect((await run({ abortSignal: AbortSignal.timeout(50) })).error).toMatchObject({ kind: 'timeout' });
+});

@@ -33,6 +33,8 @@ const log = logger.child('LLM_SERVICE');
 const TIME_FOR_COUNT = 5000;
 
 const wasStopped = () => new DOMException('Chat generation aborted.', 'AbortError');
+/** A request whose time is up has failed; nobody has stopped it. */
+const isStopped = (signal?: AbortSignal) => signal?.aborted && signal.reason?.name !== 'TimeoutError';
 
 type Status = 'connected' | 'error';
 
@@ -81,7 +83,7 @@ class ConnectedLlmService implements LlmService {
       runtime = await Promise.race([this.runtimes.resolve(modelSelection), stopped]);
     } catch (error) {
       log.warn('No model could be chosen for a generation.', toError(error));
-      return callbacks.onError(abortSignal?.aborted ? wasStopped() : toError(error));
+      return callbacks.onError(isStopped(abortSignal) ? wasStopped() : toError(error));
     }
     const learn = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, learn, signal);
@@ -91,7 +93,7 @@ class ConnectedLlmService implements LlmService {
       report.complete();
       this.remember(runtime, 'connected');
     } catch (error) {
-      if (abortSignal?.aborted) return report.fail(wasStopped());
+      if (isStopped(abortSignal)) return report.fail(wasStopped());
       this.remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
       report.fail(this.normalizeError(error, runtime));
     } finally {

@@ -40,6 +40,9 @@ interface AnyRequest {
   reasoningEffort?: ReasoningEffort;
 }
 
+/** In milliseconds. Nobody can stop a summary, and what waits behind it would wait forever for a silent service. */
+const LONGEST_SUMMARY = 15 * 60_000;
+
 /** A kind of text that a model writes piece by piece. */
 interface Writing<Request extends AnyRequest> {
   subject: string;
@@ -119,7 +122,8 @@ export class AiOrchestrator {
     const pieces: string[] = [];
     await new Promise<void>((onComplete, onError) => {
       const callbacks = { onData: ({ text }: { text: string }) => pieces.push(text), onComplete, onError };
-      this.run(messages, prompt, request, callbacks);
+      const abortSignal = AbortSignal.timeout(LONGEST_SUMMARY);
+      this.run(messages, prompt, request, callbacks, { abortSignal });
     });
     return { summary: pieces.join('').trim() };
   }

@@ -13,6 +13,7 @@ export interface RecordChange {
     | 'lore_field_option'
     /** Where the codex is named in a text; the id is the entry's. */
     | 'lore_match'
+    | 'prompt'
     | 'check_settings';
   /** `written`: the text of a scene, and nothing else. */
   action: 'created' | 'updated' | 'moved' | 'reordered' | 'written' | 'deleted';
@@ -39,6 +40,8 @@ const ofScene = (row: string) =>
 const ofEntry = (row: string) =>
   `select id, novel_id, series_id from lore_entries where id = ${row}.lore_entry_id`;
 const ofCodex = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
+
+const ofPrompts = (id: string) => `select ${id}, null, null`;
 
 const story: Watched[] = [
   { table: 'novels', record: 'novel', ids: (row) => `select ${row}.id, ${row}.id, ${row}.series_id` },
@@ -74,6 +77,8 @@ const story: Watched[] = [
     ids: (row) => `select ${row}.id, novel_id, series_id from lore_fields where id = ${row}.lore_field_id`,
   },
   { table: 'lore_matches', record: 'lore_match', isPart: true, ids: ofEntry, on: ['insert', 'delete'] },
+  { table: 'prompts', record: 'prompt', ids: (row) => ofPrompts(`${row}.id`) },
+  { table: 'prompt_models', record: 'prompt', isPart: true, ids: (row) => ofPrompts(`${row}.prompt_id`) },
   {
     table: 'novel_preferences',
     record: 'check_settings',

@@ -1,4 +1,5 @@
 import type { ListParams, ListResult } from '../records/common';
+import type { PromptChangedEvent } from '../records/events';
 import type {
   LibraryPrompt,
   Prompt,
@@ -14,7 +15,7 @@ import type {
   PromptPatch,
   PromptPayload,
 } from '../records/prompts';
-import { area, askFor, type Done, type One, records } from './define';
+import { area, askFor, type Done, type One, push, records } from './define';
 
 export const promptLibrary = area('prompt-library', {
   getList: askFor<ListParams | undefined, ListResult<LibraryPrompt>>(),
@@ -28,6 +29,7 @@ export const prompts = area('prompts', {
   getMissingComponents: askFor<string, One<string[]>>(),
   exportToEncoded: askFor<string, One<{ encoded: string }>>(),
   importFromEncoded: askFor<string | { encoded: string }, One<Prompt>>(),
+  onChange: push<PromptChangedEvent>('prompts:changed'),
 });
 
 export const promptModels = area('promptModels', {

@@ -19,6 +19,12 @@ export interface NoteChangedEvent {
   ids: string[];
 }
 
+export interface PromptChangedEvent {
+  entity: 'prompt';
+  action: ChangeAction;
+  ids: string[];
+}
+
 export interface NovelStructureChangedEvent {
   novelId: string;
   entity: 'novel' | 'act' | 'chapter' | 'scene';

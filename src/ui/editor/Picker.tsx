@@ -7,6 +7,7 @@ import MenuList from '@mui/material/MenuList';
 import Paper from '@mui/material/Paper';
 import Popper, { type PopperProps } from '@mui/material/Popper';
 import ToggleButton from '@mui/material/ToggleButton';
+import Tooltip from '@mui/material/Tooltip';
 import type { ChainedCommands, Editor } from '@tiptap/core';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 
@@ -30,6 +31,8 @@ interface PickerProps {
   caption: ReactNode;
   isSelected: boolean;
   disabled?: boolean;
+  /** What the mouse is told; the label unless given. */
+  hint?: string;
   placement?: PopperProps['placement'];
   rows: PickerRow[];
 }
@@ -42,6 +45,7 @@ export function Picker({
   caption,
   isSelected,
   disabled = false,
+  hint = label,
   placement = 'bottom-start',
   rows,
 }: PickerProps) {
@@ -64,20 +68,25 @@ export function Picker({
   return (
     <ClickAwayListener onClickAway={close}>
       <span>
-        <ToggleButton
-          ref={button}
-          size="small"
-          value={value}
-          aria-label={label}
-          aria-haspopup="menu"
-          aria-expanded={isOpen}
-          selected={isSelected}
-          disabled={disabled}
-          onClick={({ detail }) => setOpened(isOpen ? null : detail ? 'by mouse' : 'by keyboard')}
-        >
-          {caption}
-          <ArrowDropDown fontSize="small" sx={{ mx: -0.5 }} />
-        </ToggleButton>
+        {/* Around the button alone: a menu that goes away under the mouse would leave the hint behind. */}
+        <Tooltip title={isOpen ? '' : hint} disableInteractive>
+          <span>
+            <ToggleButton
+              ref={button}
+              size="small"
+              value={value}
+              aria-label={label}
+              aria-haspopup="menu"
+              aria-expanded={isOpen}
+              selected={isSelected}
+              disabled={disabled}
+              onClick={({ detail }) => setOpened(isOpen ? null : detail ? 'by mouse' : 'by keyboard')}
+            >
+              {caption}
+              <ArrowDropDown fontSize="small" sx={{ mx: -0.5 }} />
+            </ToggleButton>
+          </span>
+        </Tooltip>
         <Popper
           open={isOpen}
           anchorEl={button.current}

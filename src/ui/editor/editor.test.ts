@@ -292,6 +292,20 @@ describe('a text that a model writes', () => {
     expect(await changes()).toBe(count + 1);
   });
 
+  test('leaves the caret where it is when it is taken as a step of the text itself', async () => {
+    await open({ value: doc(paragraph('The river rose slowly.', 'a'), paragraph('Last.', 'b')) });
+    await begin({ place: place(11, 15) });
+    await write('stood.', 'Nobody came');
+    await withEditor((editor) => editor.commands.setTextSelection(25));
+    await page.evaluate(
+      () => void workbench.models.takeText(workbench.cards[0]!.editor!, 'call', { isOwnStep: true }),
+    );
+    await type('!');
+    expect(await plainText()).toBe('The river stood.|Nobody! came slowly.|Last.');
+    await press('Control+z', 'Control+z');
+    expect(await plainText()).toBe('The river rose slowly.|Last.');
+  });
+
   test('stays in its place when an undo of the story brings another text around it', async () => {
     await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
     await begin({ place: place(6), label: '' });

@@ -28,7 +28,7 @@ export const LoreHighlight = Extension.create<{ getEntries: () => readonly Named
 /** All scenes of a manuscript are given the same list. */
 const matchers = new WeakMap<readonly NamedEntry[], LoreMentionMatcher>();
 
-function matcherOf(entries: readonly NamedEntry[]): LoreMentionMatcher {
+export function matcherOf(entries: readonly NamedEntry[]): LoreMentionMatcher {
   const matcher = matchers.get(entries) ?? buildLoreMentionMatcher(entries);
   matchers.set(entries, matcher);
   return matcher;

@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
-import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
@@ -251,7 +251,7 @@ export function takeText(editor: Editor, callId: string, { isOwnStep = false } =
   dropText(editor, callId);
   const step = closeHistory(editor.state.tr).setMeta(modelAtWork, {});
   replaceWhatDiffers(step, taken);
-  view.dispatch(step);
+  view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
 }
 

@@ -6,7 +6,8 @@ import type { RewriteTarget } from '../shell/window-events';
 /** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
 
 export interface SelectionToolProps {
-  editor: Editor;
+  /** Null where the writer is in none of the texts that share a toolbar. */
+  editor: Editor | null;
   /** What the text belongs to. */
   target: RewriteTarget | undefined;
 }

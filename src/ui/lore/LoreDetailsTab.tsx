@@ -43,12 +43,14 @@ function SharedToolbar({ toolbar: { active, hide } }: { toolbar: ReturnType<type
         borderRadius: 1,
         boxShadow: 3,
         '& [role=toolbar]': { borderBottom: 0 },
+        // A line of its own, always there: the texts below shall not move under the mouse that enters them.
+        '& [role=toolbar] > .MuiTypography-root': { flexBasis: '100%', maxWidth: 'none' },
       }}
     >
       <SteadyEditorToolbar
         sticky={false}
         editor={active?.editor ?? null}
-        label={active?.label}
+        label={active?.label ?? translate('lore.sharedToolbar.noActiveField')}
         toolbarSlot={
           <>
             <FieldTools editor={active?.editor ?? null} target={active?.target} />

@@ -55,6 +55,16 @@ export function NoteChangeRefresher() {
   return null;
 }
 
+/** For a window beside the one in which prompts are written. */
+export function PromptChangeRefresher() {
+  const client = useQueryClient();
+  useEffect(
+    () => bridge.prompts?.onChange(() => client.invalidateQueries({ queryKey: ['prompts'] })),
+    [client],
+  );
+  return null;
+}
+
 const burstPause = 150;
 
 /** Chat tools change the structure in bursts: one refresh follows the last change. */

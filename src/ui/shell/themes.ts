@@ -87,6 +87,17 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // The buttons end where the text above them ends.
     MuiDialogActions: { styleOverrides: { root: { padding: '8px 24px 20px' } } },
+    // Its left edge, so that it has one in every row when its buttons wrap.
+    MuiToggleButtonGroup: {
+      styleOverrides: {
+        root: ({ theme }: { theme: Theme }) => ({ borderLeft: `1px solid ${theme.palette.divider}` }),
+        firstButton: { borderLeft: 0 },
+      },
+    },
+    // What a stranger's text or a service says may be long, and the page below is still to be reached.
+    MuiSnackbarContent: {
+      styleOverrides: { message: { maxHeight: '30vh', overflowY: 'auto', overflowWrap: 'anywhere' } },
+    },
     RaNotification: {
       styleOverrides: {
         root: ({ theme }: { theme: Theme }) => ({
@@ -187,11 +198,30 @@ const barsAndTabs = {
 const outlineGap = { '& legend': { textTransform: 'uppercase', fontWeight: 600 } };
 
 const inputLabel = (color: string) => ({
-  styleOverrides: { root: { textTransform: 'uppercase', fontWeight: 600, fontSize: '1rem', color } },
+  styleOverrides: {
+    root: {
+      textTransform: 'uppercase',
+      fontWeight: 600,
+      fontSize: '1rem',
+      color,
+      '&.Mui-focused:not(.Mui-error)': { color },
+    },
+  },
 });
 
+/** All stand on amber, where the blue of a hint would look like a mistake. */
 const alert = (color: string, opacity: number) => ({
-  styleOverrides: { root: { backgroundColor: alpha(color, opacity) } },
+  styleOverrides: {
+    root: ({ theme: { palette } }: { theme: Theme }) => ({
+      backgroundColor: alpha(color, opacity),
+      color: palette.text.primary,
+      '&.MuiAlert-colorInfo .MuiAlert-icon': { color: 'inherit' },
+    }),
+    action: {
+      '&:has(.MuiButton-root)': { alignItems: 'center', paddingTop: 0 },
+      '& .MuiButton-root': { whiteSpace: 'nowrap' },
+    },
+  },
 });
 
 export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
@@ -202,6 +232,13 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
       main: neutralColors[800],
       dark: neutralColors[900],
       contrastText: '#ffffff',
+    },
+    // White letters on orange are hard to read.
+    warning: {
+      light: warningScale[500],
+      main: '#ed6c02',
+      dark: warningScale[900],
+      contrastText: neutralColors[900],
     },
     text: { disabled: neutralColors[700] },
     custom: {
@@ -256,7 +293,7 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
 });
 
 /** On a dark page the primary colour carries text; what is itself drawn in it takes a lighter step to be seen. */
-const drawnInPrimary = { '&.MuiButton-colorPrimary': { color: darkScale[300] } };
+const drawnInPrimary = { '&.MuiButton-colorPrimary:not(.Mui-disabled)': { color: darkScale[300] } };
 const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
@@ -316,6 +353,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
           color: darkScale[300],
           borderColor: darkScale[700],
           '&:hover': { backgroundColor: darkScale[700], borderColor: darkScale[700] },
+          '&:hover, &:hover .MuiTypography-root': { color: darkScale[50] },
         },
         text: {
           ...drawnInPrimary,

@@ -44,7 +44,13 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
   const idOf = (message: { callId: string }) =>
     stream.id === 'call' ? message.callId : stream.id(message as Request);
 
-  router.hear(served.abort, (message) => running.get(idOf(message))?.abort());
+  router.hear(served.abort, (message, page) => {
+    const id = idOf(message);
+    const run = running.get(id);
+    // Who ends their own run may listen to the next of that name already.
+    if (stream.id !== 'call' && run?.page === page) run.fallSilent();
+    run?.abort();
+  });
   router.hear(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
     // Both would speak on the same channels.
@@ -64,6 +70,7 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     const fallSilent = () => {
       isOver = true;
       sender.cleanup();
+      if (running.get(id) === own) running.delete(id);
     };
     const own: Run = { page, abort: () => controller.abort(), fallSilent };
     running.set(id, own);
@@ -73,7 +80,6 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
       sender.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
       if (kind !== 'complete' && kind !== 'error') return;
       fallSilent();
-      if (running.get(id) === own) running.delete(id);
     };
     const callbacks = pace(
       Object.fromEntries(

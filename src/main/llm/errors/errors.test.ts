@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LlmErrorKind } from '#shared/errors';
 import type { ProviderKey } from '#shared/records/models';
+import { lmStudioFault } from '../services/lmstudio/faults';
 import { errorTextOf, ServiceFault } from './fault';
 import { toUserFacingError } from './messages';
 
@@ -30,6 +31,13 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     refused,
     'provider_unreachable',
     'Ollama is not reachable at http://here. Start Ollama or check the endpoint in LLM Providers.',
+  ],
+  [
+    'a machine that has no such name',
+    'lmstudio',
+    lmStudioFault(Object.assign(new Error('getaddrinfo EAI_AGAIN here'), { syscall: 'getaddrinfo' })),
+    'provider_unreachable',
+    'LM Studio is not reachable at http://here. Start the local server or check the endpoint in LLM Providers.',
   ],
   [
     'a model that is gone, in the words of the service',
@@ -82,6 +90,13 @@ test('the words of a service never carry the key', () => {
   expect(message).toBe(
     'AI generation failed on OpenAI. Check the provider and try again. Incorrect API key provided: •••. The key ••• is wrong.',
   );
+});
+
+test('a word that stands for a key takes nothing out of other words', () => {
+  const error = new ServiceFault('Model not found, another is needed: key other');
+  const { message } = toUserFacingError({ error, providerKey: 'openai', secrets: { apiKey: 'other' } });
+  expect(message).toContain('Pick another model');
+  expect(message).toContain('another is needed: key •••');
 });
 
 test.each<[unknown, string | undefined]>([

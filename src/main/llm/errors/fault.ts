@@ -58,6 +58,8 @@ export function parseJson(text: string): unknown {
 
 /** A text without the key that opened the service, and without the half of it that some services quote. */
 export function withoutKeys(text: string, keys: (string | undefined)[]): string {
-  const whole = keys.reduce<string>((rest, key) => (key ? rest.replaceAll(key, '•••') : rest), text);
+  // A server of the writer's own often gets a word like "none" for a key: inside other words it is not the key.
+  const sought = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
+  const whole = keys.reduce<string>((rest, key) => (key ? rest.replaceAll(sought(key), '•••') : rest), text);
   return whole.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
 }

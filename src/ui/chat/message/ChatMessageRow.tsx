@@ -63,7 +63,7 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
         p: 0.5,
         // What is out of sight need not be laid out, however long the talk is.
         contentVisibility: 'auto',
-        containIntrinsicSize: 'auto 240px',
+        containIntrinsicHeight: 'auto 240px',
       }}
     >
       {props.isFirstAffected && (

@@ -10,6 +10,24 @@ interface ChatTitleFieldProps {
   onClose: (isByKey: boolean) => void;
 }
 
+/** Who has ended it by a key is at the button again that has begun it. */
+export function useRenaming() {
+  const [isRenaming, setRenaming] = useState(false);
+  const [isEndedByKey, setEndedByKey] = useState(false);
+  return {
+    isRenaming,
+    close: (isByKey: boolean) => {
+      setRenaming(false);
+      setEndedByKey(isByKey);
+    },
+    button: {
+      autoFocus: isEndedByKey,
+      onFocus: () => setEndedByKey(false),
+      onClick: () => setRenaming(true),
+    },
+  };
+}
+
 /** In the place of a chat's title while the writer changes it. Leaving it keeps the name, Escape does not. */
 export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps) {
   const translate = useTranslate();

@@ -4,12 +4,11 @@ import Edit from '@mui/icons-material/EditOutlined';
 import OpenInNew from '@mui/icons-material/OpenInNew';
 import Search from '@mui/icons-material/Search';
 import { Box } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { DEFAULT_CHAT_TITLE } from '../conversations';
 import { useIsTitling } from '../known-chats';
 import { useChatSearch } from '../search/ChatSearchProvider';
-import { ChatTitleField } from './ChatTitleField';
+import { ChatTitleField, useRenaming } from './ChatTitleField';
 import { ConversationSelect } from './ConversationSelect';
 import { IconAction } from './IconAction';
 import { NewChatSplitButton } from './NewChatSplitButton';
@@ -25,8 +24,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const { shown, conversations, detachedIds } = panel;
   const translate = useTranslate();
   const { search } = useChatSearch();
-  const [isRenaming, setRenaming] = useState(false);
-  const [isRenamedByKey, setRenamedByKey] = useState(false);
+  const { isRenaming, ...renaming } = useRenaming();
   const isTitling = useIsTitling(shown?.id ?? null);
   const untitled = translate('chat.sidebar.newStandard');
   const title = shown?.title ?? '';
@@ -43,10 +41,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
           <ChatTitleField
             title={shown?.title ?? DEFAULT_CHAT_TITLE}
             onRename={panel.rename}
-            onClose={(isByKey) => {
-              setRenaming(false);
-              setRenamedByKey(isByKey);
-            }}
+            onClose={renaming.close}
           />
         ) : (
           <ConversationSelect
@@ -60,12 +55,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
       </Box>
       <Box sx={{ display: 'flex', justifyContent: 'flex-end' }}>
         {!panel.isLoading && !isRenaming && !isTitling && shown?.kind !== 'character' && (
-          <IconAction
-            autoFocus={isRenamedByKey}
-            onFocus={() => setRenamedByKey(false)}
-            tooltip={translate('chat.sidebar.renameAria')}
-            onClick={() => setRenaming(true)}
-          >
+          <IconAction {...renaming.button} tooltip={translate('chat.sidebar.renameAria')}>
             <Edit fontSize="small" />
           </IconAction>
         )}

@@ -11,7 +11,10 @@ export function ChatSearchProvider({ children }: { children: ReactNode }) {
   const root = useFindShortcut(search.openSearch);
   return (
     <ChatSearchContext value={search}>
-      <Box ref={root} sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}>
+      <Box
+        ref={root}
+        sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minWidth: 0, minHeight: 0, gap: 1 }}
+      >
         {children}
       </Box>
     </ChatSearchContext>

@@ -163,9 +163,10 @@ export class ChatSearch {
   /** Messages whose marks have not changed keep them, and need not be drawn again. */
   private draw(): Map<string, Marks> {
     const { matches, activeId } = this.state;
-    const near = matches.filter(({ block }) => this.place?.isNear(block));
+    const near = this.place?.nearMessages() ?? new Set();
     const drawn = new Map<string, SearchMark[][]>();
-    for (const { messageId, blockIndex, id, from, to } of near) {
+    for (const { messageId, blockIndex, id, from, to } of matches) {
+      if (!near.has(messageId)) continue;
       const blocks = drawn.get(messageId) ?? [];
       blocks[blockIndex] = [...(blocks[blockIndex] ?? []), { id, from, to, isActive: id === activeId }];
       drawn.set(messageId, blocks);

@@ -31,9 +31,23 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     return messages.slice(0, messages.indexOf(message));
   };
   const hold = (message: ChatMessage | undefined) =>
-    talk.current.place.current?.hold({ at: message ? [messageSelector(message.id)] : [], isRevealed: true });
+    talk.current.place.current?.hold({
+      at: message ? [messageSelector(message.id)] : [],
+      isRevealed: true,
+      // The button that was pressed goes with its message.
+      focus: '[data-chat-message-id][tabindex="0"]',
+    });
 
+  let isAskedAnew = false;
   async function regenerate(answer: ChatMessage) {
+    // A second click comes before the first has changed anything.
+    if (isAskedAnew) return;
+    isAskedAnew = true;
+    await askAnew(answer);
+    isAskedAnew = false;
+  }
+
+  async function askAnew(answer: ChatMessage) {
     const { attempt, say } = talk.current;
     const { conversationId } = answer;
     hold(before(answer).findLast(({ role }) => role === 'user'));

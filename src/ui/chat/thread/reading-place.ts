@@ -132,11 +132,17 @@ export class ReadingPlace {
     this.note();
   }
 
-  /** In sight, or within a screen of it. */
-  isNear(target: Placed): boolean {
+  /**
+   * The ids of those in sight or within a screen of it. Only whole messages are measured: a piece of one that is out of
+   * sight would have to be laid out first.
+   */
+  nearMessages(): Set<string | null> {
     const { clientHeight } = this.scroller;
-    const top = this.topOf(target);
-    return top + target.getBoundingClientRect().height > -clientHeight && top < 2 * clientHeight;
+    const near = this.rows.filter((row) => {
+      const top = this.topOf(row);
+      return top + row.getBoundingClientRect().height > -clientHeight && top < 2 * clientHeight;
+    });
+    return new Set(near.map((row) => row.getAttribute('data-chat-message-id')));
   }
 
   private get rows(): Element[] {

@@ -4,14 +4,13 @@ import Delete from '@mui/icons-material/DeleteOutlined';
 import Edit from '@mui/icons-material/EditOutlined';
 import Search from '@mui/icons-material/Search';
 import { Box, Button, Tooltip, Typography } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { WindowControlButtons } from '../../shell/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../shell/bars/WindowTitleBar';
 import { isMacPlatform } from '../../shell/platform';
 import { useIsTitling } from '../known-chats';
-import { ChatTitleField } from '../panel/ChatTitleField';
+import { ChatTitleField, useRenaming } from '../panel/ChatTitleField';
 import { IconAction } from '../panel/IconAction';
 import { useChatSearch } from '../search/ChatSearchProvider';
 import type { useChatWindow } from './use-chat-window';
@@ -20,7 +19,7 @@ type ChatWindow = ReturnType<typeof useChatWindow>;
 
 export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
   const { conversation } = chatWindow;
-  const [isRenaming, setRenaming] = useState(false);
+  const { isRenaming, close, button } = useRenaming();
   return (
     <WindowTitleBar
       centerDragRegion
@@ -28,14 +27,10 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
       center={
         isRenaming && conversation ? (
           <Box data-window-chrome-skip sx={{ width: 320 }}>
-            <ChatTitleField
-              title={conversation.title}
-              onRename={chatWindow.rename}
-              onClose={() => setRenaming(false)}
-            />
+            <ChatTitleField title={conversation.title} onRename={chatWindow.rename} onClose={close} />
           </Box>
         ) : (
-          <Heading chatWindow={chatWindow} onRename={() => setRenaming(true)} />
+          <Heading chatWindow={chatWindow} renameButton={button} />
         )
       }
       right={<WindowControlButtons />}
@@ -66,7 +61,12 @@ function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: Chat
   );
 }
 
-function Heading({ chatWindow, onRename }: { chatWindow: ChatWindow; onRename: () => void }) {
+interface HeadingProps {
+  chatWindow: ChatWindow;
+  renameButton: ReturnType<typeof useRenaming>['button'];
+}
+
+function Heading({ chatWindow, renameButton }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
   const translate = useTranslate();
   const { search } = useChatSearch();
@@ -79,7 +79,7 @@ function Heading({ chatWindow, onRename }: { chatWindow: ChatWindow; onRename: (
           {title}
         </Typography>
         {conversation && conversation.kind !== 'character' && !isTitling && (
-          <IconAction tooltip={translate('chat.sidebar.renameAria')} onClick={onRename}>
+          <IconAction {...renameButton} tooltip={translate('chat.sidebar.renameAria')}>
             <Edit fontSize="small" />
           </IconAction>
         )}

@@ -2,7 +2,12 @@ import { Box, GlobalStyles, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
 import { Waiting } from '../../shell/lists/Waiting';
-import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../shell/refreshers';
+import {
+  LoreChangeRefresher,
+  NoteChangeRefresher,
+  NovelStructureRefresher,
+  PromptChangeRefresher,
+} from '../../shell/refreshers';
 import { ConversationSelect } from '../panel/ConversationSelect';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatSearchBar } from '../search/ChatSearchBar';
@@ -17,6 +22,7 @@ export const DetachedChatWindowPage = () => (
     <LoreChangeRefresher />
     <NoteChangeRefresher />
     <NovelStructureRefresher />
+    <PromptChangeRefresher />
     <GlobalStyles styles={{ html: { overflow: 'hidden', scrollbarGutter: 'auto' } }} />
     <Box
       component="main"

@@ -6,5 +6,5 @@ import { useEditorRerender } from '../transactions';
 /** What other areas offer for selected text, in the toolbar of a field. */
 export function FieldTools({ editor, target }: { editor: Editor | null; target: RewriteTarget | undefined }) {
   useEditorRerender(editor);
-  return editor && selectionTools.map((Tool, index) => <Tool key={index} editor={editor} target={target} />);
+  return selectionTools.map((Tool, index) => <Tool key={index} editor={editor} target={target} />);
 }

@@ -54,6 +54,7 @@ export function SteadyEditorToolbar({
         borderRadius: '3px 3px 0 0',
         backgroundColor: 'background.paper',
         ...(sticky && { position: 'sticky', top: 0, zIndex: 2 }),
+        '&& .Mui-disabled': { border: 'none' },
         '& .MuiToggleButton-root': { border: 'none', height: 32, minWidth: 32, borderRadius: 1.5 },
       }}
     >

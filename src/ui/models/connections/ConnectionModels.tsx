@@ -16,6 +16,7 @@ import {
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
+import { readableChip } from './ConnectionList';
 import { reasoningCapabilityChipLabel, shownTime } from './connection-labels';
 import { ModelTraitsEditor } from './ModelTraitsEditor';
 import {
@@ -53,7 +54,7 @@ export function ConnectionModels({ connection, all, isOutdated, filter, onFilter
           {timestamp ? text('fetchedAt', { timestamp }) : text('notFetched')}
         </Typography>
         {isOutdated && rows.length > 0 && (
-          <Chip size="small" variant="outlined" color="warning" label={text('outdated')} />
+          <Chip size="small" variant="outlined" color="warning" label={text('outdated')} sx={readableChip} />
         )}
       </Box>
       {isOutdated && rows.length > 0 && (

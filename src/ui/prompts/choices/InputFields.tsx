@@ -27,6 +27,7 @@ export interface InputFieldProps {
 }
 
 export function OptionButtons({ input, value, onChange }: InputFieldProps) {
+  const translate = useTranslate();
   const isMultiple = input.allowMultiple && !settingsOf('custom_content', input).allowCustom;
   const chosen = isMultiple ? [value ?? []].flat() : (value ?? '');
   return (
@@ -40,7 +41,7 @@ export function OptionButtons({ input, value, onChange }: InputFieldProps) {
     >
       {optionsOf(input).map((option) => (
         <ToggleButton key={option.id} value={option.id} sx={optionSx(option)}>
-          {option.label}
+          {option.label || translate('prompts.dropdownOptionsManager.untitledOption')}
         </ToggleButton>
       ))}
     </ToggleButtonGroup>
@@ -58,7 +59,12 @@ const optionSx =
       textTransform: 'none',
       ...(shades && {
         color: ink,
-        '&.Mui-selected, &.Mui-selected:hover': { color: ink, backgroundColor: shades.tint },
+        // The tint alone is hardly seen, of a dark colour on a dark page least of all.
+        '&.Mui-selected, &.Mui-selected:hover': {
+          color: ink,
+          backgroundColor: shades.tint,
+          boxShadow: `inset 0 -3px ${ink}`,
+        },
       }),
     } as const;
   };

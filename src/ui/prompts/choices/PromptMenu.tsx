@@ -1,4 +1,4 @@
-import { Chip, Divider, Menu, MenuItem } from '@mui/material';
+import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
@@ -39,7 +39,7 @@ export function PromptMenu(props: SelectorMenuProps) {
       anchorEl={anchor}
       open={Boolean(anchor)}
       onClose={close}
-      slotProps={{ paper: { sx: { minWidth: 260 } } }}
+      slotProps={{ paper: { sx: { minWidth: 260, maxWidth: 420 } } }}
     >
       {prompts.map(({ id, name, nsfw }) => (
         <MenuItem
@@ -49,7 +49,9 @@ export function PromptMenu(props: SelectorMenuProps) {
           selected={id === selectedPromptId}
           onClick={closeAnd(() => props.onSelect(id))}
         >
-          {name}
+          <Typography variant="inherit" noWrap>
+            {name}
+          </Typography>
           {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} sx={{ ml: 1 }} />}
         </MenuItem>
       ))}

@@ -21,7 +21,7 @@ export function PromptPreviewMessage({ message: { role, content } }: { message: 
           {caption}
         </Typography>
         <Typography variant="caption" color="text.secondary" sx={{ flexGrow: 1 }}>
-          {`${countWords(content, 'en')} ${translate('prompts.preview.words')}`}
+          {translate('editor.bubbleMenu.wordCount', { smart_count: countWords(content, 'en') })}
         </Typography>
         <Button size="small" startIcon={<ContentCopy />} onClick={copy}>
           {translate('prompts.preview.copy', { context: 'action_command' })}

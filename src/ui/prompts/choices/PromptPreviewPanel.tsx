@@ -21,6 +21,9 @@ export interface PreviewRequest {
 /** So begins what is told of a component that a prompt includes and that cannot be had. */
 const aboutComponent = 'Prompt component';
 
+/** Stands above a message that could not be rendered. */
+const whyNotRendered = /^--- TAMBERPROMPT RENDER ERROR: .+ ---$/gm;
+
 /** What the model would read, word for word. */
 export function PromptPreviewPanel(request: PreviewRequest) {
   const { sceneId, beatNodeId, promptId, inputValues, model } = request;
@@ -71,7 +74,7 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
           <AlertTitle>{translate('prompts.preview.validationWarnings')}</AlertTitle>
           <Box component="ul" sx={{ m: 0, pl: 2 }}>
             {warnings.map((warning) => (
-              <li key={warning}>{warning}</li>
+              <li key={warning}>{inWritersLanguage(warning)}</li>
             ))}
           </Box>
         </Alert>
@@ -82,8 +85,11 @@ function Rendered({ messages, missingComponents, warnings }: PromptRenderResult)
           {missingComponents.map((name) => `"${name}"`).join(', ')}
         </Alert>
       )}
-      {messages.map((message, index) => (
-        <PromptPreviewMessage key={index} message={message} />
+      {messages.map(({ role, content }, index) => (
+        <PromptPreviewMessage
+          key={index}
+          message={{ role, content: content.replace(whyNotRendered, (reason) => inWritersLanguage(reason)) }}
+        />
       ))}
     </Stack>
   );

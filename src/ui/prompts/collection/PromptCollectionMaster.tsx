@@ -1,10 +1,11 @@
 import { Alert, Chip, ListItem, ListItemButton, ListItemText } from '@mui/material';
+import { useEventCallback } from '@mui/material/utils';
+import { memo, useDeferredValue } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
 import { isFound } from '../../shell/lists/found';
 import { SearchField } from '../../shell/lists/SearchField';
-import type { ListStop } from '../../shell/lists/stops';
 import { Waiting } from '../../shell/lists/Waiting';
 import { useWholeList } from '../../shell/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
@@ -33,6 +34,9 @@ export const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch }: PromptListProps) {
   const translate = useTranslate();
   const { data: prompts, error } = useWholeList('prompts', byName);
+  // The next key need not wait for hundreds of rows.
+  const sought = useDeferredValue(search);
+  const select = useEventCallback(onSelect);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!prompts) return <Waiting />;
   return (
@@ -46,7 +50,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
         <NewPromptMenu onCreated={onSelect} />
       </ListHead>
       <PromptGroups
-        prompts={prompts.filter(({ name, description }) => isFound(search, name, description))}
+        prompts={prompts.filter(({ name, description }) => isFound(sought, name, description))}
         selectedId={selectedId}
         titles={groupTitles}
         groupOf={({ type }) => type}
@@ -54,10 +58,10 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
         {(prompt, stop) => (
           <PromptListItem
             key={prompt.id}
-            stop={stop}
             prompt={prompt}
             isSelected={prompt.id === selectedId}
-            onSelect={() => onSelect(prompt.id)}
+            isStop={stop.tabIndex === 0}
+            onSelect={select}
           />
         )}
       </PromptGroups>
@@ -66,25 +70,36 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
 }
 
 interface PromptListItemProps {
-  stop: ListStop;
   prompt: Prompt;
   isSelected: boolean;
-  onSelect: () => void;
+  /** Whether the Tab key stops here; the arrows do anyway. */
+  isStop: boolean;
+  onSelect: (id: string) => void;
 }
 
-function PromptListItem({ prompt: { name, nsfw }, isSelected, onSelect, stop }: PromptListItemProps) {
+const PromptListItem = memo(function PromptListItem(props: PromptListItemProps) {
+  const { prompt, isSelected, isStop, onSelect } = props;
   const translate = useTranslate();
   return (
     <ListItem disablePadding>
       <ListItemButton
-        {...stop}
+        data-stop={prompt.id}
+        tabIndex={isStop ? 0 : -1}
         selected={isSelected}
         aria-current={isSelected || undefined}
-        onClick={onSelect}
+        onClick={() => onSelect(prompt.id)}
       >
-        <ListItemText primary={name} sx={{ overflowWrap: 'anywhere' }} />
-        {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} />}
+        <ListItemText primary={prompt.name} slotProps={{ primary: { sx: threeLines } }} />
+        {prompt.nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} />}
       </ListItemButton>
     </ListItem>
   );
-}
+});
+
+const threeLines = {
+  display: '-webkit-box',
+  WebkitLineClamp: 3,
+  WebkitBoxOrient: 'vertical',
+  overflow: 'hidden',
+  overflowWrap: 'anywhere',
+} as const;

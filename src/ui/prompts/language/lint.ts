@@ -3,6 +3,7 @@ import type { Diagnostic } from '@codemirror/lint';
 import type { EditorState } from '@codemirror/state';
 import { IterMode, type SyntaxNode } from '@lezer/common';
 import { ExpressionParser } from '#shared/prompts/language/expression-parser';
+import { inWritersLanguage } from '../../i18n/failures';
 import { knownTamberPromptFunctions } from './functions';
 import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
 
@@ -61,7 +62,8 @@ export function findProblems(
     try {
       new ExpressionParser(textOf(node)).parse();
     } catch (error) {
-      problems.push({ from: node.from, to: node.to, severity: 'error', message: (error as Error).message });
+      const message = inWritersLanguage((error as Error).message);
+      problems.push({ from: node.from, to: node.to, severity: 'error', message });
     }
   };
 

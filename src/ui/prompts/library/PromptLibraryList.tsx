@@ -133,7 +133,7 @@ export function AddButton({ isAdding, onAdd, tabIndex }: AddButtonProps) {
       disabled={isAdding}
       onClick={onAdd}
       tabIndex={tabIndex}
-      sx={{ height: 32 }}
+      sx={{ height: 32, color: 'text.primary' }}
     >
       {isAdding
         ? translate('prompts.library.adding')

@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react';
 
-const fields = 'input, textarea, [contenteditable]';
+const isField = (element: Element | null) =>
+  element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'));
 
 /**
  * For a bar's presses of the mouse: who clicks a button there goes on writing where they were. What the bar has
@@ -8,6 +9,6 @@ const fields = 'input, textarea, [contenteditable]';
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
-  const isOnBar = target instanceof Element && currentTarget.contains(target) && !target.closest(fields);
-  if (isOnBar && document.activeElement?.matches(fields)) event.preventDefault();
+  const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
+  if (isOnBar && isField(document.activeElement)) event.preventDefault();
 }

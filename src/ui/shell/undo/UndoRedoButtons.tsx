@@ -2,6 +2,7 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
 import { Box, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
+import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -90,7 +91,10 @@ function HistoryMenu(props: {
   const { direction, entries, anchor } = props;
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
-  const { closeMenu } = useUndoRedo();
+  const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
+  // Who did not ask for the menu can click past it, also while it fades.
+  const [letsClicksPass, setLetsClicksPass] = useState(false);
+  if (anchor && letsClicksPass !== isMenuOpenedByKey) setLetsClicksPass(isMenuOpenedByKey);
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
   // Two quick keys, one that opens the menu and Enter, change nothing in another novel.
@@ -102,7 +106,8 @@ function HistoryMenu(props: {
       onClose={closeMenu}
       disableAutoFocusItem
       anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
-      slotProps={{ paper: { sx: { maxHeight: 360, minWidth: 320, maxWidth: 480 } } }}
+      sx={{ pointerEvents: letsClicksPass ? 'none' : undefined }}
+      slotProps={{ paper: { sx: { pointerEvents: 'auto', maxHeight: 360, minWidth: 320, maxWidth: 480 } } }}
     >
       {entries.length === 0 && (
         <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>

@@ -77,9 +77,14 @@ function useShortcuts(undoRedo: UndoRedo) {
       if (direction === 'undo') undoRedo.handleUndoRequest({ preferLocal });
       else undoRedo.handleRedoRequest({ preferLocal });
     };
+    const onMouseDown = ({ target }: MouseEvent) => undoRedo.leaveMenuFor(target);
     // Before the editors see the key, which then leave it alone.
     window.addEventListener('keydown', onKeyDown, true);
-    return () => window.removeEventListener('keydown', onKeyDown, true);
+    window.addEventListener('mousedown', onMouseDown, true);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown, true);
+      window.removeEventListener('mousedown', onMouseDown, true);
+    };
   }, [undoRedo]);
 }
 
@@ -112,6 +117,7 @@ function useHistories(undoRedo: UndoRedo) {
       canRedo: redoEntries.length > 0 || state.editorCanRedo,
       undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
       redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
+      isMenuOpenedByKey: menu?.isOpenedByKey ?? false,
       openUndoMenu: undoRedo.openUndoMenu,
       openRedoMenu: undoRedo.openRedoMenu,
       closeMenu: undoRedo.closeMenu,

@@ -42,8 +42,6 @@ const shownEntries = 40;
 /** The buttons follow the text's own history a little later, not at every key. */
 const checkAfter = 150;
 const longestWaitForMenu = 300;
-const aiEntryTries = 20;
-const aiEntryPause = 125;
 const depthOf = { undo: undoDepth, redo: redoDepth };
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -95,6 +93,11 @@ export class UndoRedo {
     this.heldKeys.hold(key);
     this.closeMenu();
     return true;
+  };
+  /** The same holds for a click beside it. */
+  readonly leaveMenuFor = (target: EventTarget | null) => {
+    const isInMenu = target instanceof Element && target.closest('[role=menu]');
+    if (this.state.menu?.isOpenedByKey && !isInMenu) this.closeMenu();
   };
 
   readonly handleUndoRequest = (request: UndoRequest = {}) => this.request('undo', request);
@@ -200,20 +203,16 @@ export class UndoRedo {
     return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
   }
 
-  /** The scene's editor stores the insertion as a revision of its own, which may take a moment to arrive. */
+  /** The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there. */
   private async undoAiApply(sceneId: string) {
-    for (let attempt = 0; attempt < aiEntryTries; attempt += 1) {
-      await this.refreshHistory();
-      const entry = this.state.undoEntries.find(
-        ({ entityType, entityId, actionType }) =>
-          entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
-      );
-      if (entry) {
-        this.aiApplied = null;
-        return this.restore('undo', { id: entry.id, isOneStep: true });
-      }
-      await pause(aiEntryPause);
-    }
+    this.aiApplied = null;
+    await this.surroundings.saveAll();
+    await this.refreshHistory();
+    const entry = this.state.undoEntries.find(
+      ({ entityType, entityId, actionType }) =>
+        entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
+    );
+    if (entry) await this.restore('undo', { id: entry.id, isOneStep: true });
   }
 
   private async saveAndRestore(direction: Direction, id: string) {

@@ -4,6 +4,7 @@ import { runAt, useRun } from '../runs';
 import { BeatForm } from './BeatForm';
 import { beatKey } from './beat-writing';
 import { RunningBeat } from './RunningBeat';
+import { useStayingFocus } from './staying-focus';
 import { useBeat } from './use-beat';
 
 export interface BeatControlsProps
@@ -20,9 +21,15 @@ export function BeatControls(props: BeatControlsProps) {
   const beat = useBeat(props);
   // The text that was pending when the writer left is here again.
   useEffect(() => runAt(key)?.enter(editor), [key, editor]);
-  return run && run.phase !== 'failed' ? (
-    <RunningBeat state={run} beat={beat} />
-  ) : (
-    <BeatForm error={run?.error ?? null} beat={beat} />
+  const running = run && run.phase !== 'failed' ? run : null;
+  const focus = useStayingFocus(running !== null);
+  return (
+    <div {...focus}>
+      {running ? (
+        <RunningBeat state={running} beat={beat} />
+      ) : (
+        <BeatForm error={run?.error ?? null} beat={beat} />
+      )}
+    </div>
   );
 }

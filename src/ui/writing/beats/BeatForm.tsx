@@ -19,8 +19,7 @@ import type { Beat } from './use-beat';
 /** What a beat will be written with, and the button that begins. */
 export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   const place = useRef<HTMLDivElement>(null);
-  const text = useBeatText(beat);
-  const context = useContextEstimate(beat, text, useOnScreen(place));
+  const isOnScreen = useOnScreen(place);
   const { inputs, entered, selector, tweaker, model } = beat;
   const translate = useTranslate();
   const fields = {
@@ -37,13 +36,13 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
         </Alert>
       )}
       <PromptInputsInline {...fields} />
-      <Warnings beat={beat} text={text} />
+      <Warnings beat={beat} />
       {!model.hasProviders && <NoProviders />}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
         <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>
           <PromptSelector {...selector} minButtonWidth={180} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
-        <BeatContextBadge {...context} />
+        <Context beat={beat} isOnScreen={isOnScreen} />
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
           <Button size="small" color="inherit" onClick={beat.clear}>
             {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
@@ -68,7 +67,14 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   );
 }
 
-function Warnings({ beat, text }: { beat: Beat; text: string }) {
+/** By itself, so that a key in the beat draws little anew. */
+function Context({ beat, isOnScreen }: { beat: Beat; isOnScreen: boolean }) {
+  const text = useBeatText(beat);
+  return <BeatContextBadge {...useContextEstimate(beat, text, isOnScreen)} />;
+}
+
+function Warnings({ beat }: { beat: Beat }) {
+  const text = useBeatText(beat);
   const { scene, inputs, entered } = beat;
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
@@ -99,7 +105,12 @@ function NoProviders() {
       severity="info"
       data-testid="ai-provider-guidance"
       action={
-        <Button color="inherit" size="small" onClick={() => announce('tamberlyn:open-llm-providers-dialog')}>
+        <Button
+          color="inherit"
+          size="small"
+          onClick={() => announce('tamberlyn:open-llm-providers-dialog')}
+          sx={{ whiteSpace: 'nowrap' }}
+        >
           {translate('prompts.selector.manageProviders')}
         </Button>
       }

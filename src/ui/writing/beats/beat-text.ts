@@ -2,9 +2,7 @@ import { useEffect, useState } from 'react';
 import { blockText } from '../../editor/block-actions';
 import type { Beat } from './use-beat';
 
-const readAfter = 400;
-
-/** What the writer asks for in a beat, a moment after they have written it. */
+/** What the writer asks for in a beat, with every key: what depends on it shall not move the page a moment later. */
 export function useBeatText({ editor, find }: Pick<Beat, 'editor' | 'find'>): string {
   const read = () => {
     const beat = find();
@@ -13,15 +11,16 @@ export function useBeatText({ editor, find }: Pick<Beat, 'editor' | 'find'>): st
   const [text, setText] = useState(read);
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads whatever stands there by then
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const readSoon = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => setText(read()), readAfter);
+    let known = find();
+    const follow = () => {
+      const beat = find();
+      if (beat === known) return;
+      known = beat;
+      setText(read());
     };
-    editor.on('update', readSoon);
+    editor.on('update', follow);
     return () => {
-      clearTimeout(timer);
-      editor.off('update', readSoon);
+      editor.off('update', follow);
     };
   }, [editor]);
   return text;

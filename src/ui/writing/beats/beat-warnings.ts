@@ -1,6 +1,7 @@
 import { countWords } from '#shared/documents/index';
-import { buildLoreMentionMatcher, type NamedEntry } from '#shared/lore-mentions';
+import type { NamedEntry } from '#shared/lore-mentions';
 import type { PromptInput } from '#shared/records/prompts';
+import { matcherOf } from '../../editor/lore-highlight';
 import { contentItemsOf, type PromptInputValues } from '../../prompts/choices/input-values';
 
 export type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
@@ -28,8 +29,8 @@ export function warningsOf({
     .filter(({ type }) => type === 'content_selection')
     .some(({ id }) => contentItemsOf(values[id]).some(({ type }) => type === 'lore_entry'));
   const namesLore = () => {
-    const { regex } = buildLoreMentionMatcher(loreEntries);
-    return regex?.test(text) ?? false;
+    const { regex } = matcherOf(loreEntries);
+    return regex !== null && text.search(regex) >= 0;
   };
   return [
     ...(words === 0 ? ['empty' as const] : []),

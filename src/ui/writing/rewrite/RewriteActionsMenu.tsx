@@ -1,10 +1,12 @@
 import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
-import { Box, Tooltip } from '@mui/material';
+import { Box } from '@mui/material';
+import type { Editor } from '@tiptap/core';
 import { useTranslate } from 'react-admin';
+import type { Prompt } from '#shared/records/prompts';
 import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
 import type { SelectionToolProps } from '../../editor/places';
-import { announce, type RewriteRequest } from '../../shell/window-events';
+import { announce, type RewriteRequest, type RewriteTarget } from '../../shell/window-events';
 import { runAt } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
 import { useRewritePrompts } from './rewrite-prompts';
@@ -17,50 +19,51 @@ const modes: { mode: RewriteRequest['mode']; name: string; context: string }[] =
   { mode: 'prompt', name: 'selectPrompt', context: 'action_behavior' },
 ];
 
-/** Has the selected text written anew; says why when that cannot be. */
-export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
-  const translate = useTranslate();
-  const { prompts } = useRewritePrompts();
-  if (!target) return null;
+/** The text that says why the selection cannot be rewritten; null when it can. */
+function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly Prompt[] | null) {
   const { state } = editor;
   const { from, to } = state.selection;
   const touches = (test: Parameters<typeof rangeTouchesNode>[2]) =>
     rangeTouchesNode(state.doc, { from, to }, test);
-  const whyNot = !state.doc.textBetween(from, to).trim()
-    ? 'disabledNoSelection'
-    : touches(isHiddenFromAi)
-      ? 'disabledHiddenSectionSelection'
-      : touches(isBeat)
-        ? 'disabledBeatSelection'
-        : prompts?.length === 0
-          ? 'disabledNoPrompt'
-          : isModelAt(state, { from, to }) || runAt(rewriteKey(target))
-            ? 'disabledAtWork'
-            : null;
+  if (!state.doc.textBetween(from, to).trim()) return 'disabledNoSelection';
+  if (touches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
+  if (touches(isBeat)) return 'disabledBeatSelection';
+  if (prompts?.length === 0) return 'disabledNoPrompt';
+  return isModelAt(state, { from, to }) || runAt(rewriteKey(target)) ? 'disabledAtWork' : null;
+}
+
+/** Has the selected text written anew; says why when that cannot be. */
+export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
+  const translate = useTranslate();
+  const { prompts } = useRewritePrompts();
+  if (editor && !target) return null;
   const text = (name: string, context = '') => translate(`novels.manuscript.rewrite.${name}`, { context });
+  const whyNot = editor && target && whyNotRewrite(editor, target, prompts);
+  const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');
   const label = text('actions.rewriteSelection', 'action_command');
   return (
-    <Tooltip title={whyNot ? text(whyNot) : label} disableInteractive>
-      <Box component="span" sx={{ '&& .Mui-disabled': { border: 'none' } }}>
-        <Picker
-          editor={editor}
-          value="rewrite"
-          label={label}
-          caption={<AutoFixHigh fontSize="small" />}
-          isSelected={false}
-          disabled={whyNot !== null}
-          rows={modes.map(({ mode, name, context }) => ({
-            id: mode,
-            label: text(`actions.${name}`, context),
-            apply(chain) {
-              const request: RewriteRequest = { target, scope: 'selection', mode, selection: { from, to } };
-              // The editor takes the focus first.
-              queueMicrotask(() => announce('tamberlyn:textEnhancementRequested', request));
-              return chain;
-            },
-          }))}
-        />
-      </Box>
-    </Tooltip>
+    <Box component="span" sx={{ '&& .Mui-disabled': { border: 'none' } }}>
+      <Picker
+        editor={editor}
+        value="rewrite"
+        label={label}
+        caption={<AutoFixHigh fontSize="small" />}
+        isSelected={false}
+        disabled={Boolean(hint)}
+        hint={hint ?? undefined}
+        rows={modes.map(({ mode, name, context }) => ({
+          id: mode,
+          label: text(`actions.${name}`, context),
+          apply(chain) {
+            if (!editor || !target) return chain;
+            const { from, to } = editor.state.selection;
+            const request: RewriteRequest = { target, scope: 'selection', mode, selection: { from, to } };
+            // The editor takes the focus first.
+            queueMicrotask(() => announce('tamberlyn:textEnhancementRequested', request));
+            return chain;
+          },
+        }))}
+      />
+    </Box>
   );
 }

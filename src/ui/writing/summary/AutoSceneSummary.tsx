@@ -1,4 +1,5 @@
-import { Alert, Button, Snackbar } from '@mui/material';
+import Close from '@mui/icons-material/Close';
+import { Alert, Button, IconButton, Paper, Snackbar } from '@mui/material';
 import { type ReactNode, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useHistoryRefresh } from '../../novel/structure-actions';
@@ -108,18 +109,26 @@ interface NoticeProps {
   children: ReactNode;
 }
 
-const Notice = ({ severity, hideAfter, action: [name, act], onClose, children }: NoticeProps) => (
-  <Snackbar open autoHideDuration={hideAfter} onClose={(_, reason) => reason !== 'clickaway' && onClose()}>
-    <Alert
-      severity={severity}
-      onClose={onClose}
-      action={
-        <Button color="inherit" size="small" onClick={act}>
-          {name}
-        </Button>
-      }
-    >
-      {children}
-    </Alert>
-  </Snackbar>
-);
+function Notice({ severity, hideAfter, action: [name, act], onClose, children }: NoticeProps) {
+  const translate = useTranslate();
+  const buttons = (
+    <>
+      <Button color="inherit" size="small" onClick={act}>
+        {name}
+      </Button>
+      <IconButton color="inherit" size="small" aria-label={translate('ra.action.close')} onClick={onClose}>
+        <Close fontSize="small" />
+      </IconButton>
+    </>
+  );
+  return (
+    <Snackbar open autoHideDuration={hideAfter} onClose={(_, reason) => reason !== 'clickaway' && onClose()}>
+      {/* An alert alone lets the manuscript shine through. */}
+      <Paper elevation={6}>
+        <Alert severity={severity} action={buttons}>
+          {children}
+        </Alert>
+      </Paper>
+    </Snackbar>
+  );
+}

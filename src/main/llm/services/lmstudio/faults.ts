@@ -12,7 +12,9 @@ export const isUnloaded = (error: unknown) => /unloaded|instance reference/i.tes
 /** What LM Studio itself has said, without the lists and the advice for programmers that its client adds. */
 export function lmStudioFault(error: unknown): unknown {
   const { message } = toError(error);
-  if (error instanceof ServiceFault || /econn|enotfound|ehost|timeout/i.test(message)) return error;
+  if (error instanceof ServiceFault || /timeout/i.test(message)) return error;
+  // What the network says, in the words in which every other client reports it.
+  if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
   if (/unexpected server response/i.test(message)) return new ServiceFault(NO_SERVICE);
   if (/authenticat/i.test(message)) return new ServiceFault(STRANGE);
   if (/websocket connection closed/i.test(message)) return new ServiceFault(BROKEN_OFF);

@@ -1,4 +1,5 @@
 import type { LlmMessage } from '#shared/records/generation';
+import { inTurns } from '../../../turns';
 import {
   BROKEN_OFF,
   CUT_OFF,
@@ -55,13 +56,13 @@ export class OllamaProvider implements ModelClient {
     const answer = await askOllama(access, '/api/tags', { signal });
     const { models } = (parseJson(await answer.text()) ?? {}) as { models?: { name: string }[] };
     if (!Array.isArray(models)) throw new ServiceFault('What answers there is no Ollama server.');
-    const described = models.map(async ({ name }) => {
+    const described = await inTurns(models, async ({ name }) => {
       const details = await fetchOllamaModelDetails(access, name, signal);
       const can = details?.capabilities;
       const holdsConversations = !Array.isArray(can) || can.includes('completion');
       return holdsConversations ? [describeOllamaModel(name, details)] : [];
     });
-    return (await Promise.all(described)).flat();
+    return described.flat();
   }
 }
 

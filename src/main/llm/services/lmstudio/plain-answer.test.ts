@@ -1,0 +1,91 @@
+import { ReadableStream } from 'node:stream/web';
+import { expect, test } from 'vitest';
+import { RunReport } from '../../report';
+import { follow, hearWhole } from './plain-answer';
+
+/** What a run's caller hears, in a row. */
+function listen() {
+  const heard: unknown[] = [];
+  const callbacks = {
+    onData: ({ text }: { text: string }) => heard.push(text),
+    onReasoning: ({ text }: { text: string }) => heard.push(`(${text})`),
+    onThinking: (isThinking: boolean) => heard.push(isThinking),
+    onTool: (event: object) => heard.push(event),
+    onComplete: () => {},
+    onError: () => {},
+  };
+  const report = new RunReport(
+    callbacks,
+    { reasoningWrapper: 'none' },
+    () => {},
+    new AbortController().signal,
+  );
+  return { heard, report };
+}
+
+/** The events as the network brings them: in pieces that end anywhere. */
+function streamed(events: [string, unknown][]) {
+  const text = events.map(([event, data]) => `event: ${event}\r\ndata: ${JSON.stringify(data)}`);
+  const bytes = new TextEncoder().encode(text.join('\r\n\r\n'));
+  const pieces = Array.from({ length: Math.ceil(bytes.length / 7) }, (_, i) => bytes.slice(i * 7, i * 7 + 7));
+  return new Response(ReadableStream.from(pieces) as unknown as BodyInit);
+}
+
+test('a server that uses tools of its own tells of each call, and of its answer once', async () => {
+  const { heard, report } = listen();
+  const stats = { input_tokens: 3 };
+  const result = await follow(
+    streamed([
+      ['reasoning.start', {}],
+      ['reasoning.delta', { content: 'Гм' }],
+      ['reasoning.end', {}],
+      ['tool_call.arguments', { arguments: { nobody: 1 } }],
+      ['tool_call.start', { tool: 'look' }],
+      ['tool_call.arguments', { arguments: { at: 'sea' } }],
+      ['tool_call.success', { arguments: { at: 'sea' }, output: '{"seen":"fog"}' }],
+      ['tool_call.start', { tool: 'row' }],
+      ['tool_call.failure', { error: 'No boat.' }],
+      ['tool_call.success', { output: 'late' }],
+      ['message.delta', { delta: { text: 'Туман.' } }],
+      ['chat.end', { result: { output: [{ type: 'message', content: 'Туман.' }], stats } }],
+    ]),
+    report,
+  );
+  const look = { type: 'tool', id: 'lmstudio-native-tool-1', name: 'look' };
+  const params = { at: 'sea' };
+  expect(heard).toEqual([
+    true,
+    '(Гм)',
+    false,
+    { ...look, state: 'running', call: { params: null, result: null }, done: false },
+    { ...look, state: 'running', call: { params, result: null }, done: false },
+    { ...look, state: 'completed', call: { params, result: { seen: 'fog' } }, done: true },
+    expect.objectContaining({ id: 'lmstudio-native-tool-2', name: 'row', state: 'running' }),
+    expect.objectContaining({ id: 'lmstudio-native-tool-2', state: 'error', status: 'No boat.', done: true }),
+    'Туман.',
+  ]);
+  expect(result).toMatchObject({ stats });
+});
+
+test('an answer in one piece tells the same', async () => {
+  const { heard, report } = listen();
+  const output = [
+    { type: 'reasoning', content: 'Hm' },
+    { type: 'invalid_tool_call', tool: 'row' },
+    { type: 'tool_call', tool: 'look', arguments: {}, output: 'fog' },
+    { type: 'message', content: 'Fog.' },
+  ];
+  await hearWhole(Response.json({ output }), report);
+  expect(heard).toEqual([
+    true,
+    '(Hm)',
+    expect.objectContaining({ state: 'error', status: 'Invalid tool call.' }),
+    expect.objectContaining({
+      id: 'lmstudio-native-tool-3',
+      state: 'completed',
+      call: { params: {}, result: 'fog' },
+    }),
+    false,
+    'Fog.',
+  ]);
+});

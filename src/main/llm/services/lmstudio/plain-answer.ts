@@ -1,0 +1,88 @@
+import { endless, errorTextOf, parseJson, ServiceFault, STRANGE } from '../../errors/fault';
+import type { RunReport } from '../../report';
+import { linesOf } from '../lines';
+import { describeItem, ServerCalls } from './server-calls';
+
+/** What the server says of an answer, at its end or as all of it. */
+export interface Result {
+  output?: { type: string }[];
+  stats?: { input_tokens?: number; total_output_tokens?: number; tokens_per_second?: number };
+}
+
+/** An answer that comes in one piece. */
+export async function hearWhole(answer: Response, report: RunReport): Promise<Result> {
+  const result = parseJson(await answer.text()) as Result | undefined;
+  if (!Array.isArray(result?.output)) throw new ServiceFault(STRANGE);
+  for (const [index, item] of result.output.entries()) {
+    if (item.type === 'reasoning') report.reasoning(textOf(item));
+    else if (item.type === 'message') report.text(textOf(item));
+    else for (const event of describeItem(item, index + 1)) report.tool(event);
+  }
+  return result;
+}
+
+/** An answer that comes event by event; what the last of them says. */
+export async function follow(answer: Response, report: RunReport): Promise<Result> {
+  const calls = new ServerCalls(report);
+  let hasBegun = false;
+  let hasText = false;
+  for await (const { event, data } of eventsOf(answer)) {
+    hasBegun = true;
+    switch (event) {
+      case 'reasoning.start':
+      case 'reasoning.end':
+        report.thinking(event === 'reasoning.start');
+        break;
+      case 'reasoning.delta':
+        report.reasoning(textOf(data));
+        break;
+      case 'message.delta':
+        report.text(textOf(data));
+        hasText = true;
+        break;
+      case 'error':
+        throw new ServiceFault(errorTextOf(data) ?? 'LM Studio streaming request failed.');
+      case 'chat.end': {
+        const { result = data } = data as { result?: Result };
+        const { output = [] } = result as Result;
+        if (!hasText) for (const item of output) if (item.type === 'message') report.text(textOf(item));
+        return result as Result;
+      }
+      default:
+        calls.hear(event, data);
+    }
+  }
+  throw endless(hasBegun);
+}
+
+/** Versions of the server differ in where they put a text. */
+function textOf(said: unknown): string {
+  if (typeof said === 'string') return said;
+  if (typeof said !== 'object' || said === null) return '';
+  const { content, text, delta } = said as Record<string, unknown>;
+  return textOf([content, text].find((part) => part && typeof part === 'string') ?? delta);
+}
+
+interface ServerEvent {
+  event: string;
+  data: object | string;
+}
+
+async function* eventsOf(answer: Response): AsyncGenerator<ServerEvent> {
+  let event = 'message';
+  let data: string[] = [];
+  const end = (): ServerEvent[] => {
+    const text = data.join('\n');
+    const ended = text ? [{ event, data: (parseJson(text) as object | undefined) ?? text }] : [];
+    event = 'message';
+    data = [];
+    return ended;
+  };
+  for await (const line of linesOf(answer)) {
+    const [, field, value = ''] = /^(event|data):\s*(.*)$/.exec(line) ?? [];
+    if (field === 'event') event = value.trim();
+    if (field === 'data') data.push(value);
+    if (!line) yield* end();
+  }
+  yield* end();
+}
