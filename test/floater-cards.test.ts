@@ -77,12 +77,20 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await page.mouse.down();
   await page.mouse.move(700, 400, { steps: 5 });
   await page.mouse.up();
-  await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+  const isBack = () =>
+    eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+  await isBack();
+
+  // A window that is small for a while moves nothing for good.
+  await page.setViewport({ width: 640, height: 420 });
+  await eventually(async () => expect((await bubble('The Mill'))[0]).toBeLessThan(640));
+  await page.setViewport({ width: 1400, height: 900 });
+  await isBack();
 
   await go(`/novels/${novelId}/storyboard`);
   await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
   await go(`/novels/${novelId}/manuscript/all`);
-  await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([700, 400]));
+  await isBack();
 });
 
 test('a bubble opens by keys', async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { LoreEntry } from '#shared/records/lore';
 import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
+import { findFreeFloaterSpot } from './bubbles';
 import {
   canChatWithCharacter,
   hydrateFloater,
@@ -93,12 +94,10 @@ test('nobody talks with a character who is kept from the AI, archived or not rea
   ).toEqual([true, false, false, false, false]);
 });
 
-test('open floaters in one place part, and the one that is held stays where it is', () => {
-  const pile = Array.from({ length: 8 }, (_, index) => floater(String(index)));
-  const settled = settleFloaters(pile, area, { lockedIds: ['0'] });
-  expect(settled[0]).toMatchObject({ x: 300, y: 300, mode: 'compact' });
-  const rects = settled.map((one) => layoutFloater(one, area).hitTargetRect);
-  const overlaps = rects.flatMap((one, i) =>
+/** The pairs of which one lies over the other. */
+function overlapsOf(floaters: OverlayFloater[], within = area) {
+  const rects = floaters.map((one) => layoutFloater(one, within).hitTargetRect);
+  return rects.flatMap((one, i) =>
     rects
       .slice(i + 1)
       .filter(
@@ -109,10 +108,40 @@ test('open floaters in one place part, and the one that is held stays where it i
           other.top < one.top + one.height,
       ),
   );
-  expect(overlaps).toEqual([]);
+}
+
+test('open floaters in one place part, and the one that is held stays where it is', () => {
+  const pile = Array.from({ length: 8 }, (_, index) => floater(String(index)));
+  const settled = settleFloaters(pile, area, { lockedIds: ['0'] });
+  expect(settled[0]).toMatchObject({ x: 300, y: 300, mode: 'compact' });
+  expect(overlapsOf(settled)).toEqual([]);
   for (const { x, y } of settled) expect([x >= 0, x <= 950, y >= 0, y <= 600]).not.toContain(false);
   const [one, other] = settleFloaters([floater('a'), floater('b', { x: 320 })], area);
   expect(Math.abs(one!.x - other!.x) >= 150 || Math.abs(one!.y - other!.y) >= 50).toBe(true);
+});
+
+test('a floater at the edge of the window gives way along it', () => {
+  const [upper, held] = settleFloaters(
+    [floater('a', { x: 880, y: 0 }), floater('b', { x: 940, y: 44 })],
+    area,
+    { lockedIds: ['b'] },
+  );
+  expect(held).toMatchObject({ x: 940, y: 44 });
+  expect(overlapsOf([upper!, held!])).toEqual([]);
+});
+
+test('in a crowd, too, none lies over another', () => {
+  const crowded = { ...area, bounds: { maxX: 850, maxY: 450 } };
+  let floaters: OverlayFloater[] = [];
+  for (let index = 0; index < 14; index += 1) {
+    const spot = findFreeFloaterSpot(floaters, crowded.bounds);
+    floaters = settleFloaters([...floaters, floater(String(index), { ...spot, mode: 'minimal' })], crowded);
+  }
+  for (const { id } of floaters) {
+    const opened = floaters.map((one) => (one.id === id ? { ...one, mode: 'compact' as const } : one));
+    floaters = settleFloaters(opened, crowded, { lockedIds: [id] });
+    expect(overlapsOf(floaters, crowded)).toEqual([]);
+  }
 });
 
 test('a card without an entry is shown as a bubble', () => {

@@ -7,6 +7,7 @@ import type {
 } from '#shared/records/preferences';
 import { texts } from '../i18n';
 import { entryInitials } from '../lore/entry-initials';
+import type { Position } from './bubbles';
 import type { FloaterSide } from './layout';
 
 /** A lore entry pinned over the manuscript. */
@@ -20,6 +21,8 @@ export interface OverlayFloater {
   entry?: LoreEntry;
   x: number;
   y: number;
+  /** Where the writer has it. In a window that has no room there it stands elsewhere for the time being. */
+  home?: Position;
   mode: FloaterMode;
   view: FloaterView;
   characterChatConversationId?: string;
@@ -35,12 +38,11 @@ export const unnamedEntry = () => texts.translate('lore.unnamedEntry');
 /** One setting for each entry, or null when nothing is pinned. */
 export function serializeFloaterSettings(floaters: readonly OverlayFloater[]): FloaterSettings | null {
   const settings = new Map<string, LoreFloaterSetting>();
-  for (const { sourceId, x, y, mode, view, ...rest } of floaters) {
+  for (const { sourceId, x, y, home = { x, y }, mode, view, ...rest } of floaters) {
     if (!sourceId) continue;
     settings.set(sourceId, {
       sourceId,
-      x,
-      y,
+      ...home,
       mode,
       view,
       characterChatConversationId: rest.characterChatConversationId ?? null,

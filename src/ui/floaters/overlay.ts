@@ -48,8 +48,6 @@ const nothingHovered: FloaterHover = {
 };
 
 const LABEL_FONT = '600 14px Roboto, Helvetica, Arial, sans-serif';
-/** In milliseconds: a floater that is dragged is stored once. */
-const SAVE_AFTER = 200;
 
 /**
  * The floaters over the manuscript of the open novel. The main window says for which novel and since when; from then
@@ -80,7 +78,7 @@ export class FloaterOverlay {
   private savedKey: string | undefined;
   private load = 0;
   private isLoading = false;
-  private saveTimer: ReturnType<typeof setTimeout> | undefined;
+  private isHeld = false;
   private toldSources: string | undefined;
   private floaterCount = 0;
 
@@ -110,7 +108,7 @@ export class FloaterOverlay {
     ];
     const resize = () => {
       this.size = { width: window.innerWidth, height: window.innerHeight };
-      this.place(this.view.floaters);
+      this.placeAgain(this.view.floaters);
     };
     window.addEventListener('resize', resize);
     floaterOverlay.getState().then((state) => this.apply(state));
@@ -123,8 +121,10 @@ export class FloaterOverlay {
     };
   }
 
-  /** While something is dragged, the pointer belongs to the floaters wherever it goes. */
+  /** While something is dragged, the pointer belongs to the floaters wherever it goes. It is stored when it is let go. */
   holdMouse(isHeld: boolean) {
+    this.isHeld = isHeld;
+    this.keep();
     bridge.floaterOverlay.setMousePassthrough({ ignore: !isHeld, lock: isHeld });
   }
 
@@ -216,7 +216,24 @@ export class FloaterOverlay {
 
   /** Everyone makes way for the one that the writer is moving. */
   private place(floaters: readonly OverlayFloater[], lockedId?: string) {
-    this.set(settleFloaters(floaters, this.area, { lockedIds: lockedId ? [lockedId] : [] }));
+    const settled = settleFloaters(floaters, this.area, { lockedIds: lockedId ? [lockedId] : [] });
+    this.set(
+      settled.map((floater) => {
+        const { x, y } = floater;
+        const before = this.find(floater.id);
+        return before?.x === x && before.y === y ? floater : { ...floater, home: { x, y } };
+      }),
+    );
+  }
+
+  /** In another window everyone stands where the writer had them, as far as it has room. */
+  private placeAgain(floaters: readonly OverlayFloater[]) {
+    this.set(
+      settleFloaters(
+        floaters.map((floater) => ({ ...floater, ...floater.home })),
+        this.area,
+      ),
+    );
   }
 
   /** The one way to another list: what hangs on it follows. */
@@ -230,7 +247,7 @@ export class FloaterOverlay {
     this.reportHitTargets();
     this.tellSources();
     this.readReferenced();
-    this.scheduleSave();
+    this.keep();
   }
 
   private reportHitTargets() {
@@ -274,7 +291,7 @@ export class FloaterOverlay {
       this.save();
       this.appliedKey = key;
       this.loadFloaters(novel, settings);
-    } else if (isMoved) this.place(this.view.floaters);
+    } else if (isMoved) this.placeAgain(this.view.floaters);
     else this.reportHitTargets();
   }
 
@@ -303,7 +320,7 @@ export class FloaterOverlay {
     this.show({ fields });
     // One may have been pinned while the others were read.
     const spawned = this.view.floaters.filter(({ sourceId }) => !sourceId || !stored.has(sourceId));
-    this.place([...read.filter((floater) => floater !== null), ...spawned]);
+    this.placeAgain([...read.filter((floater) => floater !== null), ...spawned]);
   }
 
   private floaterOf(setting: Partial<FloaterSettings['loreFloaters'][number]> & Position): OverlayFloater {
@@ -314,6 +331,7 @@ export class FloaterOverlay {
       initials: '',
       x: setting.x,
       y: setting.y,
+      home: { x: setting.x, y: setting.y },
       mode: setting.mode ?? 'minimal',
       view: setting.view ?? 'preview',
       characterChatConversationId: setting.characterChatConversationId ?? undefined,
@@ -368,23 +386,22 @@ export class FloaterOverlay {
     this.set(refreshed);
   }
 
-  private scheduleSave() {
-    clearTimeout(this.saveTimer);
-    if (!this.view.enabled || !this.view.novelId || this.isLoading) return;
-    this.saveTimer = setTimeout(() => this.save(), SAVE_AFTER);
+  /** At once: whoever leaves the manuscript and comes back reads what is stored. */
+  private keep() {
+    if (this.view.enabled && !this.isHeld) this.save();
   }
 
   private async save() {
-    clearTimeout(this.saveTimer);
     const { novelId, floaters } = this.view;
     if (!novelId || this.isLoading) return;
     const floaterSettings = serializeFloaterSettings(floaters);
     const key = floaterStateKey(novelId, floaterSettings);
     if (key === this.savedKey) return;
+    this.savedKey = key;
     try {
       await bridge.novelPreferences.save({ novelId, floaterSettings });
-      this.savedKey = key;
     } catch (error) {
+      if (this.savedKey === key) this.savedKey = undefined;
       console.warn('Failed to persist floater preferences', error);
     }
   }

@@ -1,4 +1,5 @@
 import {
+  bubblesOverlap,
   clampToBounds,
   type FloaterBounds,
   type SettleOptions,
@@ -90,7 +91,43 @@ export function resolveFloaterOverlaps(
     if (forth) move(j, push.axis, push.distance * forth);
     return back + forth > 0;
   });
+  // In a crowd some are pushed to and fro until the rounds are used up.
+  for (const [index, floater] of placed.entries()) {
+    const others = placed.toSpliced(index, 1);
+    const otherHits = hits.toSpliced(index, 1);
+    if (lockedIds.includes(floater.id) || !otherHits.some((hit) => rectsOverlap(hit, hits[index]!))) continue;
+    placed[index] = moveToNearestRoom(floater, others, otherHits, area);
+    hits[index] = layoutFloater(placed[index]!, area).hitTargetRect;
+  }
   return placed;
+}
+
+const rectsOverlap = (one: FloaterRect, other: FloaterRect) =>
+  one.left < other.left + other.width &&
+  other.left < one.left + one.width &&
+  one.top < other.top + other.height &&
+  other.top < one.top + one.height;
+
+/** In pixels, between two places that are looked at. */
+const SEARCH_STEP = 20;
+
+/** It stays when the window is full. */
+function moveToNearestRoom(
+  floater: OverlayFloater,
+  others: OverlayFloater[],
+  otherHits: FloaterRect[],
+  area: FloaterArea,
+): OverlayFloater {
+  let nearest = { floater, distance: Number.POSITIVE_INFINITY };
+  for (let x = 0; x <= area.bounds.maxX; x += SEARCH_STEP)
+    for (let y = 0; y <= area.bounds.maxY; y += SEARCH_STEP) {
+      const distance = Math.hypot(x - floater.x, y - floater.y);
+      if (distance >= nearest.distance || others.some((other) => bubblesOverlap({ x, y }, other))) continue;
+      const moved = normalizeFloater({ ...floater, x, y }, area);
+      const { hitTargetRect } = layoutFloater(moved, area);
+      if (!otherHits.some((hit) => rectsOverlap(hit, hitTargetRect))) nearest = { floater: moved, distance };
+    }
+  return nearest.floater;
 }
 
 type Axis = 'x' | 'y';
@@ -109,8 +146,10 @@ function choosePush(
       Math.min(hit[start] + hit[length], otherHit[start] + otherHit[length]) -
       Math.max(hit[start], otherHit[start]);
     const direction = otherHit[start] + otherHit[length] / 2 >= hit[start] + hit[length] / 2 ? 1 : -1;
-    const roomOf = (floater: OverlayFloater) => (direction === 1 ? max - floater[axis] : floater[axis] - min);
-    const room = (moving.back && roomOf(one)) + (moving.forth && roomOf(other));
+    // The two part in opposite directions.
+    const roomOf = (floater: OverlayFloater, way: number) =>
+      way > 0 ? max - floater[axis] : floater[axis] - min;
+    const room = (moving.back && roomOf(one, -direction)) + (moving.forth && roomOf(other, direction));
     const areAtOneEdge = [min, max].some((edge) =>
       [one, other].every((floater) => Math.abs(floater[axis] - edge) <= 0.5),
     );
