@@ -1,7 +1,8 @@
+import type { ServerResponse } from 'node:http';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
-import { inspectPage } from './support/inspect-page';
+import { inspectPage, untilCalm } from './support/inspect-page';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
@@ -108,7 +109,25 @@ test('a key opens its service and is never seen again', async () => {
   await until(async () =>
     expect(await page.$eval('#connection-apiKey', (field) => (field as HTMLInputElement).value)).toBe(''),
   );
+  // The button that was pressed keeps the focus.
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Test');
+});
+
+test('a connection that is deleted during its test is not spoken of any more', async () => {
+  const { id } = (await connections())[1]!;
+  models.setting.fault = 'silent';
+  await press('Test');
+  await until(async () => expect(models.answering.size).toBe(1));
   await press('Delete');
   await until(async () => expect(await connections()).toHaveLength(1));
+  // Whoever asks for the same test hears of its end after the dialog has.
+  const ended = call('llmProviders.test', id).catch(String);
+  models.setting.fault = null;
+  for (const answer of models.answering) (answer as ServerResponse).destroy();
+  expect(await ended).toContain('not found');
+  // One notice waits for the other.
+  await page.waitForSelector('::-p-text(Connection removed.)', { hidden: true });
+  await untilCalm(page);
+  expect(await page.$('::-p-text(not found)')).toBeNull();
   await closeDialog();
 });

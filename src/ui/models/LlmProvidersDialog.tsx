@@ -65,6 +65,7 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   const { connections, isModelLoading, modelError, refreshModels } = all;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [isAdding, setAdding] = useState(false);
+  const [newId, setNewId] = useState<string | null>(null);
   const [filter, setFilter] = useState(noFilter);
   useEffect(() => void refreshModels(), [refreshModels]);
 
@@ -72,6 +73,11 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   const select = (id: string) => {
     setSelectedId(id);
     setAdding(false);
+    setNewId(null);
+  };
+  const begin = (id: string) => {
+    select(id);
+    setNewId(id);
   };
   if (isModelLoading) {
     return (
@@ -95,11 +101,12 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
           </Alert>
         )}
         {isAdding ? (
-          <AddProvider all={all} onAdded={select} onBack={() => setAdding(false)} />
+          <AddProvider all={all} onAdded={begin} onBack={() => setAdding(false)} />
         ) : selected ? (
           <ConnectionEditor
             key={selected.id}
             connection={selected}
+            isNew={selected.id === newId}
             all={all}
             save={save}
             filter={filter}

@@ -24,6 +24,8 @@ import type { Connections } from './use-connections';
 
 interface ConnectionEditorProps {
   connection: ProviderConnection;
+  /** The writer has just added it and goes on with its fields. */
+  isNew: boolean;
   all: Connections;
   /** Learns how to store what is being edited. */
   save: { current?: () => Promise<unknown> };
@@ -31,7 +33,7 @@ interface ConnectionEditorProps {
   onFilter: (filter: ModelFilter) => void;
 }
 
-export function ConnectionEditor({ connection, all, save, filter, onFilter }: ConnectionEditorProps) {
+export function ConnectionEditor({ connection, isNew, all, save, filter, onFilter }: ConnectionEditorProps) {
   const { id } = connection;
   const translate = useTranslate();
   const notify = useNotify();
@@ -88,7 +90,7 @@ export function ConnectionEditor({ connection, all, save, filter, onFilter }: Co
           {failure}
         </Alert>
       )}
-      <ConnectionFields connection={connection} form={form.value} onChange={form.change} />
+      <ConnectionFields connection={connection} isNew={isNew} form={form.value} onChange={form.change} />
       <Switches form={form.value} onChange={form.change} onEnabled={test} />
       <ConnectionModels
         connection={connection}
@@ -120,6 +122,7 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
   const { providerKey, name, lastTestedAt } = connection;
   const { displayName, helpUrl } = providerDefinitions[providerKey];
   const status = all.statusOf(connection);
+  const isTesting = status === 'testing';
   const text = (key: string, context?: string, values?: object) =>
     translate(`ai.providers.dialog.${key}`, { context, ...values });
   const command = 'settings_action_command';
@@ -134,8 +137,14 @@ function Header({ connection, all, onTest, onDelete }: HeaderProps) {
         <Box sx={{ display: 'flex', gap: 1, ml: 'auto' }}>
           <Tooltip title={text('connection.testTooltip', command)}>
             <span>
-              <Button variant="contained" disabled={status === 'testing'} onClick={onTest}>
-                {status === 'testing' ? text('actions.testing', 'settings') : text('actions.test', command)}
+              <Button
+                variant="contained"
+                // Who has pressed it with the keyboard stays there.
+                aria-disabled={isTesting}
+                onClick={() => isTesting || onTest()}
+                sx={isTesting ? { opacity: 0.6, cursor: 'default' } : undefined}
+              >
+                {isTesting ? text('actions.testing', 'settings') : text('actions.test', command)}
               </Button>
             </span>
           </Tooltip>

@@ -10,11 +10,12 @@ import { formatModelOptionLabel } from './connection-labels';
 
 interface ConnectionFieldsProps {
   connection: ProviderConnection;
+  isNew: boolean;
   form: ConnectionForm;
   onChange: (change: (form: ConnectionForm) => ConnectionForm) => void;
 }
 
-export function ConnectionFields({ connection, form, onChange }: ConnectionFieldsProps) {
+export function ConnectionFields({ connection, isNew, form, onChange }: ConnectionFieldsProps) {
   const translate = useTranslate();
   const setValues = (values: ConnectionForm['values']) =>
     onChange((current) => ({ ...current, values: { ...current.values, ...values } }));
@@ -26,7 +27,7 @@ export function ConnectionFields({ connection, form, onChange }: ConnectionField
         staticLabel={translate('ai.providers.dialog.fields.connectionName')}
         sx={wide}
       >
-        <TextField {...name} id="connection-name" size="small" />
+        <TextField {...name} id="connection-name" size="small" autoFocus={isNew} />
       </LabeledField>
       {providerConnectionFields[connection.providerKey]
         .filter(({ hidden }) => !hidden)

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { isGone } from '#shared/errors';
 import type { ProviderConnection, ProviderKey } from '#shared/records/models';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
@@ -80,6 +81,8 @@ export function useConnections() {
       setTrial(id, {});
       tell('testSuccess', 2500);
     } catch (error) {
+      // The writer has deleted it meanwhile.
+      if (isGone(error)) return;
       refuse(id, messageOf(error) || text('testErrorFallback'));
     }
   }
