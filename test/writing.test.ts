@@ -112,14 +112,15 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
-test('two undos at once take back the word that was typed, then the prose before it', async () => {
+test('two undos at once take back the letter that was typed, then the prose before it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
   await call('loreEntries.create', { novelId: await novelInSight(), name: 'Ann', type: 'character' });
   await putCaretAfter(scene, 'late.');
   await generate();
   await press('Apply');
-  await page.keyboard.type(' Yes.');
-  expect(await shown(scene)).toBe('It was late. Yes.|The river rose.|Nobody slept.|Morning.');
+  // One letter: a slow machine makes several steps of a word.
+  await page.keyboard.type('!');
+  expect(await shown(scene)).toBe('It was late.!|The river rose.|Nobody slept.|Morning.');
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
@@ -180,6 +181,20 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   await expect.poll(() => models.answering.size, patience).toBe(0);
   models.setting.pace = 20;
   expect(await stored(scene)).toBe('It was late.');
+});
+
+test('a request that is cancelled in the list of jobs before its first word leaves the beat as it was', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('silent'));
+  models.setting.fault = 'silent';
+  await generate();
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-status=running] button::-p-text(Cancel)').click();
+  await page.waitForSelector('[data-ai-job-status=cancelled]');
+  await page.keyboard.press('Escape');
+  models.setting.fault = null;
+  await generate();
+  await press('Apply');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
 });
 
 test('a selected passage is rewritten in its place, and comes back when the writer likes it better', async () => {

@@ -3,6 +3,7 @@ import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
+import { useToolbarKey } from './toolbar-key';
 import { isQuietSelection, useEditorTransactionListener } from './transactions';
 
 /** Whether the writer is in this editor or in one of the tools that float around it. */
@@ -36,7 +37,7 @@ const popperOptions: PopperProps['popperOptions'] = {
   modifiers: [{ name: 'offset', options: { offset: [0, 8] } }],
 };
 
-/** Shows the toolbar over selected text, once the mouse that selects is released. Alt+F10 goes there by keyboard. */
+/** Shows the toolbar over selected text, once the mouse that selects is released. */
 export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   const [hasText, setHasText] = useState(() => hasSelectedText(editor));
   const [isSelecting, setSelecting] = useState(false);
@@ -78,16 +79,7 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
     [editor],
   );
   useEditorTransactionListener(editor, () => void popper.current?.update());
-  useEffect(() => {
-    const { dom } = editor.view;
-    const enterToolbar = (event: KeyboardEvent) => {
-      if (event.key !== 'F10' || !event.altKey) return;
-      event.preventDefault();
-      toolbar.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
-    };
-    dom.addEventListener('keydown', enterToolbar);
-    return () => dom.removeEventListener('keydown', enterToolbar);
-  }, [editor]);
+  useToolbarKey(editor, toolbar);
   return (
     <Popper
       open

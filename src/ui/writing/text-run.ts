@@ -33,7 +33,7 @@ export interface TextRunCallbacks {
   onReasoning: (piece: { text: string }) => void;
   onComplete: () => void;
   onError: (error: unknown) => void;
-  /** Stopped from elsewhere. */
+  /** Stopped, perhaps from elsewhere. */
   onCancel: () => void;
 }
 
@@ -93,7 +93,7 @@ export class TextRun {
       },
       onComplete: () => this.complete(),
       onError: (error) => this.fail(toError(error)),
-      onCancel: () => this.stop(),
+      onCancel: () => this.isAtWork && void (this.text.trim() ? this.stop() : this.drop()),
     });
   }
 

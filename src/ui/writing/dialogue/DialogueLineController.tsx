@@ -1,10 +1,13 @@
 import { Paper, Popper } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useTranslate } from 'react-admin';
 import { defaultDialogueLineSettings } from '#shared/records/preferences';
 import { isModelAt } from '../../editor/model-at-work';
+import { useToolbarKey } from '../../editor/toolbar-key';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/caret-registry';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
+import { keepFocus } from '../../shell/bars/keep-focus';
 import { bridge } from '../../shell/bridge';
 import { useNovelPreferences } from '../../shell/novel-preferences';
 import { useWholeList } from '../../shell/whole-list';
@@ -97,6 +100,9 @@ interface BelowTextProps {
 
 /** Floats below the text of a call, also while the page scrolls. */
 function BelowText({ editor, callId, children }: BelowTextProps) {
+  const translate = useTranslate();
+  const bar = useRef<HTMLDivElement>(null);
+  useToolbarKey(editor, bar);
   const anchor = useMemo(
     () => ({
       contextElement: editor.view.dom,
@@ -110,12 +116,19 @@ function BelowText({ editor, callId, children }: BelowTextProps) {
   return (
     <Popper
       open
+      ref={bar}
+      role="toolbar"
+      aria-keyshortcuts="Alt+F10"
       anchorEl={anchor}
       placement="bottom-start"
       popperOptions={{ strategy: 'fixed' }}
       sx={{ zIndex: 1400 }}
+      onMouseDown={keepFocus}
+      onKeyDown={({ key }) => {
+        if (key === 'Escape') editor.view.focus();
+      }}
     >
-      <Paper elevation={6} sx={{ mt: '10px', p: 1 }}>
+      <Paper elevation={6} title={translate('editor.bubbleMenu.byKeyboard')} sx={{ mt: '10px', p: 1 }}>
         {children}
       </Paper>
     </Popper>

@@ -1,5 +1,6 @@
 import { Paper, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { keepFocus } from '../../shell/bars/keep-focus';
 import { messageOf } from '../../shell/errors';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
@@ -25,6 +26,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
     <Paper
       variant="outlined"
       data-testid="scene-rewrite-panel"
+      onMouseDown={keepFocus}
       sx={{ display: 'grid', gap: 1, p: 1.5, mt: 1, position: 'sticky', bottom: 12, zIndex: 2 }}
     >
       <Typography variant="body2" component="div" sx={{ fontWeight: 700 }}>
