@@ -38,6 +38,7 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
     setCreating(true);
     try {
       const { data } = await bridge.prompts.create({ type, name: name.trim() });
+      notify('ra.notification.created', { type: 'success' });
       client.invalidateQueries({ queryKey: ['prompts'] });
       onCreated(data.id);
       onClose();
