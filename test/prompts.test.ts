@@ -153,3 +153,33 @@ test('a prompt of the library is read, copied and led back to', async () => {
   await page.locator('button[aria-label="View in Prompt Library"]').click();
   await page.locator('::-p-text(Requires)').wait();
 });
+
+test('a chat in its own window keeps its place while the writer changes a prompt there and elsewhere', async () => {
+  const [novel] = await call<{ id: string }[]>('novels.getList');
+  const { conversation } = await call<{ conversation: { id: string } }>('chat.createConversation', {
+    novelId: novel!.id,
+  });
+  await program.call('chat.openDetached', { conversationId: conversation.id });
+  const chat = (await program.windows()).find((other) => other.url().includes(conversation.id))!;
+  await chat.locator('button[aria-label^="Writing Companion"]').click();
+  await chat.locator('[role=menuitem]::-p-text(Manage Prompts)').click();
+  await chat.locator(`[role=dialog] li ::-p-text(${prompt.name})`).click();
+  await chat.locator('[role=dialog] [role=tab]::-p-text(Instructions)').click();
+  const there = await chat.waitForSelector('[role=dialog] .cm-content');
+  const textThere = () => there!.evaluate((editor) => editor.textContent);
+
+  await press('Instructions');
+  await page.waitForSelector('.cm-content');
+  await replaceText('.cm-content', 'One voice');
+  await expect.poll(textThere).toBe('One voice');
+  await there!.focus();
+  await chat.keyboard.press('End');
+  await program.call('promptMessages.update', (await stored()).messages![0]!.id, {
+    content: 'Only one voice',
+  });
+  await expect.poll(textThere).toBe('Only one voice');
+  await chat.keyboard.type(' speaks');
+  await expect.poll(() => textOf(0)).toBe('Only one voice speaks');
+  expect(chat.url()).toContain(conversation.id);
+  await program.call('chat.closeDetached', { conversationId: conversation.id });
+});

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { watchStory } from '../records/changes';
+import { promptMessagesTable, promptsTable } from '../storage/schema';
 import { buildStory } from './story';
 import { StoryNews } from './story-news';
 
@@ -51,6 +52,11 @@ test('windows and checks hear of a change once, whoever made it', async () => {
   expect(await toldBy(() => story.scenes.remove('b'))).toEqual(['check b', 'scene deleted b']);
   const addPrompt = () => story.prompts.create({ name: 'Plot', type: 'chat' });
   expect(await toldBy(addPrompt)).toEqual(['prompt created new']);
+  const addMessage = () =>
+    handles.db.insert(promptMessagesTable).values({ promptId: 'voice', role: 'user', content: 'Row.' }).run();
+  handles.db.insert(promptsTable).values({ id: 'voice', name: 'Voice', type: 'chat' }).run();
+  await turn();
+  expect(await toldBy(addMessage)).toEqual(['prompt updated voice']);
 });
 
 test('many changes of one moment are told together, and none that was rolled back', async () => {

@@ -78,7 +78,14 @@ const story: Watched[] = [
   },
   { table: 'lore_matches', record: 'lore_match', isPart: true, ids: ofEntry, on: ['insert', 'delete'] },
   { table: 'prompts', record: 'prompt', ids: (row) => ofPrompts(`${row}.id`) },
-  { table: 'prompt_models', record: 'prompt', isPart: true, ids: (row) => ofPrompts(`${row}.prompt_id`) },
+  ...['prompt_messages', 'prompt_inputs', 'prompt_models'].map(
+    (table): Watched => ({
+      table,
+      record: 'prompt',
+      isPart: true,
+      ids: (row) => ofPrompts(`${row}.prompt_id`),
+    }),
+  ),
   {
     table: 'novel_preferences',
     record: 'check_settings',

@@ -37,10 +37,18 @@ export class AppErrorBoundary extends Component<Props, { error: Error | null }> 
     const error = this.state.error as Error | null;
     if (!error) return this.props.children;
     return (
-      <div role="alert" style={{ fontFamily: 'system-ui, sans-serif', padding: 32 }}>
+      <div role="alert" style={look}>
         <h1 style={{ fontSize: 20 }}>{this.props.translate('system.errorBoundary.title')}</h1>
         <p>{error.message}</p>
       </div>
     );
   }
 }
+
+/** Also readable where the page behind it is dark. */
+const look = {
+  padding: 32,
+  fontFamily: 'system-ui, sans-serif',
+  color: '#171717',
+  backgroundColor: '#fafafa',
+};

@@ -135,6 +135,7 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
+  part(() => import('./refreshers'), 'PromptChangeRefresher'),
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
   part(() => import('../textcheck/language-data/LanguageAssetProgressPanel'), 'LanguageAssetProgressPanel'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),

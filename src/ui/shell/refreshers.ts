@@ -55,7 +55,7 @@ export function NoteChangeRefresher() {
   return null;
 }
 
-/** For a window beside the one in which prompts are written. */
+/** On every page: a prompt that changes in one window is the same in all of them. */
 export function PromptChangeRefresher() {
   const client = useQueryClient();
   useEffect(

@@ -2,12 +2,8 @@ import { Box, GlobalStyles, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
 import { Waiting } from '../../shell/lists/Waiting';
-import {
-  LoreChangeRefresher,
-  NoteChangeRefresher,
-  NovelStructureRefresher,
-  PromptChangeRefresher,
-} from '../../shell/refreshers';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../shell/refreshers';
+import { SavingStatusProvider } from '../../shell/SavingStatusProvider';
 import { ConversationSelect } from '../panel/ConversationSelect';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatSearchBar } from '../search/ChatSearchBar';
@@ -22,16 +18,17 @@ export const DetachedChatWindowPage = () => (
     <LoreChangeRefresher />
     <NoteChangeRefresher />
     <NovelStructureRefresher />
-    <PromptChangeRefresher />
     <GlobalStyles styles={{ html: { overflow: 'hidden', scrollbarGutter: 'auto' } }} />
     <Box
       component="main"
       id="main-content"
       sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}
     >
-      <ChatSearchProvider>
-        <DetachedChatWindow />
-      </ChatSearchProvider>
+      <SavingStatusProvider>
+        <ChatSearchProvider>
+          <DetachedChatWindow />
+        </ChatSearchProvider>
+      </SavingStatusProvider>
     </Box>
   </NovelEditorProvider>
 );

@@ -1,7 +1,8 @@
 import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
+import { barParts } from '../../shell/areas';
 import { closingAfter, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
 import { SideMenuItem } from './SideMenuItem';
@@ -17,7 +18,7 @@ export interface SelectorMenuProps extends PromptSelectorProps {
 export function PromptMenu(props: SelectorMenuProps) {
   const { anchor, texts, prompts, selectedPromptId, modelError, promptModelOptions, onOpenTweaker } = props;
   const translate = useTranslate();
-  const navigate = useNavigate();
+  const collection = usePromptCollection();
   const [sideMenu, setSideMenu] = useState<'models' | 'promptModels' | null>(null);
   const close = props.onClose;
   useEffect(() => {
@@ -35,51 +36,65 @@ export function PromptMenu(props: SelectorMenuProps) {
     },
   });
   return (
-    <Menu
-      anchorEl={anchor}
-      open={Boolean(anchor)}
-      onClose={close}
-      slotProps={{ paper: { sx: { minWidth: 260, maxWidth: 420 } } }}
-    >
-      {prompts.map(({ id, name, nsfw }) => (
-        <MenuItem
-          key={id}
-          role="menuitemradio"
-          aria-checked={id === selectedPromptId}
-          selected={id === selectedPromptId}
-          onClick={closeAnd(() => props.onSelect(id))}
+    <>
+      <Menu
+        anchorEl={anchor}
+        open={Boolean(anchor)}
+        onClose={close}
+        slotProps={{ paper: { sx: { minWidth: 260, maxWidth: 420 } } }}
+      >
+        {prompts.map(({ id, name, nsfw }) => (
+          <MenuItem
+            key={id}
+            role="menuitemradio"
+            aria-checked={id === selectedPromptId}
+            selected={id === selectedPromptId}
+            onClick={closeAnd(() => props.onSelect(id))}
+          >
+            <Typography variant="inherit" noWrap>
+              {name}
+            </Typography>
+            {nsfw && (
+              <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} sx={{ ml: 1 }} />
+            )}
+          </MenuItem>
+        ))}
+        <Divider />
+        {onOpenTweaker && (
+          <MenuItem disabled={!selectedPromptId} onClick={closeAnd(onOpenTweaker)}>
+            {translate('prompts.selector.tweakAndPreview')}
+          </MenuItem>
+        )}
+        <SideMenuItem
+          label={translate('prompts.selector.selectModel')}
+          detail={modelError ? translate('prompts.selector.modelsUnavailable') : texts.model}
+          disabled={Boolean(modelError)}
+          {...sideMenuProps('models')}
         >
-          <Typography variant="inherit" noWrap>
-            {name}
-          </Typography>
-          {nsfw && <Chip size="small" color="error" label={translate('prompts.nsfwLabel')} sx={{ ml: 1 }} />}
-        </MenuItem>
-      ))}
-      <Divider />
-      {onOpenTweaker && (
-        <MenuItem disabled={!selectedPromptId} onClick={closeAnd(onOpenTweaker)}>
-          {translate('prompts.selector.tweakAndPreview')}
-        </MenuItem>
-      )}
-      <SideMenuItem
-        label={translate('prompts.selector.selectModel')}
-        detail={modelError ? translate('prompts.selector.modelsUnavailable') : texts.model}
-        disabled={Boolean(modelError)}
-        {...sideMenuProps('models')}
-      >
-        {modelItems(translate, closingAfter(props, close))}
-      </SideMenuItem>
-      <SideMenuItem
-        label={translate('prompts.selector.promptModels')}
-        detail={props.promptDefaultLabel || translate('prompts.selector.promptModelsHint')}
-        disabled={promptModelOptions.length === 0}
-        {...sideMenuProps('promptModels')}
-      >
-        {promptModelItems(translate, closingAfter({ ...props, modelOptions: promptModelOptions }, close))}
-      </SideMenuItem>
-      <MenuItem onClick={closeAnd(() => navigate('/prompts'))}>
-        {translate('prompts.selector.manage')}
-      </MenuItem>
-    </Menu>
+          {modelItems(translate, closingAfter(props, close))}
+        </SideMenuItem>
+        <SideMenuItem
+          label={translate('prompts.selector.promptModels')}
+          detail={props.promptDefaultLabel || translate('prompts.selector.promptModelsHint')}
+          disabled={promptModelOptions.length === 0}
+          {...sideMenuProps('promptModels')}
+        >
+          {promptModelItems(translate, closingAfter({ ...props, modelOptions: promptModelOptions }, close))}
+        </SideMenuItem>
+        <MenuItem onClick={closeAnd(collection.open)}>{translate('prompts.selector.manage')}</MenuItem>
+      </Menu>
+      {collection.dialog}
+    </>
   );
+}
+
+/** A window that holds a chat stays with it: there the collection opens over the chat. */
+function usePromptCollection() {
+  const navigate = useNavigate();
+  const isChatWindow = useLocation().pathname.startsWith('/chat-window');
+  const [isOpen, setOpen] = useState(false);
+  return {
+    open: () => (isChatWindow ? setOpen(true) : navigate('/prompts')),
+    dialog: isOpen && <barParts.PromptCollectionDialog open onClose={() => setOpen(false)} />,
+  };
 }

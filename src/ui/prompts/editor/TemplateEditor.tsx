@@ -111,7 +111,7 @@ export function TemplateEditor(props: TemplateEditorProps) {
     const { view } = editor;
     if (!view || view.state.doc.toString() === value) return;
     view.dispatch({
-      changes: { from: 0, to: view.state.doc.length, insert: value },
+      changes: difference(view.state.doc.toString(), value),
       annotations: fromOutside.of(true),
     });
   }, [editor, value]);
@@ -134,6 +134,16 @@ export function TemplateEditor(props: TemplateEditorProps) {
       }}
     />
   );
+}
+
+/** As one change, so that the caret stays where its words are. */
+function difference(before: string, after: string) {
+  const shorter = Math.min(before.length, after.length);
+  let from = 0;
+  while (from < shorter && before[from] === after[from]) from += 1;
+  let rest = 0;
+  while (rest < shorter - from && before.at(-1 - rest) === after.at(-1 - rest)) rest += 1;
+  return { from, to: before.length - rest, insert: after.slice(from, after.length - rest) };
 }
 
 function problemsOf(state: EditorState): Diagnostic[] {
