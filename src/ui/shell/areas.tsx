@@ -7,6 +7,7 @@ import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
 import { NovelList } from '../novels/list/NovelList';
 import { part } from './parts';
+import { PromptChangeRefresher } from './refreshers';
 
 /**
  * What each area of the program puts into the frame, one line each.
@@ -135,7 +136,7 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
-  part(() => import('./refreshers'), 'PromptChangeRefresher'),
+  PromptChangeRefresher,
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
   part(() => import('../textcheck/language-data/LanguageAssetProgressPanel'), 'LanguageAssetProgressPanel'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
