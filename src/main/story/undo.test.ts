@@ -167,6 +167,44 @@ test('a group is undone and made again as one', async () => {
   expect(titles()).toEqual(['Drought', 'Water']);
 });
 
+test('what is found in texts goes back and forth with them', async () => {
+  const inCodex = {
+    novelId: 'novel',
+    mode: 'any_word',
+    caseSensitive: true,
+    sort: 'relevancy',
+    entityTypes: ['lore'],
+    chatBranchScope: 'all',
+  } as const;
+  const found = () => [
+    ...story.loreMatches.listAll().data.map(({ sceneId, matchedText }) => `${sceneId}: ${matchedText}`),
+    ...['rowed', 'swam', 'waited'].map((query) => {
+      const { documents } = story.novelSearchIndex.searchNovel({ novelId: 'novel', query });
+      return `${query}: ${documents.map(({ sceneId }) => sceneId)}`;
+    }),
+    ...['Ann', 'Bea'].map(
+      (query) => `${query}: ${story.entitySearch.search({ ...inCodex, query }).lore.length}`,
+    ),
+  ];
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  for (const scene of ['dawn', 'noon', 'dusk']) story.scenes.update(scene, { summary: 'On the river.' });
+  await story.mentions.rescanNovel('novel');
+  pause();
+  const before = found();
+  const options = { undoGroupId: 'chat_message:5', source: 'chat_tool' } as const;
+  story.scenes.update('dawn', { content: paragraph('Bea swam.') }, options);
+  story.scenes.update('dawn', { content: paragraph('Ann swam, and Ann sank.') }, options);
+  story.scenes.remove('noon', options);
+  await story.loreEntries.update(id, { name: 'Bea' }, options);
+  const after = found();
+  expect(after).not.toEqual(before);
+
+  await story.undoHistory.undo();
+  expect(found()).toEqual(before);
+  await story.undoHistory.redo();
+  expect(found()).toEqual(after);
+});
+
 test('what is renamed before and after a change of structure gets its first title back', async () => {
   const options = { undoGroupId: 'chat_message:4' };
   story.chapters.update('chapter', { title: 'Rain' }, options);
