@@ -189,6 +189,22 @@ test('without a mouse or a look at the screen, a writer asks on and hears that a
   await rows(4);
 });
 
+test('a question that is taken back with all that followed makes room for the one before it', async () => {
+  await beginWith('The first answer.');
+  await page.focus('article');
+  await press('Edit this message');
+  await page.keyboard.type(' At night?');
+  await pressText('Save + regenerate');
+  await page.waitForSelector('article::-p-text(At night?)');
+  await isOver();
+  await page.focus('article');
+  await press('Delete from here');
+  await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
+  await page.waitForSelector('article::-p-text(At night?)', { hidden: true });
+  await rows(2);
+  expect((await stored()).map(({ content }) => content)).toEqual(['What was heard?', 'The first answer.']);
+});
+
 test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
   await beginWith('The second answer.');
   await press('Edit this reply');

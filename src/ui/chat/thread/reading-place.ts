@@ -96,7 +96,7 @@ export class ReadingPlace {
     if (!held || askedAt < held.since) return;
     this.keep();
     this.held = null;
-    const seen = held.isRevealed && scroller.querySelector(held.at.join());
+    const seen = held.isRevealed && held.at.length > 0 && scroller.querySelector(held.at.join());
     if (seen) this.reveal(seen);
     this.note();
   }
