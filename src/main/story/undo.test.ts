@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { readStoryRows } from '../../../test/support/story-rows';
 import { buildStory } from '../app/story';
@@ -175,7 +176,7 @@ test('what is found in texts goes back and forth with them', async () => {
     sort: 'relevancy',
     entityTypes: ['lore'],
     chatBranchScope: 'all',
-  } as const;
+  } satisfies Omit<EntitySearchRequest, 'query'>;
   const found = () => [
     ...story.loreMatches.listAll().data.map(({ sceneId, matchedText }) => `${sceneId}: ${matchedText}`),
     ...['rowed', 'swam', 'waited'].map((query) => {
