@@ -162,6 +162,13 @@ describe('a novel with two chapters', () => {
     await page.setViewport({ width: 1400, height: 900 });
   });
 
+  test('shows the name of an act also in the narrowest window', async () => {
+    await page.setViewport({ width: 638, height: 720 });
+    const widthOfTitle = () => page.$eval('.act-card .card-title', (title) => title.clientWidth);
+    await eventually(async () => expect(await widthOfTitle()).toBeGreaterThan(80));
+    await page.setViewport({ width: 1400, height: 900 });
+  });
+
   test('is renamed', async () => {
     await go(`/novels/${id}/settings`);
     await page.waitForSelector('#title');

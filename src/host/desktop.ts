@@ -19,6 +19,9 @@ import { DesktopWindow, type Size, type WindowOptions } from './window';
 /** How long a browser may take to come up, in milliseconds. */
 const PATIENCE = 60_000;
 
+/** An empty page. A Linux desktop knows the window by what its first address is called, whatever it shows later. */
+const FIRST_ADDRESS = 'data:tamberlyn?,';
+
 export interface DesktopOptions {
   /** Where the browser keeps what pages remember. */
   profileFolder: string;
@@ -159,11 +162,7 @@ export class Desktop {
     const { profileFolder, firstWindow, scale } = this.options;
     return [
       ...BROWSER_MANNERS,
-      ...windowArguments(
-        profileFolder,
-        firstWindow,
-        `data:text/html,${encodeURIComponent(this.backdrop.document)}`,
-      ),
+      ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
       ...(this.visible ? [] : ['--headless=new']),
       ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
       // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.

@@ -46,6 +46,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       position: 'sticky',
       top: belowBars,
       zIndex: 2,
+      flexWrap: 'wrap',
       py: 1,
       gap: 1,
       backgroundColor: 'background.default',
@@ -53,7 +54,12 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     },
     '.act-card > header .card-number': { fontSize: '1.1rem' },
     '.act-card > header .card-title': { flex: '1 1 0', fontSize: '1.25rem', fontWeight: 600 },
-    '.act-card > header .card-heading': { flexDirection: 'row', alignItems: 'baseline', gap: 1 },
+    '.act-card > header .card-heading': {
+      flex: '1 1 160px',
+      flexDirection: 'row',
+      alignItems: 'baseline',
+      gap: 1,
+    },
     '.act-card > header .MuiButton-root': { height: 32, whiteSpace: 'nowrap' },
     '.act-chapters': {
       display: 'flex',
