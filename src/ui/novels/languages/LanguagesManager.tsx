@@ -14,13 +14,7 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, forgetNew, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
-  if (isPending)
-    return (
-      // What follows on the page is not seen before the list, which would push it away.
-      <Box sx={{ minHeight: '100vh' }}>
-        <Waiting />
-      </Box>
-    );
+  if (isPending) return <Waiting />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
 
   const sort = () => {

@@ -1,15 +1,18 @@
 import { Card, MenuItem, Select } from '@mui/material';
 import { useLocaleState, useLocales, useTranslate } from 'react-admin';
+import { languageOrder } from '../../novels/language-choices';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
 import { settingsSections } from '../areas';
 import { LabeledField } from '../LabeledField';
+import { useWholeList } from '../whole-list';
 import { SettingsSection } from './SettingsSection';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {
   const translate = useTranslate();
   const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
+  const languages = useWholeList('languages', languageOrder);
   return (
     <>
       <PageHeading
@@ -30,9 +33,8 @@ export function AppSettingsPage() {
       >
         <LanguagesManager />
       </SettingsSection>
-      {settingsSections.map((Added, index) => (
-        <Added key={index} />
-      ))}
+      {/* What follows does not come before the list, which would push it away. */}
+      {!languages.isPending && settingsSections.map((Added, index) => <Added key={index} />)}
     </>
   );
 }
