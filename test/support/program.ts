@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'puppeteer-core';
 import type { Desktop, DesktopWindow } from '#host';
 import { type ProgramOptions, startProgram as start } from '../../src/main/app/program';
+import { Router } from '../../src/main/app/router';
 import { inspect } from './inspect';
 import { patience } from './waiting';
 
@@ -13,6 +14,16 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   /** Stays when the program stops, so that it can start there again. */
   dataDir?: string;
   env?: Record<string, string | undefined>;
+}
+
+/** `LATE_ANSWERS=900 npm test` answers each question of a page up to 900 ms late, as a busy machine does, and in any order. */
+const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
+if (longestDelay > 0) {
+  const { ask } = Router.prototype;
+  Router.prototype.ask = async function (...question) {
+    await new Promise((resolve) => setTimeout(resolve, Math.random() * longestDelay));
+    return ask.apply(this, question);
+  };
 }
 
 /** The whole program in the test's own process, with its window invisible. */

@@ -52,7 +52,7 @@ export function useArrival(): boolean {
     };
     // Before the place is on the page, a key or a click is no wish to be elsewhere.
     const depart = () => {
-      if (isSeen) arrive();
+      if (isSeen || goTo(target)) arrive();
     };
     const approach = () => {
       const before = window.scrollY;
