@@ -44,6 +44,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
       key={group}
       label={text(group)}
       opensByItself
+      inset
       isOpen={sideMenu === group}
       setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
       disabled={groups[group].length === 0}

@@ -11,6 +11,8 @@ interface SideMenuItemProps {
   setOpen: (isOpen: boolean) => void;
   /** Opens as soon as the pointer comes to it. */
   opensByItself?: boolean;
+  /** Stands among entries that can have a check mark. */
+  inset?: boolean;
   disabled?: boolean;
   /** Given by the menu to the entry where the keys begin. */
   autoFocus?: boolean;
@@ -64,7 +66,9 @@ export function SideMenuItem(props: SideMenuItemProps) {
       tabIndex={tabIndex}
       role="none"
       rightIcon={<ChevronRight fontSize="small" sx={{ alignSelf: 'center', color: 'text.secondary' }} />}
-      renderLabel={() => <ListItemText primary={label} secondary={detail} slotProps={lines} />}
+      renderLabel={() => (
+        <ListItemText inset={props.inset} primary={label} secondary={detail} slotProps={lines} />
+      )}
       sx={{ px: 2 }}
       ContainerProps={{
         ref: entry,
