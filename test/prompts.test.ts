@@ -116,6 +116,17 @@ test('messages are put in another order with the keys of their handles', async (
   expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
 });
 
+test('a prompt without a name is told about in words, and keeps its old one until it has another', async () => {
+  const name = 'input[aria-label="Prompt name"]';
+  await replaceText(name, '');
+  await page.keyboard.press('Backspace');
+  await page.locator('::-p-text(Save failed: Name is required)').wait();
+  expect((await stored()).name).toBe(prompt.name);
+  await page.focus(name);
+  await page.keyboard.type('Evening Voice');
+  await savedAs(({ name }) => name === 'Evening Voice');
+});
+
 test('a copy holds the letters typed last, and travels as a text', async () => {
   await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
   await page.locator('button[aria-label="Prompt options"]').click();

@@ -1,3 +1,4 @@
+import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
 import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
 import { logger } from '../storage/logging';
@@ -34,7 +35,7 @@ export class Router implements Answers {
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
-      throw error;
+      throw error instanceof ZodError ? new Error(complaintsOf(error)) : error;
     }
   }
 
@@ -46,3 +47,6 @@ export class Router implements Answers {
     }
   }
 }
+
+/** Why a record was refused, for the writer to read. */
+const complaintsOf = ({ issues }: ZodError) => [...new Set(issues.map(({ message }) => message))].join(' ');
