@@ -1,5 +1,13 @@
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -10,6 +18,18 @@ import { eventually } from '../../../test/support/waiting';
 import { zip } from '../story/export/zip';
 import { LanguageAssetService } from './language-assets';
 import { LanguageFeed } from './language-feed';
+
+/** How many files can still take their place before the power fails. */
+const power = vi.hoisted(() => ({ lastsFor: Infinity }));
+vi.mock('node:fs/promises', async (load) => {
+  const files = await load<typeof import('node:fs/promises')>();
+  const rename: typeof files.rename = async (from, to) => {
+    if (power.lastsFor === 0) throw new Error('The power has failed.');
+    power.lastsFor -= 1;
+    await files.rename(from, to);
+  };
+  return { ...files, rename };
+});
 
 let feed: Awaited<ReturnType<typeof startLanguageFeed>>;
 let published: Map<string, Buffer>;
@@ -28,16 +48,22 @@ afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(root, { recursive: true });
   feed.halted.clear();
+  power.lastsFor = Infinity;
   for (const [path, file] of published) feed.files.set(path, file);
 });
 
-function start({ baseUrl = feed.baseUrl as string | null, silence = 30_000, free = 1024 ** 4 } = {}) {
+function start({
+  baseUrl = feed.baseUrl as string | null,
+  silence = 30_000,
+  free = 1024 ** 4,
+  freeBytes = async () => free,
+} = {}) {
   const statuses: LanguageAssetInstallStatus[] = [];
   const service = new LanguageAssetService({
     feed: new LanguageFeed(baseUrl, silence),
     onStatus: (status) => statuses.push(status),
     onBeforeValidation: async () => {},
-    freeBytes: async () => free,
+    freeBytes,
   });
   const phases = () => statuses.map(({ phase }) => phase).filter((phase, at, all) => phase !== all[at - 1]);
   return { service, statuses, phases };
@@ -155,6 +181,18 @@ it.each<[what: string, spoil: () => unknown, code: string, message: RegExp]>([
   expect(stored()).toEqual(before);
 });
 
+it('never takes a mixture of old and new files for language data', async () => {
+  const { service } = start();
+  await service.ensureInstalled('uk');
+  rmSync(join(root, 'uk', 'uk.aff'));
+  power.lastsFor = 1;
+  await expect(service.ensureInstalled('uk')).rejects.toThrow('The power has failed.');
+  expect(await service.getInfo('uk')).toMatchObject({ state: 'invalid' });
+  power.lastsFor = Infinity;
+  await service.ensureInstalled('uk');
+  expect(await service.getInfo('uk')).toMatchObject({ state: 'installed' });
+});
+
 it('takes no more of an archive than was announced', async () => {
   const { service, statuses } = start();
   const { downloadSizeBytes: announced } = await service.prepareInstall('uk');
@@ -182,6 +220,14 @@ it('can be cancelled half-way, and holds back what would meet it', async () => {
   await service.removeAssets('uk');
   expect(stored()).toEqual({});
   expect(service.getStatus()).toMatchObject({ phase: 'idle', language: null });
+});
+
+it('plans with the room that a broken download has taken', async () => {
+  const left = join(root, '.tamberlyn-language-asset-install', 'uk', 'run-1');
+  mkdirSync(left, { recursive: true });
+  writeFileSync(join(left, 'uk.dic.zip'), 'half');
+  const { service } = start({ freeBytes: async () => (existsSync(left) ? 0 : 1024 ** 4) });
+  expect(await service.prepareInstall('uk')).toMatchObject({ canInstall: true });
 });
 
 it('plans by the room on the disk', async () => {

@@ -82,6 +82,9 @@ export class LanguageAssetService {
       };
     }
     const { download, installed } = sizesOf(await this.collaborators.feed.loadManifest(language));
+    // What a power cut left of a download may be all that the disk lacks.
+    if (!this.install)
+      await rm(stagingFolder(resolveAssetRoot(), language), { recursive: true, force: true });
     const required = download + installed;
     const available = await (this.collaborators.freeBytes ?? freeBytes)(resolveAssetRoot());
     const hasEnoughSpace = available >= required;

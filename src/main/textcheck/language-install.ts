@@ -142,9 +142,10 @@ async function extract(
   }
 }
 
-/** The manifest moves last: data that was replaced by halves has no new one. */
+/** Data that was replaced by halves has no manifest, neither the old nor the new. */
 async function replace({ assets }: LanguageAssetManifest, staged: string, folder: string) {
   await mkdir(folder, { recursive: true });
+  await rm(join(folder, 'manifest.json'), { force: true });
   const files = assets.map(({ installFileName }) => installFileName);
   for (const file of [...files, 'manifest.json']) await rename(join(staged, file), join(folder, file));
 }
