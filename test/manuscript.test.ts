@@ -677,6 +677,34 @@ test('the next start shows the line that stood at the top', async () => {
   });
 });
 
+test('from the shelf to the text of a novel no picture is blank', async () => {
+  const { page } = program;
+  const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));
+  await program.call('novels.update', novelId, { title: 'The Lighthouse' });
+  // The shelf is read when it opens.
+  await program.go('/settings');
+  await program.go('/novels');
+  const card = page.locator('main button ::-p-text(The Lighthouse)');
+  await card.wait();
+  const pictures = page.evaluate(async () => {
+    const seen: string[] = [];
+    const isSeen = (part: string) =>
+      [...document.querySelectorAll(part)].some(
+        (element) => element.textContent !== '' && element.checkVisibility({ opacityProperty: true }),
+      );
+    while (seen.at(-1) !== 'text') {
+      await new Promise(requestAnimationFrame);
+      const shown = isSeen('.scene-text .ProseMirror')
+        ? 'text'
+        : isSeen('.MuiCardActionArea-root') && 'shelf';
+      seen.push(shown || 'nothing');
+    }
+    return [...new Set(seen)];
+  });
+  await card.click();
+  expect(await pictures).toEqual(['shelf', 'text']);
+});
+
 test('each novel opens where it was left, its first page with the titles above the text', async () => {
   const { page } = program;
   const untouched = await writeNovel(program, paragraphs(...longNight));

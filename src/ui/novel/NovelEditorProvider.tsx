@@ -1,7 +1,8 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
 import { useOpenNovelId } from '../shell/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
-import { SceneTexts } from './scene-texts';
+import { forgetReadTexts, textsOf } from './read-ahead';
+import type { SceneTexts } from './scene-texts';
 
 interface NovelEditor {
   /** The open novel with its acts, chapters and scenes; null while it loads, and when there is no such novel. */
@@ -20,8 +21,9 @@ const NovelEditorContext = createContext<NovelEditor | null>(null);
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();
   const structure = useLoadedStructure(novelId ?? undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each novel has texts of its own
-  const texts = useMemo(() => new SceneTexts(), [novelId]);
+  const texts = useMemo(() => textsOf(novelId), [novelId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each novel that opens has taken what was read for it
+  useEffect(forgetReadTexts, [novelId]);
   const value = useMemo(() => ({ ...structure, texts }), [structure, texts]);
   return <NovelEditorContext value={value}>{children}</NovelEditorContext>;
 }

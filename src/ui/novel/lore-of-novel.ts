@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useLayoutEffect, useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
@@ -8,13 +8,15 @@ import { bridge } from '../shell/bridge';
 const staleTime = 30_000;
 
 /** All entries that the novel can use, in the order in which their names count. The long texts stay with the program. */
-export const useLoreOfNovel = (novelId: string | null | undefined) =>
-  useQuery({
+export const loreQuery = (novelId: string | null | undefined) =>
+  queryOptions({
     queryKey: ['loreEntries', 'getOutline', { novelId }],
     queryFn: async () => (await bridge.loreEntries.getOutline(novelId!)).data,
-    enabled: Boolean(novelId),
     staleTime,
   });
+
+export const useLoreOfNovel = (novelId: string | null | undefined) =>
+  useQuery({ ...loreQuery(novelId), enabled: Boolean(novelId) });
 
 const nobody: readonly LoreEntryOutline[] = [];
 const namesIn = (entries: readonly LoreEntryOutline[]) =>

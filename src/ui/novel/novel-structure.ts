@@ -1,4 +1,4 @@
-import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
@@ -25,28 +25,24 @@ export interface NovelStructure extends Novel {
 }
 
 const staleTime = 30_000;
-const novelKey = (novelId?: string) => ['novels', 'getOne', { id: novelId }];
+export const novelQuery = (novelId?: string) =>
+  queryOptions({
+    queryKey: ['novels', 'getOne', { id: novelId }],
+    queryFn: async () => (await bridge.novels.getOne(novelId!)).data,
+    staleTime,
+  });
 /** Refreshed with the lists of acts that other screens read. */
-const outlineKey = (novelId?: string) => [
-  'acts',
-  'getList',
-  { filter: { novelId }, withoutTexts: true, locale: texts.getLocale() },
-];
+export const outlineQuery = (novelId?: string) =>
+  queryOptions({
+    queryKey: ['acts', 'getList', { filter: { novelId }, withoutTexts: true, locale: texts.getLocale() }],
+    queryFn: async () => (await bridge.acts.getOutline(novelId!)).data.map(toStructureAct),
+    staleTime,
+  });
 
 export function useLoadedStructure(novelId: string | undefined) {
   const enabled = Boolean(novelId);
-  const novel = useQuery({
-    queryKey: novelKey(novelId),
-    queryFn: async () => (await bridge.novels.getOne(novelId!)).data,
-    enabled,
-    staleTime,
-  });
-  const outline = useQuery({
-    queryKey: outlineKey(novelId),
-    queryFn: async () => (await bridge.acts.getOutline(novelId!)).data.map(toStructureAct),
-    enabled,
-    staleTime,
-  });
+  const novel = useQuery({ ...novelQuery(novelId), enabled });
+  const outline = useQuery({ ...outlineQuery(novelId), enabled });
   const novelStructure = useMemo(
     () => (novel.data && outline.data ? { ...novel.data, acts: outline.data } : null),
     [novel.data, outline.data],

@@ -20,6 +20,8 @@ interface KnownText {
 
 /** The first piece is small, so that the writer can begin. */
 const pieces = [2, 6, 12];
+/** Of short scenes a screen holds a few. */
+const inView = 4;
 const countAfter = 300;
 
 /**
@@ -57,6 +59,15 @@ export class SceneTexts {
 
   /** Reads what is missing or outdated of these scenes, and forgets all others. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
+    return this.readWith(() => this.readPieces(), scenes, nearestTo);
+  }
+
+  /** Only what can be in view when the writer comes to this scene. */
+  readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
+    return this.readWith(() => this.readPiece(this.wanted.slice(0, inView)), scenes, nearestTo);
+  }
+
+  private readWith(readPieces: () => Promise<void>, scenes: readonly Stamp[], nearestTo?: string) {
     const ids = new Set(scenes.map(({ id }) => id));
     for (const id of this.known.keys()) if (!ids.has(id)) this.known.delete(id);
     const start = Math.max(
@@ -67,7 +78,7 @@ export class SceneTexts {
       .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
       .sort((one, other) => one.distance - other.distance)
       .map(({ scene }) => scene);
-    this.reading = this.reading.catch(() => undefined).then(() => this.readPieces());
+    this.reading = this.reading.catch(() => undefined).then(readPieces);
     return this.reading;
   }
 
@@ -100,26 +111,31 @@ export class SceneTexts {
 
   private async readPieces() {
     for (let round = 0; ; round += 1) {
-      const outdated = this.wanted.filter(({ id, updatedAt }) => this.isOutdated(id, updatedAt));
+      const outdated = this.wanted.filter(this.isOutdated);
       if (!outdated.length) break;
-      const piece = outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]);
-      const { data } = await this.request(piece.map(({ id }) => id));
-      this.take(piece, data);
+      await this.readPiece(outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]));
     }
     this.isWhole = true;
     this.count([]);
   }
 
-  private isOutdated(id: string, updatedAt: string) {
+  private async readPiece(scenes: Stamp[]) {
+    const piece = scenes.filter(this.isOutdated);
+    if (!piece.length) return;
+    const { data } = await this.request(piece.map(({ id }) => id));
+    this.take(piece, data);
+  }
+
+  private readonly isOutdated = ({ id, updatedAt }: Stamp) => {
     const text = this.known.get(id);
     return !text || text.updatedAt < updatedAt;
-  }
+  };
 
   private take(asked: Stamp[], texts: SceneText[]) {
     const answered = new Map(texts.map((text) => [text.id, text]));
     const isWanted = (id: string) => this.wanted.some((scene) => scene.id === id);
     // While the answer was on its way, scenes may have gone, and what was saved since is newer.
-    const taken = asked.filter(({ id, updatedAt }) => isWanted(id) && this.isOutdated(id, updatedAt));
+    const taken = asked.filter((scene) => isWanted(scene.id) && this.isOutdated(scene));
     for (const { id, updatedAt } of taken) {
       const before = this.known.get(id);
       const content = answered.get(id)?.content ?? null;

@@ -5,7 +5,7 @@ import { useNavigate, useParams } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { useIsStayingHere } from '../shell/UnsavedChangesGuard';
 import { CenteredNotice, LoadFailure, NovelNotFound } from './Notices';
-import { resolveNovelOpenPath } from './open-path';
+import { prepareNovel } from './open-path';
 
 /** Opens a novel where the writer last was, for links that name only the novel. */
 export function ManuscriptLoader() {
@@ -16,7 +16,7 @@ export function ManuscriptLoader() {
   useEffect(() => {
     if (!novel) return;
     let isWanted = true;
-    resolveNovelOpenPath({ novelId: novel.id, fallbackViewPosition: novel.viewPosition }).then((path) => {
+    prepareNovel({ novelId: novel.id, fallbackViewPosition: novel.viewPosition }).then((path) => {
       if (isWanted && isStayingHere()) navigate(path, { replace: true });
     });
     return () => {

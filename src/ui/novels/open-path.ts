@@ -21,26 +21,43 @@ export function novelOpenPath({
   return `${manuscript}/all${sceneId ? `/${sceneId}` : ''}?${place}`;
 }
 
+interface WayIn {
+  novelId: string;
+  fallbackViewPosition?: Position | null;
+  useSavedPosition?: boolean;
+}
+
 /** Every way into a novel asks this: the saved place is newer than the one that came with a list. */
 export async function resolveNovelOpenPath({
   novelId,
   fallbackViewPosition,
   useSavedPosition = true,
-}: {
-  novelId: string;
-  fallbackViewPosition?: Position | null;
-  useSavedPosition?: boolean;
-}): Promise<string> {
+}: WayIn): Promise<string> {
   let viewPosition = fallbackViewPosition;
   let isRemembered = useSavedPosition;
   try {
     if (isRemembered) {
-      const { data: preferences } = await bridge.novelPreferences.get(novelId);
-      isRemembered = preferences?.rememberViewPosition !== false;
+      const [preferences, saved] = await Promise.all([
+        bridge.novelPreferences.get(novelId),
+        bridge.novelViewPositions.get(novelId),
+      ]);
+      isRemembered = preferences.data?.rememberViewPosition !== false;
+      viewPosition = saved.data ?? viewPosition;
     }
-    if (isRemembered) viewPosition = (await bridge.novelViewPositions.get(novelId)).data ?? viewPosition;
   } catch (error) {
     console.warn('Failed to resolve latest novel view position', error);
   }
   return novelOpenPath({ novelId, viewPosition, useSavedPosition: isRemembered });
+}
+
+/**
+ * The same once the novel can be shown there without a wait. Whoever is about to ask, with the pointer on a novel, may
+ * do so before.
+ */
+export async function prepareNovel(wayIn: WayIn): Promise<string> {
+  const path = await resolveNovelOpenPath(wayIn);
+  const { readAhead } = await import('../novel/read-ahead');
+  // The novel's own page tells what cannot be read.
+  await readAhead(wayIn.novelId, path).catch(() => {});
+  return path;
 }

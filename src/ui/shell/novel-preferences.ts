@@ -1,4 +1,4 @@
-import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
 import { bridge } from './bridge';
@@ -29,6 +29,12 @@ const asChosen = (current: NovelPreferences | null, { novelId, change }: Waiting
 
 const withUnsaved = (novelId: string, stored: NovelPreferences | null) =>
   [...unsaved].filter((waiting) => waiting.novelId === novelId).reduce(asChosen, stored);
+
+export const preferencesQuery = (novelId: string | null | undefined) =>
+  queryOptions({
+    queryKey: queryKey(novelId),
+    queryFn: async () => withUnsaved(novelId!, await read(novelId!)),
+  });
 
 let lastSave: Promise<unknown> = Promise.resolve();
 
@@ -71,11 +77,7 @@ export function saveNovelPreferences(
  */
 export function useNovelPreferences(novelId: string | null | undefined) {
   const client = useQueryClient();
-  const query = useQuery({
-    queryKey: queryKey(novelId),
-    queryFn: async () => withUnsaved(novelId!, await read(novelId!)),
-    enabled: Boolean(novelId),
-  });
+  const query = useQuery({ ...preferencesQuery(novelId), enabled: Boolean(novelId) });
   const save = useCallback(
     (change: Change) => saveNovelPreferences(client, novelId!, change),
     [client, novelId],

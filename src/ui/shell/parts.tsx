@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 
 /** What of the pages is fetched apart from the first screen. */
 
-const loads: (() => Promise<unknown>)[] = [];
+const loads = new Map<string, () => Promise<unknown>>();
 
 let firstPicture: Promise<void> | undefined;
 
@@ -24,7 +24,7 @@ export function part<Name extends string, Props extends object>(
   const fetchPart = async () => {
     fetched = (await load())[name];
   };
-  loads.push(fetchPart);
+  loads.set(name, fetchPart);
   // biome-ignore lint/correctness/noComponentHookFactories: a part is made once, when the module that names it loads
   return function Part(props) {
     const [Shown, setShown] = useState(() => fetched);
@@ -41,9 +41,12 @@ export function part<Name extends string, Props extends object>(
   };
 }
 
+/** Has these parts at hand: they then show together with the page that they belong to. */
+export const fetchParts = (...names: string[]) => Promise.all(names.map((name) => loads.get(name)?.()));
+
 /** One after the other, while nothing else happens. */
 export async function loadAllParts() {
-  for (const load of loads) {
+  for (const load of loads.values()) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 }));
     await load().catch(() => {});
   }

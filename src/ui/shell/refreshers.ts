@@ -74,7 +74,6 @@ export function NovelStructureRefresher() {
   const client = useQueryClient();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
-    if (!novelId) return;
     const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
       if (change.novelId !== novelId) {
         client.invalidateQueries({ predicate: (query) => showsStructureOf(change.novelId, query) });

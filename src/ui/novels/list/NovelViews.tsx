@@ -10,7 +10,7 @@ import {
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { coverOf } from '../covers';
-import { resolveNovelOpenPath } from '../open-path';
+import { prepareNovel } from '../open-path';
 
 export function NovelGridView() {
   return (
@@ -60,11 +60,11 @@ function Novels({ sx, children }: { sx: object; children: ReactNode }) {
 
 export function NovelGridCard() {
   const novel = useRecordContext<Novel>();
-  const open = useOpenNovel();
+  const wayIn = useWayInto(novel);
   if (!novel) return null;
   return (
     <Card elevation={0} sx={{ width: 240, backgroundColor: 'transparent', overflow: 'visible' }}>
-      <CardActionArea onClick={() => open(novel)} sx={gridAction}>
+      <CardActionArea {...wayIn} sx={gridAction}>
         <Cover novel={novel} width={240} height={320} />
         <Box sx={{ py: 1.5 }}>
           <NovelTitle novel={novel} />
@@ -86,14 +86,11 @@ const gridAction = {
 
 export function NovelListCard() {
   const novel = useRecordContext<Novel>();
-  const open = useOpenNovel();
+  const wayIn = useWayInto(novel);
   if (!novel) return null;
   return (
     <Card variant="outlined">
-      <CardActionArea
-        onClick={() => open(novel)}
-        sx={{ display: 'flex', justifyContent: 'flex-start', gap: 2, p: 1.5 }}
-      >
+      <CardActionArea {...wayIn} sx={{ display: 'flex', justifyContent: 'flex-start', gap: 2, p: 1.5 }}>
         <Cover novel={novel} width={60} height={80} />
         <Box sx={{ minWidth: 0 }}>
           <NovelTitle novel={novel} />
@@ -150,9 +147,9 @@ export function formatLastChange(updatedAt: string, locale: string): string {
   }
 }
 
-function useOpenNovel() {
+/** What makes a card open its novel. Before the click, the pointer tells which one that will be. */
+function useWayInto(novel: Novel | undefined) {
   const navigate = useNavigate();
-  return async ({ id, viewPosition }: Novel) => {
-    navigate(await resolveNovelOpenPath({ novelId: id, fallbackViewPosition: viewPosition }));
-  };
+  const prepare = () => prepareNovel({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
+  return { onPointerEnter: prepare, onClick: async () => navigate(await prepare()) };
 }

@@ -16,7 +16,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
-import { resolveNovelOpenPath } from '../../novels/open-path';
+import { prepareNovel } from '../../novels/open-path';
 import { useOpenNovelId } from '../refreshers';
 import { noDrag } from './WindowTitleBar';
 
@@ -177,7 +177,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
 
   const open = async ({ id, viewPosition }: Novel) => {
     onClose();
-    navigate(await resolveNovelOpenPath({ novelId: id, fallbackViewPosition: viewPosition }));
+    navigate(await prepareNovel({ novelId: id, fallbackViewPosition: viewPosition }));
   };
 
   return (

@@ -1,6 +1,6 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
-import { resolveNovelOpenPath } from '../../novels/open-path';
+import { prepareNovel } from '../../novels/open-path';
 import { type SidebarRequest, useNovelSidebar } from '../NovelSidebarProvider';
 import { useOpenNovelId } from '../refreshers';
 import { useUndoRedo } from './UndoRedoProvider';
@@ -33,7 +33,7 @@ function useShowEntry() {
   const { setActiveNoteId, setActiveLoreEntryId } = useNovelSidebar();
 
   const openNovel = async (novelId: string, state: SidebarRequest) => {
-    navigate(await resolveNovelOpenPath({ novelId }), { state });
+    navigate(await prepareNovel({ novelId }), { state });
   };
   const isInPlace = ({ actionType }: UndoHistoryEntry) =>
     seenEverywhere.includes(actionType) ||
