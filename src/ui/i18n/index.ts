@@ -52,12 +52,21 @@ export const i18nOptions: InitOptions = {
 export function createTexts(language: string): I18nProvider {
   const i18next = createInstance();
   i18next.init({ ...i18nOptions, lng: language, initAsync: false });
+  const lookUp = (key: string, options: object = {}) => {
+    const { _: defaultValue, smart_count: count, ...values } = options as Record<string, unknown>;
+    return String(i18next.t(key, { defaultValue, count, smart_count: count, ...values }));
+  };
+  /** A screen asks for the same words hundreds of times. */
+  const words = new Map<string, string>();
   return {
     translate: (key, options) => {
-      const { _: defaultValue, ...values } = options ?? {};
-      return String(i18next.t(key, { defaultValue, count: values.smart_count, ...values }));
+      if (options) return lookUp(key, options);
+      const known = words.get(key) ?? lookUp(key);
+      words.set(key, known);
+      return known;
     },
     changeLocale: async (locale) => {
+      words.clear();
       await i18next.changeLanguage(locale);
     },
     getLocale: () => i18next.language,

@@ -29,6 +29,7 @@ test.each([
 test('a lookup that fails opens the place that came with the list', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.stubGlobal('novelPreferences', { get: () => Promise.reject(new Error('closed')) });
+  vi.stubGlobal('novelViewPositions', { get: async () => ({ data: null }) });
   const fallbackViewPosition = { entryType: 'act', entryId: 'A' } as const;
   expect(await resolveNovelOpenPath({ novelId: 'N', fallbackViewPosition })).toBe(
     '/novels/N/manuscript/act/A',
