@@ -163,6 +163,12 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await putCaretAfter(page, scene, 'tide.');
   await page.click('[data-testid="outline-toggle"]');
   await page.keyboard.type(' Fog.');
+  // The tools of the text are still there for them too.
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.waitForSelector('[data-editor-tools] [role=toolbar]');
+  await page.keyboard.press('ArrowRight');
   await page.click('[aria-label="Format"]');
   await page.waitForSelector('[role="dialog"]');
   await page.keyboard.press('Escape');

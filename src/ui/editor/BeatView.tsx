@@ -32,7 +32,7 @@ export function BeatView({
       borderColor={beatBlockBackground.lighter}
       backgroundColor={beatBlockBackground.main}
     >
-      <BlockHeader isCollapsed={isCollapsed}>
+      <BlockHeader isCollapsed={isCollapsed} sx={{ flexWrap: 'wrap' }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, color: 'text.secondary' }}>
           {editor.isEditable && <BlockDragHandle />}
           <BeatIcon fontSize="small" />

@@ -79,6 +79,12 @@ export function joinEditorProps(additions: AddedEditorProps[]): AddedEditorProps
 const nameOf = ({ editorUi }: FancyEditorProps) =>
   editorUi?.label || editorUi?.placeholder || defaultPlaceholder;
 
+/** A novel may be in another language than the pages. */
+const languageOf = ({ spellcheckSettings }: FancyEditorProps): { lang?: string } => {
+  const [lang] = spellcheckSettings?.locales ?? [];
+  return lang ? { lang } : {};
+};
+
 const none: readonly never[] = [];
 /** What a highlight depends on. */
 const loreFields = ['id', 'name', 'aliases', 'aiVisibility', 'updatedAt'] as const;
@@ -166,6 +172,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
         spellcheck: 'false',
         'aria-multiline': 'true',
         'aria-label': nameOf(latest.current),
+        ...languageOf(latest.current),
       }),
     },
     onBeforeCreate: ({ editor: created }) => {

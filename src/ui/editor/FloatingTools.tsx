@@ -18,7 +18,9 @@ export function useAttention(editor: Editor): boolean {
   }, [editor]);
   useEffect(() => {
     if (!isAttended) return;
-    const leave = ({ target }: Event) => {
+    const leave = ({ target, defaultPrevented }: Event) => {
+      // A press that leaves the focus in the text.
+      if (defaultPrevented) return;
       const isTool = target instanceof Element && !!target.closest('[data-editor-tools], [role="tooltip"]');
       if (!isTool && !editor.view.dom.contains(target as Node)) setAttended(false);
     };

@@ -1,7 +1,7 @@
 import { CssBaseline } from '@mui/material';
 import { QueryClient } from '@tanstack/react-query';
-import type { ReactNode } from 'react';
-import { AdminContext } from 'react-admin';
+import { type ReactNode, useEffect } from 'react';
+import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../i18n';
 import { dataProvider } from './data-provider';
 import { pageStore } from './page-store';
@@ -23,6 +23,16 @@ export const PageGround = ({ children }: { children: ReactNode }) => (
     darkTheme={darkTheme}
   >
     <CssBaseline enableColorScheme />
+    <SpokenLanguage />
     {children}
   </AdminContext>
 );
+
+/** Tells a screen reader how to pronounce the page. */
+function SpokenLanguage() {
+  const locale = useLocale() ?? 'en';
+  useEffect(() => {
+    document.documentElement.lang = locale;
+  }, [locale]);
+  return null;
+}

@@ -29,7 +29,10 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
     onOpenTweaker: tweaker.open,
   };
   return (
-    <Box ref={place} sx={{ display: 'grid', gap: 1.25, px: 2, pb: 1.5 }}>
+    <Box
+      ref={place}
+      sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25, px: 2, pb: 1.5 }}
+    >
       {error && (
         <Alert severity="error" data-testid="ai-guidance" onClose={() => beat.run()?.drop()}>
           {messageOf(error)}
@@ -40,7 +43,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
       {!model.hasProviders && <NoProviders />}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
         <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>
-          <PromptSelector {...selector} minButtonWidth={180} allowShrink onOpenTweaker={tweaker.open} />
+          <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
         <Context beat={beat} isOnScreen={isOnScreen} />
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>

@@ -2,6 +2,7 @@ import { Box } from '@mui/material';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useRef } from 'react';
 import { BeatView } from '../../editor/BeatView';
+import { texts } from '../../i18n';
 import { keepFocus } from '../../shell/bars/keep-focus';
 import { part } from '../../shell/parts';
 import { useNearScreen } from './near-screen';
@@ -24,6 +25,7 @@ export function BeatNodeView(props: ReactNodeViewProps) {
         <Box
           ref={place}
           contentEditable={false}
+          lang={texts.getLocale()}
           onMouseDown={keepFocus}
           sx={[controls, { minHeight: isNear ? undefined : expectedHeight }]}
         >

@@ -1,4 +1,5 @@
 import { Box } from '@mui/material';
+import { useEffect, useRef } from 'react';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
 import type { TextRunState } from '../text-run';
@@ -9,8 +10,15 @@ import type { Beat } from './use-beat';
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
   const run = beat.run()!;
   const { phase, words, reasoning } = state;
+  const place = useRef<HTMLDivElement>(null);
+  const hasJustBegun = phase === 'waiting';
+  // The form that was here was taller: whoever pressed its last button would have to look for these.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only where this takes the place of the form
+  useEffect(() => {
+    if (hasJustBegun) place.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   return (
-    <Box sx={{ display: 'grid', gap: 1, px: 2, pb: 1.5 }}>
+    <Box ref={place} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1, px: 2, pb: 1.5 }}>
       {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}
       <GenerationControls
         isAtWork={phase !== 'over'}

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
+import { distanceFromScreen } from '../../novel/nearest-first';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
@@ -59,7 +60,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       ...model.job,
       spellcheckSettings,
       waitForReady: () => ensureSaved({ timeout: 0 }),
-      onFailed: (error) => notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
+      // Who sees the beat reads it there. A notice would lie over the button that tries again.
+      onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });
     setTweaking(false);
   };
@@ -67,6 +69,10 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const find = () => {
     const position = editor.isDestroyed ? undefined : getPos();
     return position === undefined ? null : editor.state.doc.nodeAt(position);
+  };
+  const isInSight = () => {
+    const block = find() && editor.view.nodeDOM(getPos()!);
+    return block instanceof Element && distanceFromScreen(block) === 0;
   };
   return {
     editor,
