@@ -40,6 +40,17 @@ test('the mouse lands on the floaters, and beside them on the page below', async
   });
 });
 
+test('one movement onto a floater is enough, also right after another was left', async () => {
+  const { page } = running;
+  const taker = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
+  for (let round = 0; round < 8; round += 1) {
+    await page.mouse.move(230, 330);
+    await eventually(async () => expect(await taker()).toBe('auto'));
+    await page.mouse.move(30, 20 + round);
+    await eventually(async () => expect(await taker()).toBe('none'));
+  }
+});
+
 test('a suspended overlay lets every click through, one that is off pins nothing', async () => {
   const { page, call } = running;
   const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }, { sourceId: 'ada' }, { sourceId: 'ben' }] };

@@ -53,8 +53,12 @@ function reportPointer(isWatched: boolean) {
     isWatched = Boolean(wish);
   });
   addEventListener('pointermove', (event) => report(event.clientX, event.clientY), true);
-  // Without a place that it went to, the pointer has left the page.
-  addEventListener('pointerout', (event) => event.relatedTarget ?? report(-1, -1), true);
+  // Without an element that it went to, the pointer has left the page: for another page at the same place, or outside.
+  addEventListener(
+    'pointerout',
+    ({ relatedTarget, clientX, clientY }) => relatedTarget ?? report(clientX, clientY),
+    true,
+  );
 }
 
 /** A page that has nothing to save, or is still loading, does not keep its window open. */
