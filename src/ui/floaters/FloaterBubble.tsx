@@ -9,7 +9,7 @@ import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
 import { BUBBLE_SIZE } from './bubbles';
 import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
-import type { FloaterLayout, FloaterRect } from './layout';
+import { CARD, type FloaterLayout, type FloaterRect } from './layout';
 import type { FloaterOverlay, OverlayView } from './overlay';
 import { rectSx } from './rect-sx';
 import { useFloaterDrag } from './use-pointer';
@@ -26,7 +26,7 @@ interface FloaterBubbleProps {
 export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: FloaterBubbleProps) {
   const translate = useTranslate();
   const { id, sourceId, label, initials } = floater;
-  const { mode, side, hitTargetRect: hit, barRect, labelRect } = layout;
+  const { mode, side, hitTargetRect: hit, barRect, cardRect, labelRect } = layout;
   const name = label?.trim() || initials;
   const drag = useFloaterDrag(floater, overlay);
   const canChat = canChatWithCharacter(floater);
@@ -40,8 +40,15 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
   return (
     <Box {...drag} sx={{ ...rectSx(hit), ...groupSx }}>
       {barRect && <Box sx={{ ...place(barRect), ...barSx(side) }} />}
-      {barRect && mode === 'extended' && (
-        <Box sx={{ ...connectorSx, left: barRect.left - hit.left + barRect.width / 2 }} />
+      {barRect && cardRect && (
+        <Box
+          sx={{
+            ...connectorSx,
+            left: barRect.left - hit.left + barRect.width / 2,
+            top:
+              (cardRect.top < barRect.top ? barRect.top - CARD.gap : barRect.top + barRect.height) - hit.top,
+          }}
+        />
       )}
       <ButtonBase
         aria-label={translate('floaters.bubble', { name: mode === 'minimal' ? initials : name })}
@@ -135,16 +142,19 @@ function BarButton({ label, title, sx, onClick, onPress, children, ...state }: B
       aria-pressed={isPressed}
       aria-disabled={isDisabled}
       title={title ?? label}
-      onClick={() => !isDisabled && onClick?.()}
-      onKeyDown={(event) => event.key === 'Enter' && !isDisabled && onPress?.()}
+      onClick={({ detail }) => {
+        if (isDisabled) return;
+        onClick?.();
+        // A click without a press comes from the keys.
+        if (detail === 0) onPress?.();
+      }}
       onPointerDown={(event) => {
         event.stopPropagation();
-        if (!onPress) return;
+        // The text keeps its caret, so that the writer can go on at once.
         event.preventDefault();
-        if (event.button === 0 && !isDisabled) onPress();
+        if (event.button === 0 && !isDisabled) onPress?.();
       }}
       sx={{
-        ...sx,
         borderRadius: '50%',
         color: hasFailed ? 'error.main' : 'text.secondary',
         backgroundColor: isPressed || isHovered ? 'action.selected' : undefined,
@@ -152,6 +162,7 @@ function BarButton({ label, title, sx, onClick, onPress, children, ...state }: B
         cursor: isDisabled ? 'not-allowed' : 'pointer',
         '&:hover': { backgroundColor: 'action.selected' },
         '& svg': { fontSize: 14 },
+        ...sx,
       }}
     >
       {children}
@@ -171,10 +182,8 @@ const barSx = (side: FloaterLayout['side']) => ({
 
 const connectorSx = {
   position: 'absolute',
-  top: '100%',
   width: 2,
-  height: 4,
-  mt: '-6px',
+  height: CARD.gap,
   backgroundColor: 'divider',
 } as const;
 
@@ -203,7 +212,7 @@ const labelSx = {
 } as const;
 
 const closeSx = {
-  backgroundColor: 'background.paper',
+  '&, &:hover': { backgroundColor: 'background.paper' },
   border: 1,
   borderColor: 'divider',
   boxShadow: 2,

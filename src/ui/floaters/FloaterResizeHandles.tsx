@@ -22,7 +22,7 @@ export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResize
       key={id}
       aria-label={translate('floaters.resize', { name, side: translate(`floaters.sides.${id}`) })}
       tabIndex={-1}
-      onPointerDown={(event) => resizeFloater(event, floater, id, overlay)}
+      onPointerDown={(event) => resizeFloater(event, floater, layout.cardRect!, id, overlay)}
       sx={{
         ...rectSx({ left: x, top: y, width, height }),
         pointerEvents: 'auto',

@@ -95,6 +95,12 @@ test.each(['left', 'right'] as const)('on the %s nothing in the bar lies over an
   expect(outerEnd).toBe(8);
 });
 
+test.each([
+  ['as wished', 100, { top: 148, height: 360 }],
+  ['lower near the bottom', 350, { top: 398, height: 252 }],
+  ['above the bar at the bottom', 600, { top: 242, height: 360 }],
+])('a card is %s', (_, y, card) => expect(layout(500, 'extended', { y }).cardRect).toMatchObject(card));
+
 test('a card hangs centred below its bar, with handles around it', () => {
   const { barRect, cardRect, resizeHandleRects, hitTargetRect } = layout(500, 'extended', {
     desiredExtendedWidth: 100,

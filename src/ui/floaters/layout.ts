@@ -2,7 +2,7 @@ import type { FloaterMode } from '#shared/records/preferences';
 import type { FloaterResizeHandle } from '#shared/records/windows';
 import { BUBBLE_SIZE, clamp, type FloaterBounds } from './bubbles';
 
-/** Where the parts of one floater stand: its bubble, the bar beside it, the card below the bar. */
+/** Where the parts of one floater stand: its bubble, the bar beside it, the card beside the bar. */
 
 export interface FloaterRect {
   left: number;
@@ -110,7 +110,7 @@ export function computeFloaterLayout(input: FloaterLayoutInput): FloaterLayout {
   const { toggleButtonRect, dialogueButtonRect, chatButtonRect } = buttons;
   const innerButton =
     side === 'left' ? (chatButtonRect ?? dialogueButtonRect ?? toggleButtonRect) : toggleButtonRect;
-  const cardRect = mode === 'extended' ? cardBelow(barRect, input) : null;
+  const cardRect = mode === 'extended' ? cardBeside(barRect, input) : null;
   return {
     ...bubble,
     ...buttons,
@@ -187,12 +187,20 @@ export function computeLabelRect(
   return { left, top: bar.top, width: Math.max(0, end - left), height: bar.height };
 }
 
-/** Centred below the bar, as far as the window has room: floaters begin at its edge. */
-function cardBelow(bar: FloaterRect, wish: FloaterLayoutInput): FloaterRect {
-  const width = Math.max(CARD.minWidth, wish.desiredExtendedWidth ?? CARD.width);
-  const height = Math.max(CARD.minHeight, wish.desiredExtendedHeight ?? CARD.height);
-  const left = clamp(bar.left + (bar.width - width) / 2, 0, wish.bounds.maxX + BUBBLE_SIZE - width);
-  return { left, top: bar.top + bar.height + CARD.gap, width, height };
+/** Centred below the bar, or above it where not even a small one fits; no larger than the window allows. */
+function cardBeside(bar: FloaterRect, wish: FloaterLayoutInput): FloaterRect {
+  const area = { width: wish.bounds.maxX + BUBBLE_SIZE, height: wish.bounds.maxY + BUBBLE_SIZE };
+  const below = bar.top + bar.height + CARD.gap;
+  const room = { above: bar.top - CARD.gap, below: area.height - below };
+  const isAbove = room.below < CARD.minHeight && room.above > room.below;
+  const height = clamp(
+    wish.desiredExtendedHeight ?? CARD.height,
+    CARD.minHeight,
+    isAbove ? room.above : room.below,
+  );
+  const width = clamp(wish.desiredExtendedWidth ?? CARD.width, CARD.minWidth, area.width);
+  const left = clamp(bar.left + (bar.width - width) / 2, 0, area.width - width);
+  return { left, top: isAbove ? room.above - height : below, width, height };
 }
 
 const handles: FloaterResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'];

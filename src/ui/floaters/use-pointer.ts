@@ -2,7 +2,7 @@ import type { PointerEvent } from 'react';
 import type { FloaterResizeHandle } from '#shared/records/windows';
 import type { OverlayFloater } from './floaters';
 import { hasFloaterLabel } from './floaters';
-import { CARD } from './layout';
+import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
 
 /** In pixels: a press that moves no further is a click. */
@@ -54,20 +54,20 @@ export function useFloaterDrag({ id }: OverlayFloater, overlay: FloaterOverlay) 
   };
 }
 
-/** The card hangs centred below its bar: a side follows the pointer when the card grows on both. */
+/** The card is centred on its bar: a side follows the pointer when the card grows on both. */
 export function resizeFloater(
   event: PointerEvent,
-  floater: OverlayFloater,
+  { id }: OverlayFloater,
+  card: FloaterRect,
   handle: FloaterResizeHandle,
   overlay: FloaterOverlay,
 ) {
   event.preventDefault();
   event.stopPropagation();
-  const { id, extendedWidth = CARD.width, extendedHeight = CARD.height } = floater;
   const across = handle.includes('e') ? 2 : handle.includes('w') ? -2 : 0;
   const down = handle.includes('s') ? 1 : handle.includes('n') ? -1 : 0;
   overlay.bringToFront(id);
   followPointer(overlay, event, (dx, dy) =>
-    overlay.resize(id, extendedWidth + dx * across, extendedHeight + dy * down),
+    overlay.resize(id, card.width + dx * across, card.height + dy * down),
   );
 }
