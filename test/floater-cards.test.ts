@@ -48,6 +48,9 @@ const pin = (name: string) =>
     pinned: true,
   });
 
+const layerTakesMouse = () =>
+  running.page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.pointerEvents);
+
 /** The middle of a bubble, once it stands there. */
 async function bubble(name: string): Promise<[x: number, y: number]> {
   const element = await (await overlay()).waitForSelector(`[aria-label="Floater ${name}"]`);
@@ -91,6 +94,22 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
   await go(`/novels/${novelId}/manuscript/all`);
   await isBack();
+});
+
+test('who uses a floater goes on typing at once', async () => {
+  const { page } = running;
+  await page.mouse.move(700, 800);
+  await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
+  await page.click('.scene-text .ProseMirror');
+  const frame = await overlay();
+  const button = await frame.$('[aria-label="Collapse floater The Mill"]');
+  const { x, y } = (await button!.boundingBox())!;
+  await page.mouse.move(x + 9, y + 9);
+  await eventually(async () => expect(await layerTakesMouse()).toBe('auto'));
+  await page.mouse.click(x + 9, y + 9);
+  await frame.waitForSelector('[aria-label="Floater TM"]');
+  await page.keyboard.type('Dusk.');
+  expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk.');
 });
 
 test('a bubble opens by keys', async () => {

@@ -46,16 +46,17 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   };
   return (
     <Box role="region" aria-label={translate(key('chatWith'), { name })} sx={{ ...rectSx(card), ...cardSx }}>
-      <Chip
-        size="small"
-        icon={<Person />}
-        label={translate(key('characterChat'))}
-        sx={{ alignSelf: 'start' }}
-      />
-      <Typography variant="subtitle1" noWrap>
-        {talk?.conversation.title || translate(key('chatWith'), { name })}
-      </Typography>
-      <Typography variant="caption" color="text.secondary">
+      <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
+        <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
+          {talk?.conversation.title || translate(key('chatWith'), { name })}
+        </Typography>
+        <Chip size="small" icon={<Person />} label={translate(key('characterChat'))} />
+      </Stack>
+      <Typography
+        variant="caption"
+        color="text.secondary"
+        sx={{ '@container (max-height: 300px)': { display: 'none' } }}
+      >
         {translate(key('description'))}
       </Typography>
       {[loadError, sendError].map(

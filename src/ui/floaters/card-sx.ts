@@ -1,4 +1,7 @@
 export const cardSx = {
+  // What lies on one card never shows through the next.
+  isolation: 'isolate',
+  containerType: 'size',
   display: 'flex',
   flexDirection: 'column',
   gap: 0.5,
