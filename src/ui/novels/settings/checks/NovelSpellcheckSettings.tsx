@@ -80,7 +80,7 @@ function Choices({ novelId }: { novelId: string }) {
           display: 'grid',
           gap: 2,
           alignItems: 'start',
-          gridTemplateColumns: { xs: '1fr', lg: '1fr 1fr' },
+          gridTemplateColumns: 'repeat(auto-fit, minmax(min(360px, 100%), 1fr))',
         }}
       >
         <SettingsGroup title={text('coverageHeader')}>

@@ -37,7 +37,7 @@ export function SettingsGroup({ title, help, isFolded, isSought, children }: Set
   if (isFolded === undefined)
     return (
       <Paper variant="outlined" sx={{ borderRadius: 2, px: 2, pt: 1.5, pb: 2 }}>
-        <Box sx={{ mb: 2.5 }}>{heading}</Box>
+        <Box sx={{ mb: help ? 1 : 2.5 }}>{heading}</Box>
         {content}
       </Paper>
     );
