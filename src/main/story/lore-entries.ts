@@ -171,12 +171,12 @@ export class LoreEntriesModel {
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
-      const snapshot = this.buildSnapshot(tx, id);
+      const snapshot = options.skipUndo ? this.buildSnapshot(tx, id) : this.snapshot(id);
       if (!snapshot) throw new GoneError('Lore entry to delete not found');
       recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
-        before: this.snapshot(id),
+        before: snapshot,
       });
       tx.delete(loreMatchesTable).where(eq(loreMatchesTable.loreEntryId, id)).run();
       tx.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
