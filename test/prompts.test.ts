@@ -192,5 +192,8 @@ test('a chat in its own window keeps its place while the writer changes a prompt
   await chat.keyboard.type(' speaks');
   await expect.poll(() => textOf(0)).toBe('Only one voice speaks');
   expect(chat.url()).toContain(conversation.id);
+
+  await chat.keyboard.type(' here');
   await program.call('chat.closeDetached', { conversationId: conversation.id });
+  await savedAs(({ messages }) => messages?.[0]?.content === 'Only one voice speaks here');
 });

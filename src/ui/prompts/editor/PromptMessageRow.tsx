@@ -2,8 +2,10 @@ import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
+import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
 import { useAutosave } from '../../shell/autosave';
+import { requestOf } from '../../shell/last-words';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { MessageContentEditor } from './MessageContentEditor';
 import type { PartChanges } from './use-prompt';
@@ -30,6 +32,8 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
     statusKey: `prompt-message-${message.id}`,
     stored: message.content,
     save: (text, undoGroupId) => save({ content: text }, undoGroupId),
+    asRequest: (content, __undoGroupId) =>
+      requestOf(promptMessages.update, message.id, { content, __undoGroupId }),
     onFailure,
   });
   const role = useAutosave({

@@ -1,9 +1,11 @@
 import { Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { prompts } from '#shared/channels/prompts';
 import type { Prompt, PromptModel, PromptType } from '#shared/records/prompts';
 import { PromptModelList } from '../../models/for-prompt/PromptModelList';
 import { useAutosave } from '../../shell/autosave';
+import { requestOf } from '../../shell/last-words';
 import { PromptGeneralTab } from './PromptGeneralTab';
 import { PromptInputsTab } from './PromptInputsTab';
 import { PromptInstructionsTab } from './PromptInstructionsTab';
@@ -107,6 +109,7 @@ function usePromptFields(
     stored,
     isSame: isSameFields,
     save,
+    asRequest: (fields, __undoGroupId) => requestOf(prompts.update, id, { ...fields, __undoGroupId }),
     onFailure: (message) =>
       notify('prompts.notices.saveFailed', { type: 'warning', messageArgs: { message } }),
   });

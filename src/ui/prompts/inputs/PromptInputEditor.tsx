@@ -2,8 +2,10 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { Chip, IconButton, Menu, MenuItem, Typography } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
 import { useAutosave } from '../../shell/autosave';
+import { requestOf } from '../../shell/last-words';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import type { PartChanges } from '../editor/use-prompt';
 import { withAllowedDefault } from './default-value';
@@ -64,12 +66,16 @@ function useInputDraft(input: PromptInput, changes: PartChanges<'inputs'>) {
     statusKey: `prompt-input-${input.id}`,
     stored: input,
     isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
-    save: ({ id, promptId: _, position: __, key: ___, ...fields }, undoGroupId) =>
-      changes.update(id, fields, undoGroupId),
+    save: (changed, undoGroupId) => changes.update(input.id, fieldsOf(changed), undoGroupId),
+    asRequest: (changed, __undoGroupId) =>
+      requestOf(promptInputs.update, input.id, { ...fieldsOf(changed), __undoGroupId }),
     onFailure: (message) =>
       notify('prompts.notices.inputFailed', { type: 'warning', messageArgs: { message } }),
   });
 }
+
+/** What is edited here. */
+const fieldsOf = ({ id: _, promptId: __, position: ___, key: ____, ...fields }: PromptInput) => fields;
 
 function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
   const translate = useTranslate();
