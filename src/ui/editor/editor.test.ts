@@ -292,6 +292,16 @@ describe('a text that a model writes', () => {
     expect(await changes()).toBe(count + 1);
   });
 
+  test('leaves a caret that stood in it before the next paragraph when it is dropped', async () => {
+    await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
+    await begin({ place: place(6), label: '' });
+    await write('It rose.');
+    await withEditor((editor) => editor.commands.setTextSelection(10));
+    await end('dropText');
+    await type('!');
+    expect(await plainText()).toBe('One.!|Two.');
+  });
+
   test('leaves the caret where it is when it is taken as a step of the text itself', async () => {
     await open({ value: doc(paragraph('The river rose slowly.', 'a'), paragraph('Last.', 'b')) });
     await begin({ place: place(11, 15) });

@@ -1,7 +1,14 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
-import { type EditorState, Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state';
+import {
+  type EditorState,
+  Plugin,
+  PluginKey,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state';
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
@@ -230,8 +237,16 @@ export function dropText({ view }: Editor, callId: string): DocumentRange | null
     ? { from: pieces[0].from, to: pieces.at(-1)!.to }
     : waiting.find((each) => each.callId === callId)?.place;
   if (text) takeBack(tr, text);
+  keepCaret(tr, state);
   view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: others(texts, callId) }));
   return place ? { from: tr.mapping.map(place.from, -1), to: tr.mapping.map(place.to) } : null;
+}
+
+/** A caret whose words have gone stands after what is there instead, not at the start of the next paragraph. */
+function keepCaret(tr: Transaction, { selection }: EditorState) {
+  const $head = tr.doc.resolve(tr.mapping.map(selection.head));
+  if (selection instanceof TextSelection && !$head.parent.inlineContent)
+    tr.setSelection(Selection.near($head, -1));
 }
 
 /** The text becomes the writer's. Answers the document as it was without it. */
@@ -270,6 +285,7 @@ export function writersDocument(state: EditorState): Node {
 export function replaceWritersDocument(state: EditorState, incoming: Node): Transaction {
   const { tr } = state;
   changeAround(tr, workIn(state).texts, () => replaceWhatDiffers(tr, incoming));
+  keepCaret(tr, state);
   return tr.setMeta('preventUpdate', true).setMeta('addToHistory', false);
 }
 
