@@ -140,7 +140,10 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await frame.waitForFunction(() => document.body.textContent!.includes('WHO ARE YOU?'));
-  await eventually(async () => expect(await frame.$('[role=status]')).toBeNull());
+  // Also who does not see it hears of the reply.
+  await frame.waitForFunction(() =>
+    [...document.querySelectorAll('[role=status]')].some((news) => news.textContent.includes('Mara Quill')),
+  );
   const { data } = (await call('chat.listConversations', { novelId })) as { data: { kind: string }[] };
   expect(data.map(({ kind }) => kind)).toEqual(['character']);
 });

@@ -4,6 +4,7 @@ import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState }
 import { useTranslate } from 'react-admin';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
+import { ReplyNews } from '../chat/thread/Notices';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
 import { type OverlayFloater, unnamedEntry } from './floaters';
@@ -68,6 +69,14 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
           ),
       )}
       <Messages name={name} talk={talk} reply={reply} isLoading={isLoading} />
+      {talk && (
+        <ReplyNews
+          conversationId={talk.conversation.id}
+          isStreaming={reply !== null}
+          characterName={name}
+          stored={talk.messages.at(-1)}
+        />
+      )}
       <TextField
         label={translate(key('replyLabel'), { context: 'action_command' })}
         placeholder={translate(key('writeToPlaceholder'), { name, context: 'action_command' })}

@@ -1,5 +1,6 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useTranslate } from 'react-admin';
 import { PageGround } from '../shell/PageGround';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterCharacterChat } from './FloaterCharacterChat';
@@ -33,6 +34,11 @@ function Floaters() {
     () => overlay.view,
   );
   useEffect(() => overlay.start(), [overlay]);
+  const title = useTranslate()('floaters.title');
+  useEffect(() => {
+    // A screen reader calls a page within a page by the name of its frame.
+    window.frameElement?.setAttribute('aria-label', title);
+  }, [title]);
   if (!enabled) return null;
   const shown = floaters.map((floater) => ({ floater, layout: layoutFloater(floater, overlay.area) }));
   return (
