@@ -94,6 +94,8 @@ function findFaults(): string[] {
       faults.push(`${quote(element.textContent || element.outerHTML)} takes the mouse but not the keyboard`);
     }
   }
+  const titles = [...document.querySelectorAll('h1')].filter((title) => !title.closest('.ProseMirror'));
+  if (titles.length !== 1) faults.push(`The page has ${titles.length} headings of the first level`);
   if (document.documentElement.scrollWidth > window.innerWidth)
     faults.push('The page is wider than its window');
   return [...new Set(faults)];

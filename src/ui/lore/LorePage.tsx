@@ -1,4 +1,5 @@
 import { Box, Typography } from '@mui/material';
+import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { LoreEntryDetail } from './LoreEntryDetail';
@@ -6,6 +7,7 @@ import { LoreSidebarList } from './LoreSidebarList';
 
 /** The codex with a page to itself. */
 export function LorePage() {
+  const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   return (
     <Box
@@ -16,6 +18,9 @@ export function LorePage() {
         pt: 'var(--tamber-appbar-height, 70px)',
       }}
     >
+      <Typography component="h1" sx={visuallyHidden}>
+        {translate('system.novelSidebar.lore')}
+      </Typography>
       <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
         <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
@@ -43,7 +48,9 @@ function NothingChosen() {
   const translate = useTranslate();
   return (
     <Box sx={{ textAlign: 'center', pt: '20vh', px: 2 }}>
-      <Typography variant="h6">{translate('lore.loreView.selectEntry')}</Typography>
+      <Typography variant="h6" component="p">
+        {translate('lore.loreView.selectEntry')}
+      </Typography>
       <Typography color="text.secondary">{translate('lore.loreView.createEntry')}</Typography>
     </Box>
   );

@@ -61,6 +61,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         img: { WebkitUserDrag: 'none' },
       }),
     },
+    // By itself a larger line would be a heading for who hears the page.
+    MuiTypography: { defaultProps: { variantMapping: { subtitle1: 'p', subtitle2: 'p' } } },
     MuiButtonBase: {
       defaultProps: { disableRipple: true },
       styleOverrides: {

@@ -1,4 +1,5 @@
 import { Box, Tab, Tabs, Typography } from '@mui/material';
+import { visuallyHidden } from '@mui/utils';
 import { useLayoutEffect } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
@@ -34,6 +35,9 @@ export function NovelSettingsLayout() {
         pb: 6,
       }}
     >
+      <Typography component="h1" sx={visuallyHidden}>
+        {translate('novels.settings.title', { title: novel.title })}
+      </Typography>
       <Tabs
         variant="scrollable"
         value={views.some(({ path }) => path === view) ? view : 'meta'}

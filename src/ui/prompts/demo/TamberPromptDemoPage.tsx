@@ -1,4 +1,5 @@
 import { Box, Card, Typography } from '@mui/material';
+import { visuallyHidden } from '@mui/utils';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { Template } from '#shared/prompts/language/index';
@@ -29,6 +30,9 @@ export function TamberPromptDemoPage() {
     <Box
       sx={{ display: 'grid', gridTemplateColumns: '7fr 5fr', gap: 2, height: 'calc(100vh - 120px)', pt: 2 }}
     >
+      <Typography component="h1" sx={visuallyHidden}>
+        TamberPrompt
+      </Typography>
       <Box sx={{ display: 'grid', gridTemplateRows: '1fr 1fr', gap: 2, minHeight: 0, minWidth: 0 }}>
         <Box sx={{ minHeight: 0, '& > *': { height: 1 } }}>{editor('main', 'TamberPrompt', full)}</Box>
         <Card variant="outlined" sx={{ p: 2, overflow: 'auto' }}>
