@@ -301,7 +301,9 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
 
 test('a reply is stopped in the window to which its chat has moved', async () => {
   await beginWith('Nothing.');
-  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  // The model still answers when the window has come, however busy the machine is.
+  const endless = ANSWER.repeat(100);
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: endless }) });
   await say('Tell me less.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
   await press('Open chat in separate window');
@@ -309,7 +311,7 @@ test('a reply is stopped in the window to which its chat has moved', async () =>
   const window = (await running.windows())[1]!;
   await window.locator('button::-p-text(Stop)').click();
   await isOver(window);
-  expect((await stored()).at(-1)!.content.length).toBeLessThan(ANSWER.length);
+  expect((await stored()).at(-1)!.content.length).toBeLessThan(endless.length);
   expect(await page.$('[role=alert]::-p-text(aborted)')).toBeNull();
   await press('Merge chat back to the main window', window);
   await eventually(async () => expect(await running.windows()).toHaveLength(1));
