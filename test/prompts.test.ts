@@ -133,16 +133,26 @@ test('a copy holds the letters typed last, and travels as a text', async () => {
   await press('Duplicate Prompt');
   await page.waitForSelector('input[value="Night Voice (Copy)"]');
 
-  const { encoded } = await call<{ encoded: string }>('prompts.exportToEncoded', prompt.id);
+  await page.locator('button[aria-label="Prompt options"]').click();
+  await press('Export Prompt');
+  await page.locator('[role=dialog] button::-p-text(Copy)').click();
+  await page.locator('::-p-text(Prompt export copied)').wait();
+  await page.locator('[role=dialog] button::-p-text(Close)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
   await press('New');
   await press('Import Prompt from Clipboard');
   await replaceText('[role=dialog] textarea', 'nonsense');
   await page.locator('[role=dialog] button::-p-text(Import)').click();
   await page.locator('[role=dialog] [role=alert]::-p-text(Unable to decode)').wait();
-  await replaceText('[role=dialog] textarea', ` ${encoded} `);
+  await page.locator('[role=dialog] button::-p-text(Paste from clipboard)').click();
+  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
   await page.locator('[role=dialog] button::-p-text(Import)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await page.waitForSelector('input[value="Night Voice"]');
+  const copies = async () => {
+    const all = await call<Prompt[]>('prompts.getList', { perPage: 500 });
+    return all.filter(({ name }) => name === 'Night Voice (Copy)').length;
+  };
+  await expect.poll(copies).toBe(2);
 });
 
 test('a deleted prompt leaves its place empty', async () => {

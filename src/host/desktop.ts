@@ -147,6 +147,14 @@ export class Desktop {
         welcome: (...visit) => this.welcome(...visit),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
+      // A page that has a button for it need not ask the writer again.
+      browser
+        .send('Browser.setPermission', {
+          permission: { name: 'clipboard-read' },
+          setting: 'granted',
+          origin: ORIGIN,
+        })
+        .catch(() => {}),
     ]).then(
       () => 'listens',
       () => this.browser.ended,
