@@ -6,19 +6,22 @@ import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 
 interface ImportPromptDialogProps {
+  /** What was pasted. Whoever closes the dialog finds it again. */
+  encoded: string;
+  setEncoded: (encoded: string) => void;
   onImported: (promptId: string) => void;
   onClose: () => void;
 }
 
 /** Takes a prompt that another writer has exported. */
-export function ImportPromptDialog({ onImported, onClose }: ImportPromptDialogProps) {
+export function ImportPromptDialog(props: ImportPromptDialogProps) {
+  const { encoded, setEncoded, onImported, onClose } = props;
   const translate = useTranslate();
   const text = (name: string, context?: string) =>
     translate(`prompts.masterView.import.${name}`, { context });
   const notify = useNotify();
   const client = useQueryClient();
   const titleId = useId();
-  const [encoded, setEncoded] = useState('');
   const [failure, setFailure] = useState('');
   const [busy, setBusy] = useState<'pasting' | 'importing' | null>(null);
   const isImporting = busy === 'importing';
@@ -44,10 +47,13 @@ export function ImportPromptDialog({ onImported, onClose }: ImportPromptDialogPr
       const { data: prompt } = await bridge.prompts.importFromEncoded({ encoded: encoded.trim() });
       notify(`${text('success.imported')} "${prompt.name}"`, { type: 'success' });
       client.invalidateQueries({ queryKey: ['prompts'] });
+      setEncoded('');
       onImported(prompt.id);
       onClose();
     } catch (error) {
-      setFailure(messageOf(error) || text('errors.failedToImport'));
+      const reason = messageOf(error) || text('errors.failedToImport');
+      setFailure(reason);
+      notify(reason, { type: 'error' });
       setBusy(null);
     }
   };

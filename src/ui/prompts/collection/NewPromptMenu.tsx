@@ -19,6 +19,7 @@ export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => 
   const text = (name: string, context: string) => translate(`prompts.masterView.${name}`, { context });
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [opened, setOpened] = useState<PromptType | 'import' | null>(null);
+  const [encoded, setEncoded] = useState('');
   const open = (dialog: typeof opened) => () => {
     setAnchor(null);
     setOpened(dialog);
@@ -54,7 +55,14 @@ export function NewPromptMenu({ onCreated }: { onCreated: (promptId: string) => 
           onClose={close}
         />
       )}
-      {opened === 'import' && <ImportPromptDialog onImported={onCreated} onClose={close} />}
+      {opened === 'import' && (
+        <ImportPromptDialog
+          encoded={encoded}
+          setEncoded={setEncoded}
+          onImported={onCreated}
+          onClose={close}
+        />
+      )}
     </>
   );
 }

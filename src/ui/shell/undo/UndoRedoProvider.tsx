@@ -55,7 +55,7 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
     const unsubscribe = saving.subscribe(() => {
       if (saving.globalStatus === 'saved') refresh();
     });
-    const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents];
+    const news = [bridge.loreEvents, bridge.noteEvents, bridge.novelStructureEvents, bridge.prompts];
     const ends = news.map((events) => events?.onChange(refresh));
     return () => {
       window.removeEventListener('focus', refresh);
