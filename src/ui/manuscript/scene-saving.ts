@@ -10,7 +10,7 @@ import { endOfDeletion } from '../novel/deleted-scenes';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { isSameText, type SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import { type Autosave, type HistoryStep, useAutosaver } from '../shell/autosave';
+import { type EditSaver, type HistoryStep, useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
@@ -118,7 +118,7 @@ const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }
 /** Of the writer's own text. */
 const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : undefined);
 
-function useRevisions(sceneId: string, autosaver: Autosave<SceneContent>): SceneRevisionKeeper {
+function useRevisions(sceneId: string, autosaver: EditSaver<SceneContent>): SceneRevisionKeeper {
   const { registerSaveHandler } = useSavingRegister();
   const onKept = useHistoryRefresh();
   const revisions = useMemo(

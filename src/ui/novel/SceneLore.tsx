@@ -31,6 +31,7 @@ export function SceneLoreChips({
   handleDeleteEntry,
   children,
 }: SceneLoreChipsProps) {
+  const translate = useTranslate();
   const { data: entries, isLoading } = useLoreOfNovel(novelId);
   return (
     <>
@@ -48,7 +49,7 @@ export function SceneLoreChips({
                   <Icon sx={{ fontSize: 14 }} />
                 </Avatar>
               }
-              label={name || 'Untitled'}
+              label={name || translate('search.sidebar.untitled')}
               onDelete={() => handleDeleteEntry(id)}
               sx={{ borderRadius: 2 }}
             />

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GoneError } from '#shared/errors';
-import { Autosave, type AutosaveOptions } from './autosave';
+import { type AutosaveOptions, EditSaver } from './autosave';
 import { SavingRegister } from './saving-register';
 
 let register: SavingRegister;
 let program: { title: string; undoGroups: string[]; fails?: Error };
 
 function editTitle(options: Partial<AutosaveOptions<string>> = {}) {
-  const autosave = new Autosave<string>(register, {
+  const autosave = new EditSaver<string>(register, {
     statusKey: 'title',
     stored: program.title,
     save: async (title, undoGroupId) => {

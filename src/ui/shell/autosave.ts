@@ -59,7 +59,7 @@ export function useAutosave<Value>(options: AutosaveOptions<Value>) {
  * The same without rendering on every edit, for an editor that holds its text itself:
  * `autosaver.changeLater(() => editor.getJSON())` reads the value only when it is saved.
  */
-export function useAutosaver<Value>(options: AutosaveOptions<Value>): Autosave<Value> {
+export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();
   const { statusKey, stored } = options;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
@@ -90,19 +90,19 @@ const takesMuchAway = (before: unknown, after: unknown) =>
   typeof before === 'string' && typeof after === 'string' && before.length - after.length > muchText;
 
 /** Edits whose component went away before they were saved, by status key. */
-const leftBehind = new Map<string, Autosave<unknown>>();
+const leftBehind = new Map<string, EditSaver<unknown>>();
 
 /** Of the components on the page, by status key. */
-const atWork = new Map<string, Autosave<unknown>>();
+const atWork = new Map<string, EditSaver<unknown>>();
 
 /** A field that is drawn anew in another place goes on with what was typed in the old one. */
-function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): Autosave<Value> {
+function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
   const { statusKey } = options;
-  const waiting = (leftBehind.get(statusKey) ?? atWork.get(statusKey)) as Autosave<Value> | undefined;
-  return waiting?.isUnsaved ? waiting : new Autosave(register, options);
+  const waiting = (leftBehind.get(statusKey) ?? atWork.get(statusKey)) as EditSaver<Value> | undefined;
+  return waiting?.isUnsaved ? waiting : new EditSaver(register, options);
 }
 
-export class Autosave<Value> {
+export class EditSaver<Value> {
   value: Value;
   /** The last value that the program has, or was sent. */
   private stored: Value | typeof unknown;
@@ -210,14 +210,14 @@ export class Autosave<Value> {
 
   attach() {
     this.attachments += 1;
-    atWork.set(this.options.statusKey, this as Autosave<unknown>);
+    atWork.set(this.options.statusKey, this as EditSaver<unknown>);
     leftBehind.delete(this.options.statusKey);
     this.unregister ??= this.register.registerSaveHandler(this.options.statusKey, this.flush);
     return () => {
       this.attachments -= 1;
       if (this.attachments) return;
       if (atWork.get(this.options.statusKey) === this) atWork.delete(this.options.statusKey);
-      leftBehind.set(this.options.statusKey, this as Autosave<unknown>);
+      leftBehind.set(this.options.statusKey, this as EditSaver<unknown>);
       this.flush().then(
         () => this.release(),
         () => undefined,
