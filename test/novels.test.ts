@@ -121,6 +121,7 @@ describe('a novel with two chapters', () => {
       await call('scenes.update', scene.id, { summary });
     }
     await go(`/novels/${id}/storyboard`);
+    await page.waitForSelector('.scene-card');
   });
 
   test('a scene is dragged into the other chapter, and an undo brings it back', async () => {
@@ -147,6 +148,7 @@ describe('a novel with two chapters', () => {
     await (await handleOf('two')).focus();
     for (const key of ['Space', 'ArrowRight', 'Escape'] as const) await page.keyboard.press(key);
     expect(await shown()).toEqual(['one two', 'three four']);
+    await page.waitForSelector('[aria-live=assertive]::-p-text(2 of 2)');
     for (const key of ['Space', 'ArrowRight', 'ArrowDown', 'Space'] as const) await page.keyboard.press(key);
     await isEverywhere(['one', 'three four two']);
   });

@@ -31,14 +31,16 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   const pins = usePinnedEntries();
   return (
     <>
-      <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, mb: 2 }}>
+      <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '& > .MuiTextField-root': fieldWithRoom }}>
         <SearchField
           value={search}
           onChange={setSearch}
           label={translate('lore.sidebar.searchPlaceholder', { context: 'action_behavior' })}
         />
-        <NewEntryMenu onCreate={onSelectEntry} />
-        <LoreSettingsMenu />
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+          <NewEntryMenu onCreate={onSelectEntry} />
+          <LoreSettingsMenu />
+        </Box>
       </Box>
       {isLoading && <Waiting />}
       {!isLoading && !entries?.length && <EmptyState />}
@@ -53,6 +55,9 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
     </>
   );
 }
+
+/** Where the buttons leave the search no room they stand below it. */
+const fieldWithRoom = { flex: '1 1 120px', width: 'auto' };
 
 function EmptyState() {
   const translate = useTranslate();

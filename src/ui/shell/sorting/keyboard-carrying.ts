@@ -71,8 +71,10 @@ function carry(item: HTMLElement, pressed: HTMLElement, { list, sortable, group,
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isLiftKey(event)) drop(event.timeStamp);
-    else if (event.key === 'Escape') putBack();
-    else if (isArrow(event.key)) {
+    else if (event.key === 'Escape') {
+      putBack();
+      sayPlaceOf(item);
+    } else if (isArrow(event.key)) {
       const lists = document.querySelectorAll<HTMLElement>(`[data-sortable-group="${group}"]`);
       const place = nearestPlace(item, event.key, [...lists]);
       if (place) move(() => takePlace(item, place, event.key === 'ArrowUp'));
