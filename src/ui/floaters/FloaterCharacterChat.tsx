@@ -60,15 +60,14 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       >
         {translate(key('description'))}
       </Typography>
-      {[loadError, sendError].map(
-        (error, index) =>
-          error && (
-            <Alert key={index} severity="error" sx={{ py: 0 }}>
-              {error}
-            </Alert>
-          ),
-      )}
-      <Messages name={name} talk={talk} reply={reply} isLoading={isLoading} />
+      <Messages
+        name={name}
+        talk={talk}
+        reply={reply}
+        isLoading={isLoading}
+        loadError={loadError}
+        sendError={sendError}
+      />
       {talk && (
         <ReplyNews
           conversationId={talk.conversation.id}
@@ -109,12 +108,12 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
 
 type Chat = ReturnType<typeof useCharacterChat>;
 
-function Messages({
-  name,
-  talk,
-  reply,
-  isLoading,
-}: { name: string } & Pick<Chat, 'talk' | 'reply' | 'isLoading'>) {
+type MessagesProps = { name: string } & Pick<
+  Chat,
+  'talk' | 'reply' | 'isLoading' | 'loadError' | 'sendError'
+>;
+
+function Messages({ name, talk, reply, isLoading, loadError, sendError }: MessagesProps) {
   const translate = useTranslate();
   const list = useRef<HTMLDivElement>(null);
   const said =
@@ -124,7 +123,7 @@ function Messages({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest words stay in view
   useLayoutEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [talk, reply]);
+  }, [talk, reply, loadError, sendError]);
   const isEmpty = !said.length && !reply;
   return (
     <Stack
@@ -155,6 +154,14 @@ function Messages({
             />
           </Message>
         </>
+      )}
+      {[loadError, sendError].map(
+        (error, index) =>
+          error && (
+            <Alert key={index} severity="error" sx={{ py: 0, flexShrink: 0 }}>
+              {error}
+            </Alert>
+          ),
       )}
     </Stack>
   );
