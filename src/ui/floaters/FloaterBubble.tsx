@@ -4,14 +4,13 @@ import FormatQuote from '@mui/icons-material/FormatQuote';
 import Remove from '@mui/icons-material/Remove';
 import Visibility from '@mui/icons-material/VisibilityOutlined';
 import { Box, ButtonBase } from '@mui/material';
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
 import type { FloaterHover } from '#shared/records/windows';
-import { BUBBLE_SIZE } from './bubbles';
 import { canChatWithCharacter, hasFloaterPreview, type OverlayFloater } from './floaters';
 import { CARD, type FloaterLayout, type FloaterRect } from './layout';
 import type { FloaterOverlay, OverlayView } from './overlay';
-import { rectSx } from './rect-sx';
+import { placeAt } from './place';
 import { useFloaterDrag } from './use-pointer';
 
 interface FloaterBubbleProps {
@@ -36,18 +35,19 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
     !dialogue.manuscriptTargetAvailable ||
     !dialogue.hasDialogueLinePrompt ||
     Boolean(dialogue.activeSourceId);
-  const place = (rect: FloaterRect) => rectSx(rect, hit);
+  const place = (rect: FloaterRect) => placeAt(rect, hit);
   return (
-    <Box {...drag} sx={{ ...rectSx(hit), ...groupSx }}>
-      {barRect && <Box sx={{ ...place(barRect), ...barSx(side) }} />}
+    <Box {...drag} style={placeAt(hit)} sx={groupSx}>
+      {barRect && <Box style={place(barRect)} sx={barSx[side]} />}
       {barRect && cardRect && (
         <Box
-          sx={{
-            ...connectorSx,
-            left: barRect.left - hit.left + barRect.width / 2,
-            top:
-              (cardRect.top < barRect.top ? barRect.top - CARD.gap : barRect.top + barRect.height) - hit.top,
-          }}
+          style={place({
+            left: barRect.left + barRect.width / 2,
+            top: cardRect.top < barRect.top ? barRect.top - CARD.gap : barRect.top + barRect.height,
+            width: 2,
+            height: CARD.gap,
+          })}
+          sx={{ backgroundColor: 'divider' }}
         />
       )}
       <ButtonBase
@@ -57,15 +57,20 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         onClick={({ detail }) => {
           if (detail === 0 && floater.mode === 'minimal') overlay.setMode(id, 'compact');
         }}
-        sx={{ ...place(layout.avatarRect), ...bubbleSx }}
+        style={place(layout.avatarRect)}
+        sx={bubbleSx}
       >
         {initials}
       </ButtonBase>
-      {labelRect && label?.trim() && <Box sx={{ ...place(labelRect), ...labelSx }}>{label}</Box>}
+      {labelRect && label?.trim() && (
+        <Box style={place(labelRect)} sx={labelSx}>
+          {label}
+        </Box>
+      )}
       {layout.collapseButtonRect && (
         <BarButton
           label={translate('floaters.collapse', { name })}
-          sx={place(layout.collapseButtonRect)}
+          style={place(layout.collapseButtonRect)}
           isHovered={hover.collapseFloaterId === id}
           onClick={() => overlay.setMode(id, 'minimal')}
         >
@@ -75,7 +80,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {layout.toggleButtonRect && hasFloaterPreview(floater) && (
         <BarButton
           label={translate(isShown('preview') ? 'floaters.showCompact' : 'floaters.showPreview', { name })}
-          sx={place(layout.toggleButtonRect)}
+          style={place(layout.toggleButtonRect)}
           isHovered={hover.toggleFloaterId === id}
           isPressed={isShown('preview')}
           onClick={() => overlay.toggleCard(id, 'preview')}
@@ -87,7 +92,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         <BarButton
           label={translate('floaters.addLine', { name })}
           title={translate(hasFailed ? 'floaters.lineFailed' : 'floaters.addLineHint')}
-          sx={place(layout.dialogueButtonRect)}
+          style={place(layout.dialogueButtonRect)}
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isSilent}
           hasFailed={hasFailed}
@@ -100,7 +105,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       {layout.chatButtonRect && canChat && (
         <BarButton
           label={translate(isShown('chat') ? 'floaters.showCompact' : 'floaters.showChat', { name })}
-          sx={place(layout.chatButtonRect)}
+          style={place(layout.chatButtonRect)}
           isHovered={hover.chatFloaterId === id}
           isPressed={isShown('chat')}
           onClick={() => overlay.toggleCard(id, 'chat')}
@@ -110,7 +115,8 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
       )}
       <BarButton
         label={translate('floaters.remove', { name: initials })}
-        sx={{ ...place(layout.closeButtonRect), ...closeSx }}
+        style={place(layout.closeButtonRect)}
+        sx={closeSx}
         hasFailed={hover.closeFloaterId === id}
         onClick={() => overlay.remove(id)}
       >
@@ -123,7 +129,8 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
 interface BarButtonProps {
   label: string;
   title?: string;
-  sx: object;
+  style: CSSProperties;
+  sx?: object;
   isHovered?: boolean;
   isPressed?: boolean;
   isDisabled?: boolean;
@@ -134,7 +141,7 @@ interface BarButtonProps {
 }
 
 /** Pressing it never moves the floater. */
-function BarButton({ label, title, sx, onClick, onPress, children, ...state }: BarButtonProps) {
+function BarButton({ label, title, style, sx, onClick, onPress, children, ...state }: BarButtonProps) {
   const { isHovered, isPressed, isDisabled, hasFailed } = state;
   return (
     <ButtonBase
@@ -142,6 +149,7 @@ function BarButton({ label, title, sx, onClick, onPress, children, ...state }: B
       aria-pressed={isPressed}
       aria-disabled={isDisabled}
       title={title ?? label}
+      style={style}
       onClick={({ detail }) => {
         if (isDisabled) return;
         onClick?.();
@@ -172,25 +180,15 @@ function BarButton({ label, title, sx, onClick, onPress, children, ...state }: B
 
 const groupSx = { pointerEvents: 'auto', touchAction: 'none', userSelect: 'none', cursor: 'grab' } as const;
 
-const barSx = (side: FloaterLayout['side']) => ({
-  backgroundColor: 'background.paper',
-  border: 1,
-  borderColor: 'divider',
-  boxShadow: 3,
-  borderRadius: side === 'left' ? '19px 0 0 19px' : '0 19px 19px 0',
-});
-
-const connectorSx = {
-  position: 'absolute',
-  width: 2,
-  height: CARD.gap,
-  backgroundColor: 'divider',
-} as const;
+const bar = { backgroundColor: 'background.paper', border: 1, borderColor: 'divider', boxShadow: 3 };
+const barSx = {
+  left: { ...bar, borderRadius: '19px 0 0 19px' },
+  right: { ...bar, borderRadius: '0 19px 19px 0' },
+};
 
 const bubbleSx = {
   cursor: 'inherit',
   fontFamily: 'inherit',
-  width: BUBBLE_SIZE,
   borderRadius: '50%',
   backgroundColor: 'primary.main',
   color: 'primary.contrastText',

@@ -10,7 +10,7 @@ import { useCharacterChat } from './character-chat';
 import { type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { FloaterOverlay } from './overlay';
-import { rectSx } from './rect-sx';
+import { placeAt } from './place';
 
 interface FloaterCharacterChatProps {
   floater: OverlayFloater & { sourceId: string };
@@ -46,7 +46,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     submit();
   };
   return (
-    <Box role="region" aria-label={translate(key('chatWith'), { name })} sx={{ ...rectSx(card), ...cardSx }}>
+    <Box role="region" aria-label={translate(key('chatWith'), { name })} style={placeAt(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
           {talk?.conversation.title || translate(key('chatWith'), { name })}

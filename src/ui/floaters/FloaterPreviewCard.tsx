@@ -11,7 +11,7 @@ import { cardSx } from './card-sx';
 import { loreEntryTypeLabel, type OverlayFloater, unnamedEntry } from './floaters';
 import type { FloaterRect } from './layout';
 import type { OverlayView } from './overlay';
-import { rectSx } from './rect-sx';
+import { placeAt } from './place';
 
 interface FloaterPreviewCardProps {
   floater: OverlayFloater;
@@ -28,7 +28,7 @@ export function FloaterPreviewCard({ floater, card, fields, referenced }: Floate
   const Icon = loreEntryTypeIcon(entry.type);
   const { aliases, tags } = entry;
   return (
-    <Box role="region" aria-label={label ?? unnamedEntry()} sx={{ ...rectSx(card), ...cardSx }}>
+    <Box role="region" aria-label={label ?? unnamedEntry()} style={placeAt(card)} sx={cardSx}>
       <Chip size="small" icon={<Icon />} label={loreEntryTypeLabel(entry.type)} sx={{ alignSelf: 'start' }} />
       <Typography variant="h6">{label ?? unnamedEntry()}</Typography>
       {aliases.length > 0 && (

@@ -4,7 +4,7 @@ import type { FloaterResizeHandle } from '#shared/records/windows';
 import type { OverlayFloater } from './floaters';
 import type { FloaterLayout } from './layout';
 import type { FloaterOverlay } from './overlay';
-import { rectSx } from './rect-sx';
+import { placeAt } from './place';
 import { resizeFloater } from './use-pointer';
 
 interface FloaterResizeHandlesProps {
@@ -23,8 +23,8 @@ export function FloaterResizeHandles({ floater, layout, overlay }: FloaterResize
       aria-label={translate('floaters.resize', { name, side: translate(`floaters.sides.${id}`) })}
       tabIndex={-1}
       onPointerDown={(event) => resizeFloater(event, floater, layout.cardRect!, id, overlay)}
+      style={placeAt({ left: x, top: y, width, height })}
       sx={{
-        ...rectSx({ left: x, top: y, width, height }),
         pointerEvents: 'auto',
         touchAction: 'none',
         cursor: cursors[id],

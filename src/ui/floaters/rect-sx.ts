@@ -1,5 +1,0 @@
-import type { FloaterRect } from './layout';
-
-/** Puts a box exactly there, counted from the corner of what it lies in. */
-export const rectSx = ({ left, top, width, height }: FloaterRect, inside = { left: 0, top: 0 }) =>
-  ({ position: 'absolute', left: left - inside.left, top: top - inside.top, width, height }) as const;
