@@ -16,13 +16,16 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   env?: Record<string, string | undefined>;
 }
 
-/** `LATE_ANSWERS=900 npm test` answers each question of a page up to 900 ms late, as a busy machine does, and in any order. */
+/** `LATE_ANSWERS=900 npm test` lets each answer reach its page up to 900 ms late, as on a busy machine. */
 const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
 if (longestDelay > 0) {
   const { ask } = Router.prototype;
   Router.prototype.ask = async function (...question) {
-    await new Promise((resolve) => setTimeout(resolve, Math.random() * longestDelay));
-    return ask.apply(this, question);
+    try {
+      return await ask.apply(this, question);
+    } finally {
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * longestDelay));
+    }
   };
 }
 
