@@ -318,6 +318,23 @@ test('whoever types at once in a new novel and a new scene loses no letter', asy
   await eventually(async () => expect(await lines()).toEqual(['- One.', 'Two ', 'three']));
 });
 
+test('one undo too many in a new scene takes neither the scene away nor the letters that follow', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Two');
+  const texts = () =>
+    page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
+  await eventually(async () => expect(await texts()).toEqual(['One.', 'Two']));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await page.keyboard.type('Three');
+  await eventually(async () => expect(await texts()).toEqual(['One.', 'Three']));
+});
+
 test.each(['all', 'scene'])(
   'the manuscript stays in sight when the scene is deleted at which it was opened (%s)',
   async (view) => {

@@ -189,11 +189,23 @@ export class UndoRedo {
     const isMeant = (isText ? await changedWith(newest) : [newest]).some((thing) =>
       isInFocus(thing, document.activeElement, this.surroundings.activeNoteId),
     );
-    if (isMeant && !(await takesTextAway(direction, newest))) {
+    if (
+      isMeant &&
+      !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
+      !(await takesTextAway(direction, newest))
+    ) {
       await this.restore(direction, { id: newest.id, isOneStep: true });
     } else if (!this.heldKeys.areWaiting) {
       this.openMenu(direction, anchorEl, true);
     }
+  }
+
+  /** Who has taken back their last words in a new scene, and presses once more, still wants to write there. */
+  private isStillWrittenIn({ actionType, entityId }: UndoHistoryEntry): boolean {
+    const isOfScene = (entry: UndoHistoryEntry) => entry.entityId === entityId;
+    return (
+      actionType === 'scene.create' && (this.editorCan('redo') || this.state.redoEntries.some(isOfScene))
+    );
   }
 
   /** What the writer typed after an insertion of the AI they take back first. */
