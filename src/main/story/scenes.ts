@@ -279,10 +279,11 @@ export class ScenesModel {
     return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
   }
 
-  restore(id: string, _options: MutationOptions = {}): Scene {
+  /** Answers everything but the text. */
+  restore(id: string, _options: MutationOptions = {}): Omit<SceneRow, 'content'> {
     const scene = this.saving.read.get({ id });
     if (!scene) throw new GoneError('Scene to restore not found');
-    if (scene.state !== 'deleted') return Scene.parse(this.find(this.db, id));
+    if (scene.state !== 'deleted') return scene;
     const chapterId = placeForScene(this.db, scene.chapterId);
     if (!chapterId) {
       log.error(`Cannot restore scene ${id}: chapter ${scene.chapterId} not found.`);
@@ -291,7 +292,7 @@ export class ScenesModel {
     return this.db.transaction((tx) => {
       reinsert(tx, sceneLevel, [scene], chapterId, new Date().toISOString());
       this.visibility.show(tx, [id]);
-      return Scene.parse(this.find(tx, id));
+      return this.saving.read.get({ id })!;
     });
   }
 
