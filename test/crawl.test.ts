@@ -60,6 +60,7 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
     await page.waitForSelector('body:not(#former) #main-content');
     await untilCalm(page);
     expect(await inspectPage(page)).toEqual([]);
+    expect(await page.evaluate(() => document.documentElement.lang)).toBe(locale);
     expect(await layoutShift(page)).toBeLessThan(0.05);
   },
 );

@@ -51,7 +51,9 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       : 'prompts.selector.noProviders';
 
   const generate = () => {
-    if (!request || whyNot) return;
+    // A pending text can be tried again when there is no model any more.
+    if (whyNot) return notify(whyNot, { type: 'warning' });
+    if (!request) return;
     entered.keepNow();
     writeFromBeat({
       editor,
