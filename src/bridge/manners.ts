@@ -39,11 +39,11 @@ function keepPage(event: DragEvent) {
 
 /** Once per picture that the page draws, and only while somebody wants to know. */
 function reportPointer(isWatched: boolean) {
-  let latest: { x: number; y: number } | undefined;
+  let latest: { x: number; y: number; at: number } | undefined;
   const report = (x: number, y: number) => {
     if (!isWatched) return;
     if (!latest) requestAnimationFrame(flush);
-    latest = { x, y };
+    latest = { x, y, at: Date.now() };
   };
   const flush = () => {
     tell('host:pointer', latest);

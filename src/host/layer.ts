@@ -5,6 +5,8 @@ import { FramePage, type LineEnd } from './line';
 export interface Point {
   x: number;
   y: number;
+  /** When it was there. */
+  at: number;
 }
 
 /** The element of the page below that holds a layer. */

@@ -30,6 +30,9 @@ const FRAME_HEIGHT = 40;
 /** How long the writer's hand must rest before a window that was made too small grows back. */
 const RESIZE_REST = 250;
 
+/** How late a busy page draws at most, in milliseconds. */
+const LATEST_PICTURE = 5000;
+
 export class DesktopWindow extends FramePage {
   readonly id: string;
   private readonly options: WindowOptions;
@@ -42,6 +45,7 @@ export class DesktopWindow extends FramePage {
   private loadedAddress: string;
   private hasCrashed = false;
   private state: State = 'normal';
+  private pointerMovedAt = 0;
   /** What becomes of the navigation that is under way. */
   private leaving: 'allowed' | 'refused' | null = null;
   private rest: NodeJS.Timeout | undefined;
@@ -62,7 +66,7 @@ export class DesktopWindow extends FramePage {
     this.options = options;
     this.title = options.title;
     this.notes.subscribe(({ name, payload }) => {
-      if (name === 'pointer') this.pointerMoved.emit(payload as Point);
+      if (name === 'pointer') this.followPointer(payload as Point);
       if (name === 'loaded') this.greet();
       if (name === 'resized') this.followSize();
     });
@@ -98,7 +102,7 @@ export class DesktopWindow extends FramePage {
     const place = await placeLayer(this.session);
     const layer = new Layer(this.session, this.end, place);
     this.layersByFrame.set(place.frame, layer);
-    layer.onPointerMove((point) => this.pointerMoved.emit(point));
+    layer.onPointerMove((point) => this.followPointer(point));
     await layer.load(`/?layer=${place.frame}#${route}`);
     return layer;
   }
@@ -265,6 +269,15 @@ export class DesktopWindow extends FramePage {
     // A browser asks before leaving only where the user has done something. The program counts as that user.
     this.evaluate('0', true);
     if (this.title) this.setTitle(this.title);
+  }
+
+  /** Each page tells with its next picture: the one that the pointer has left may be late. */
+  private followPointer(point: Point) {
+    const lateBy = this.pointerMovedAt - point.at;
+    // A clock that was set back is no lateness.
+    if (lateBy > 0 && lateBy < LATEST_PICTURE) return;
+    this.pointerMovedAt = point.at;
+    this.pointerMoved.emit(point);
   }
 
   private async followSize() {

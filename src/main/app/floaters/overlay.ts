@@ -37,7 +37,7 @@ export class FloaterOverlay {
   private readonly windows: ProgramWindows;
   private layer: Layer | undefined;
   private opening: Promise<void> | undefined;
-  private pointer: Point = { x: -1, y: -1 };
+  private pointer: Point = { x: -1, y: -1, at: 0 };
   private hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
   private hover: FloaterHover = NO_HOVER;
   private ignoresMouse = true;
