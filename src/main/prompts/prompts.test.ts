@@ -42,6 +42,13 @@ afterEach(() => {
   handles.sqlite.close();
 });
 
+test('prompts are listed as a writer sorts names', () => {
+  const names = ['вірш', 'Ірис', 'Абетка', 'Zest', 'apple'];
+  for (const name of names) prompts.create({ name, type: 'chat' });
+  const { data } = prompts.list({ sort: { field: 'name', order: 'ASC' } });
+  expect(data.map(({ name }) => name)).toEqual(['apple', 'Zest', 'Абетка', 'вірш', 'Ірис']);
+});
+
 /** A prompt with something of everything. */
 function createWhole() {
   const { id } = prompts.create({ name: 'Outline', type: 'scene_beat_completion', description: 'Plans.' });

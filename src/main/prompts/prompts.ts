@@ -3,7 +3,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Prompt, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { existing } from '../records/existing';
-import { type ListRules, listPage } from '../records/listing';
+import { byAlphabet, type ListRules, listPage } from '../records/listing';
 import { given } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../records/undo-log';
@@ -43,7 +43,8 @@ export class PromptsModel {
   ) {}
 
   list(params: ListParams = {}): ListResult<Prompt> {
-    return listPage(this.db, promptsTable, listRules, params, undefined, (page) =>
+    const sortable = { ...listRules.sortable, name: byAlphabet(this.db, id, name) };
+    return listPage(this.db, promptsTable, { ...listRules, sortable }, params, undefined, (page) =>
       readPrompts(this.db, page),
     );
   }

@@ -47,6 +47,15 @@ function ordering({ sortable, sort }: ListRules, params: ListParams<unknown>): S
   return order === 'ASC' ? asc(column) : desc(column);
 }
 
+const alphabet = new Intl.Collator();
+
+/** For `sortable`, as a writer sorts names: the database knows numbers of characters, not alphabets. */
+export function byAlphabet(connection: Connection, id: SQLiteColumn, name: SQLiteColumn): SQL {
+  const rows = connection.select({ id, name }).from(id.table).all() as { id: string; name: string }[];
+  const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
+  return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
+}
+
 /** Whether a name contains what the writer typed, with capitals or without. */
 export const contains = (name: SQLWrapper, typed: string) =>
   sql`lower(${name}) like ${`%${typed.toLowerCase()}%`}`;

@@ -1,11 +1,11 @@
-import { eq, inArray, or, type SQL, sql } from 'drizzle-orm';
+import { eq, inArray, or, type SQL } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import type { NovelRevision } from '#shared/records/revisions';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
-import { contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
+import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -54,8 +54,6 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-const alphabet = new Intl.Collator();
-
 interface Collaborators {
   undoLog: UndoHistoryModel;
   novelRevisions: NovelRevisionsModel;
@@ -71,21 +69,14 @@ export class NovelsModel {
     const { q, sort_by } = params.filter ?? {};
     const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
     const titled = q ? contains(novelsTable.title, q) : undefined;
-    const rules = sort.field === 'title' ? this.sortedByTitle() : listRules;
-    return listPage(this.db, novelsTable, rules, { ...params, sort }, titled, (page) =>
+    const sortable = { ...listRules.sortable };
+    if (sort.field === 'title') sortable.title = byAlphabet(this.db, id, title);
+    return listPage(this.db, novelsTable, { ...listRules, sortable }, { ...params, sort }, titled, (page) =>
       readEach(
         this.db.query.novelsTable.findMany({ ...page, with: { series: true, viewPosition: true } }).sync(),
         (novel) => readRow(Novel, 'novel', novel),
       ),
     );
-  }
-
-  /** The database knows numbers of characters, not alphabets. */
-  private sortedByTitle(): ListRules {
-    const novels = this.db.select({ id, title }).from(novelsTable).all();
-    const ids = novels.sort((one, other) => alphabet.compare(one.title, other.title)).map(({ id }) => id);
-    const place = sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
-    return { ...listRules, sortable: { ...listRules.sortable, title: place } };
   }
 
   getOne(id: string): Novel | null {
