@@ -74,7 +74,8 @@ const look = ({ palette }: Theme) => ({
     outline: 'none',
   },
   '& p': { m: 0 },
-  '& p.is-empty::before': {
+  // An empty line below what was written is no place for it.
+  '& p.is-empty:only-child::before': {
     content: 'attr(data-placeholder)',
     float: 'left',
     height: 0,

@@ -98,7 +98,8 @@ const textOn = (colorsOf: (theme: Theme) => { line: string; code: string }) => (
     },
     '& pre': { p: 1, overflowX: 'auto', borderRadius: 1, backgroundColor: code },
     '& pre code': { p: 0, backgroundColor: 'transparent', overflowWrap: 'normal' },
-    '& .wide': { overflowX: 'auto' },
+    // A table that is too wide moves under its frame, and its words stay whole.
+    '& .wide': { overflowX: 'auto', overflowWrap: 'break-word' },
     '& table': { width: 1, borderCollapse: 'collapse' },
     '& :is(th, td)': { px: 1, py: 0.5, textAlign: 'start', border: `1px solid ${line}` },
     '& img': { maxWidth: 1 },
