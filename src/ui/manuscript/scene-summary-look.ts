@@ -17,7 +17,7 @@ export const sceneSummaryLook = (palette: Palette) => {
       ...searchMatchStyles(palette),
       ...checkMarkStyles(palette),
       '& .summary-placeholder': placeholder,
-      '& p.is-empty::before': {
+      '& p.is-empty:only-child::before': {
         content: 'attr(data-placeholder)',
         float: 'left',
         height: 0,
