@@ -30,10 +30,11 @@ type Echo = { text: string; threadId: number; resets: number };
 
 describe('worker pool', () => {
   let pool: TextCheckWorkerPool;
-  const open = (size: number, path = workerPath) => {
+  const open = (size: number, path = workerPath, idleTime?: number) => {
     pool = new TextCheckWorkerPool({
       workerPath: path,
       size,
+      idleTime,
       runInProcess: async ({ text }) => ({ text }) as never,
     });
   };
@@ -61,6 +62,17 @@ describe('worker pool', () => {
     expect(order).toEqual(['check', 'reset']);
     const after = await Promise.all([run('slow'), run('slow')]);
     expect(after.map(({ resets }) => resets)).toEqual([1, 1]);
+  });
+
+  it('lets all workers but the first go when nothing is left to do', async () => {
+    open(2, workerPath, 1);
+    const { threadId: first } = await run('a');
+    const threads = new Set([first]);
+    await eventually(async () => {
+      for (const { threadId } of await Promise.all([run('slow'), run('slow')])) threads.add(threadId);
+      expect(threads.size).toBeGreaterThan(2);
+    });
+    expect((await run('a')).threadId).toBe(first);
   });
 
   it('takes a typing writer first', async () => {

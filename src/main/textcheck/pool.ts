@@ -17,10 +17,13 @@ const log = logger.child('TEXT_CHECK_WORKER_POOL');
 const MOST_WORKERS = 4;
 /** A worker that dies so often before it could take a request will not come up. */
 const START_ATTEMPTS = 3;
+/** How long a worker waits for more work before it goes and gives its memory back, in milliseconds. */
+const IDLE_TIME = 20_000;
 
 export interface PoolOptions {
   workerPath: string;
   size?: number;
+  idleTime?: number;
   /** Runs a check in this process, for the case that no worker can start. */
   runInProcess?: (input: TextCheckRunInput) => Promise<TextCheckRunOutput>;
 }
@@ -47,18 +50,24 @@ interface Slot {
   /** How many workers have died here, one after another, before they were ready. */
   failedStarts: number;
   task?: Task;
+  rest?: NodeJS.Timeout;
 }
 
-/** Runs checks on a few threads, each with one check at a time, so that the program goes on answering. */
+/**
+ * Runs checks on a few threads, each with one check at a time, so that the program goes on answering. Workers come with
+ * the work. The first one then stays, for whoever is typing; the others go when nothing is left to do.
+ */
 export class TextCheckWorkerPool {
   private readonly slots = new Map<number, Slot>();
+  /** The places whose worker has not come yet, or is gone again. */
+  private readonly vacant: Set<number>;
   private readonly queue: Task[] = [];
   private nextId = 1;
   private disposed = false;
 
   constructor(private readonly options: PoolOptions) {
     const size = poolSize(options.size);
-    for (let index = 0; index < size; index++) this.startWorker(index);
+    this.vacant = new Set(Array.from({ length: size }, (_, index) => index));
     log.info('Text check worker pool initialized', { size, workerPath: options.workerPath });
   }
 
@@ -66,9 +75,9 @@ export class TextCheckWorkerPool {
     return join(directory, 'textcheck-worker.js');
   }
 
-  /** How many workers there are. */
+  /** How many workers there can be at once. */
   get size(): number {
-    return this.slots.size;
+    return this.slots.size + this.vacant.size;
   }
 
   /** Checks wait in line; urgent ones go before the others. */
@@ -92,7 +101,8 @@ export class TextCheckWorkerPool {
     if (this.disposed) return;
     this.disposed = true;
     const tasks = this.queue.splice(0);
-    for (const { worker, task } of this.slots.values()) {
+    for (const { worker, task, rest } of this.slots.values()) {
+      clearTimeout(rest);
       if (task) tasks.push(task);
       stop(worker);
     }
@@ -111,12 +121,13 @@ export class TextCheckWorkerPool {
   }
 
   private dispatch() {
-    if (this.slots.size === 0) return this.runQueueInProcess();
+    if (this.size === 0) return this.runQueueInProcess();
     for (const slot of this.slots.values()) {
       const task = slot.ready && !slot.task ? this.nextTaskFor(slot.index) : undefined;
       if (!task) continue;
       this.queue.splice(this.queue.indexOf(task), 1);
       slot.task = task;
+      clearTimeout(slot.rest);
       try {
         slot.worker.postMessage({ ...task.request, id: task.id });
       } catch (error) {
@@ -125,6 +136,27 @@ export class TextCheckWorkerPool {
         queueMicrotask(() => this.dispatch());
       }
     }
+    this.callWorkers();
+  }
+
+  /** One for every check that waits, but for those that are about to be taken. */
+  private callWorkers() {
+    const waiting = this.queue.filter(({ request }) => request.type !== 'resetCaches').length;
+    const coming = [...this.slots.values()].filter(({ ready }) => !ready).length;
+    for (const index of [...this.vacant].sort().slice(0, Math.max(0, waiting - coming))) {
+      this.vacant.delete(index);
+      this.startWorker(index);
+    }
+  }
+
+  private letRest(slot: Slot) {
+    clearTimeout(slot.rest);
+    if (slot.index === 0 || slot.task) return;
+    slot.rest = setTimeout(() => {
+      stop(slot.worker);
+      this.slots.delete(slot.index);
+      this.vacant.add(slot.index);
+    }, this.options.idleTime ?? IDLE_TIME).unref();
   }
 
   /** First come, first served, but a typing writer's first; nothing overtakes the reset of its own worker. */
@@ -164,9 +196,11 @@ export class TextCheckWorkerPool {
       else task.reject(new Error(reply.error));
     }
     this.dispatch();
+    this.letRest(slot);
   }
 
   private replaceWorker(slot: Slot, error: unknown) {
+    clearTimeout(slot.rest);
     stop(slot.worker);
     slot.task?.reject(error);
     slot.task = undefined;
@@ -183,7 +217,7 @@ export class TextCheckWorkerPool {
       this.queue.splice(this.queue.indexOf(task), 1);
       task.resolve();
     }
-    if (this.slots.size === 0) log.warn('No text check worker can start; checks run in the main process');
+    if (this.size === 0) log.warn('No text check worker can start; checks run in the main process');
   }
 
   private runQueueInProcess() {
