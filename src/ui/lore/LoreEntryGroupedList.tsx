@@ -4,6 +4,7 @@ import { useDeferredValue, useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useListStops } from '../shell/lists/stops';
+import { stretchesOf } from '../shell/lists/stretches';
 import { useCardParts } from './card-parts';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
@@ -18,6 +19,8 @@ interface LoreEntryGroupedListProps {
 }
 
 const nobody: readonly string[] = [];
+/** In pixels, of a card that nobody has seen yet. */
+const cardHeight = 76;
 const groups = [...loreEntryTypes, 'archived'] as const;
 
 /** Characters, places and all the others, each under a title of their own. What is out of use stands last. */
@@ -52,20 +55,29 @@ export function LoreEntryGroupedList({
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h3>
-          {members
-            .filter(({ id }) => isDrawn.has(id))
-            .map((entry) => (
-              <LoreEntryCard
-                key={entry.id}
-                entry={entry}
-                isActive={entry.id === activeEntryId}
-                onSelect={select}
-                isStop={stopOf(entry.id).tabIndex === 0}
-                showFloaterPin={showFloaterPin}
-                onPinEntry={onPinEntry && pin}
-                isFloaterPinned={pinnedEntryIds.includes(entry.id)}
-              />
-            ))}
+          {stretchesOf(
+            members.filter(({ id }) => isDrawn.has(id)),
+            ({ id }) => id,
+          ).map(({ key, items }) => (
+            <div
+              key={key}
+              className="lore-cards"
+              style={{ containIntrinsicBlockSize: `auto ${items.length * cardHeight}px` }}
+            >
+              {items.map((entry) => (
+                <LoreEntryCard
+                  key={entry.id}
+                  entry={entry}
+                  isActive={entry.id === activeEntryId}
+                  onSelect={select}
+                  isStop={stopOf(entry.id).tabIndex === 0}
+                  showFloaterPin={showFloaterPin}
+                  onPinEntry={onPinEntry && pin}
+                  isFloaterPinned={pinnedEntryIds.includes(entry.id)}
+                />
+              ))}
+            </div>
+          ))}
         </section>
       ))}
     </Box>
@@ -88,7 +100,8 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
   },
   'h3 > span': { ml: 'auto', fontWeight: 400 },
   'section:first-of-type h3': { pt: 0 },
-  '.lore-card': { position: 'relative', pb: 1, contentVisibility: 'auto', containIntrinsicSize: 'auto 76px' },
+  '.lore-cards': { contentVisibility: 'auto' },
+  '.lore-card': { position: 'relative', pb: 1 },
   '.lore-card > button[data-stop]': {
     display: 'block',
     width: '100%',

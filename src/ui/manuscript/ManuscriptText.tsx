@@ -11,6 +11,7 @@ import {
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
 import { forgetEarlyKeys, keepEarlyKeys } from '../shell/early-keys';
+import { stretchesOf } from '../shell/lists/stretches';
 import { useUIState } from '../shell/UIStateProvider';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
 import { enterWhenThere } from './enter';
@@ -20,7 +21,7 @@ import { manuscriptSx } from './manuscript-layout';
 import { ActOutlineCard, ChapterOutlineCard } from './OutlineCards';
 import { SceneBlock } from './SceneBlock';
 import { SceneDivider } from './SceneDivider';
-import { SceneStretch, stretchesOf } from './SceneStretch';
+import { SceneStretch } from './SceneStretch';
 import { crossScenes } from './scene-crossing';
 
 interface PlacedScene {
@@ -59,7 +60,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   const withActs = structureMode === 'acts_chapters_scenes';
 
   const scenes = (list: PlacedScene[], heading?: ReactNode) =>
-    stretchesOf(list).map(({ key, items }, stretchIndex) => (
+    stretchesOf(list, ({ scene }) => scene.id).map(({ key, items }, stretchIndex) => (
       <SceneStretch key={key} scenes={items.map(({ scene }) => scene)}>
         {stretchIndex === 0 && heading}
         {items.map(({ scene, chapter }, index) => (
