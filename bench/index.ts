@@ -6,6 +6,7 @@ import { printRoads, type Road } from './roads';
 import { measureStart } from './start.bench';
 import { measureStory } from './story.bench';
 import { measureTextChecks } from './textcheck.bench';
+import { measureWindow } from './window.bench';
 
 async function measureEditor(): Promise<Road[]> {
   const { editor, beside, bare } = await measureTyping();
@@ -40,6 +41,7 @@ const measures = [
   measureStory,
   measurePrompts,
   measureStart,
+  measureWindow,
   measureEditor,
   measureOpenNovel,
   measureRevisions,

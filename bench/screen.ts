@@ -12,43 +12,63 @@ export interface Picture {
 }
 
 const SQUARE = 4;
+/** A screen on which nothing has moved for so long shows what it will show, in milliseconds. */
+const STILLNESS = 1000;
 
-/** A screen that nobody looks at. What is drawn on it can be read at any time. */
+/** A screen that nobody looks at. What is drawn on it lies in a file. */
 export class Screen {
-  private readonly server: ChildProcess;
-  private readonly folder: string;
-  private readonly file: number;
   private readonly buffer: Buffer;
-  readonly display: string;
 
   /** Null on a machine that has no such screens. */
   static async open(width: number, height: number): Promise<Screen | null> {
     const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-screen-'));
-    const size = `${width}x${height}x24`;
-    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-fbdir', folder], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    });
+    const args = ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-fbdir', folder];
+    const server = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
     const number = await new Promise<string | null>((resolve) => {
       server.once('error', () => resolve(null));
       server.once('exit', () => resolve(null));
       (server.stdio[3] as Readable).once('data', (text) => resolve(String(text).trim()));
     });
-    if (number !== null) return new Screen(server, folder, `:${number}`);
+    if (number !== null) return new Screen(`:${number}`, server, folder);
     rmSync(folder, { recursive: true, force: true });
     return null;
   }
 
-  private constructor(server: ChildProcess, folder: string, display: string) {
-    this.server = server;
-    this.folder = folder;
-    this.display = display;
-    this.file = openSync(join(folder, 'Xvfb_screen0'), 'r');
-    this.buffer = Buffer.alloc(fstatSync(this.file).size);
+  private constructor(
+    readonly display: string,
+    private readonly server: ChildProcess,
+    private readonly folder: string,
+    private readonly file = openSync(join(folder, 'Xvfb_screen0'), 'r'),
+  ) {
+    this.buffer = Buffer.alloc(fstatSync(file).size);
   }
 
-  read(): Picture {
+  /** Every new picture from now on, until something is there and nothing moves any more. */
+  async watch(arrival: Promise<unknown>): Promise<Picture[]> {
+    const pictures = [this.read()];
+    let since = Number.POSITIVE_INFINITY;
+    arrival.finally(() => {
+      since = Date.now();
+    });
+    while (Date.now() - Math.max(since, pictures.at(-1)!.at) < STILLNESS) {
+      await wait(4);
+      const picture = this.read();
+      if (picture.points.some((point, index) => point !== pictures.at(-1)!.points[index]))
+        pictures.push(picture);
+    }
+    return pictures;
+  }
+
+  close() {
+    closeSync(this.file);
+    this.server.kill();
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+
+  private read(): Picture {
     const at = Date.now();
     readSync(this.file, this.buffer, 0, this.buffer.length, 0);
+    // The file's header is a row of numbers, among them its own length and that of the table of colours behind it.
     const header = (field: number) => this.buffer.readUInt32BE(field * 4);
     const [width, height, rowLength] = [header(4), header(5), header(12)];
     const pixels = header(0) + header(19) * 12;
@@ -61,27 +81,29 @@ export class Screen {
     }
     return { at, points };
   }
+}
 
-  /** Every new picture while something is done. */
-  async watch(work: Promise<unknown>): Promise<Picture[]> {
-    const pictures = [this.read()];
-    let isDone = false;
-    const done = work.finally(() => {
-      isDone = true;
-    });
-    while (!isDone) {
-      const picture = this.read();
-      if (!Buffer.from(picture.points.buffer).equals(Buffer.from(pictures.at(-1)!.points.buffer)))
-        pictures.push(picture);
-      await wait(4);
-    }
-    await done;
-    return pictures;
-  }
+/** Where a picture is more than its ground, and another one differs: by these points it is known. */
+function marksOf({ points }: Picture, other: Picture): number[] {
+  const counts = new Map<number, number>();
+  for (const point of points) counts.set(point, (counts.get(point) ?? 0) + 1);
+  const [ground] = [...counts].reduce((most, next) => (next[1] > most[1] ? next : most));
+  return [...points.keys()].filter(
+    (at) => !areAlike(points[at], ground) && !areAlike(points[at], other.points[at]),
+  );
+}
 
-  close() {
-    closeSync(this.file);
-    this.server.kill();
-    rmSync(this.folder, { recursive: true, force: true });
-  }
+/** A card that is pressed takes another shade. */
+const areAlike = (one = 0, other = 0) =>
+  [0, 8, 16].every((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255)) < 50);
+
+/** When the last picture stood there for the first time, but for trifles, and how long neither it nor the first did. */
+export function turnOf(pictures: Picture[]): { shown: number; between: number } {
+  const [first, last] = [pictures[0]!, pictures.at(-1)!];
+  const shows = (whole: Picture, marks: number[]) => (picture: Picture) =>
+    marks.filter((at) => areAlike(picture.points[at], whole.points[at])).length >= 0.9 * marks.length;
+  const shown = pictures.find(shows(last, marksOf(last, first)))!.at;
+  const showsFirst = shows(first, marksOf(first, last));
+  const gone = pictures.find((picture) => !showsFirst(picture))?.at ?? shown;
+  return { shown, between: Math.max(0, shown - gone) };
 }

@@ -102,11 +102,13 @@ function Rows({ novel, history }: { novel: NovelStructure; history: RevisionEntr
 const tableSx = {
   typography: 'body2',
   width: '100%',
+  // Otherwise every number that comes has the browser measure all rows for the width of the columns.
+  tableLayout: 'fixed',
   borderCollapse: 'collapse',
   '& th': { p: 2, textAlign: 'start' },
   '& td': { p: 2, verticalAlign: 'top', borderTop: 1, borderColor: 'divider' },
   '& th:first-of-type': { width: '22%' },
-  '& th:last-child, & td:last-child': { width: '1%', textAlign: 'end', whiteSpace: 'nowrap' },
+  '& th:last-child, & td:last-child': { width: 230, textAlign: 'end', whiteSpace: 'nowrap' },
   '& tr[aria-current] td:first-of-type': { boxShadow: 'inset 3px 0 currentColor' },
   '& .MuiChip-outlinedInfo': { color: 'text.primary' },
   '& strong': { fontWeight: 600, overflowWrap: 'anywhere' },

@@ -1,0 +1,124 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
+import { findBrowser } from '../src/host/browser';
+import { BROWSER_MANNERS } from '../src/host/browser-manners';
+import { longNovel, storeLongNovel } from '../test/support/long-novel';
+import type { Road } from './roads';
+import { Screen, turnOf } from './screen';
+import { median } from './times';
+
+const rounds = 3;
+/** Longer than a browser needs to show a few words, in milliseconds. */
+const BROWSER_TIME = 3000;
+const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
+
+/** The way to the text as the eye sees it, on a screen. Nothing is measured where there is none. */
+export async function measureWindow(): Promise<Road[]> {
+  const screen = await Screen.open(1500, 1000);
+  if (!screen) return [];
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  try {
+    storeLongNovel(folder);
+    // The first start builds the search index, and a browser makes its profile then.
+    await openNovel(screen, folder);
+    await openBrowser(screen, folder);
+    const ways: Awaited<ReturnType<typeof openNovel>>[] = [];
+    const browsers: number[] = [];
+    for (let round = 0; round < rounds; round += 1) {
+      browsers.push(await openBrowser(screen, folder));
+      ways.push(await openNovel(screen, folder));
+    }
+    const middle = (name: keyof (typeof ways)[0]) => median(ways.map((way) => way[name]));
+    return [
+      {
+        name: 'start to the shelf on the screen',
+        takes: middle('shelf'),
+        floor: median(browsers),
+        limit: 1.25,
+      },
+      { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
+      { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
+      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 550, unit: 'MB' },
+    ];
+  } finally {
+    screen.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function openNovel(screen: Screen, folder: string) {
+  const script = join(import.meta.dirname, 'windowed.js');
+  const env = { ...process.env, DISPLAY: screen.display, TAMBERLYN_LOG_DIR: join(folder, 'logs') };
+  const begun = Date.now();
+  const program = spawn(process.execPath, [script, folder, longNovel.title, String(scenes)], {
+    env,
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  const ended = new Promise((resolve) => program.once('exit', resolve));
+  const words = createInterface({ input: program.stdout });
+  const hear = (pattern: RegExp) =>
+    new Promise<string>((resolve, reject) => {
+      words.on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)![1]!));
+      words.once('close', () => reject(new Error(`The program ended without a word like ${pattern}.`)));
+    });
+  const shelf = turnOf(await screen.watch(hear(/(shelf is there)/)));
+  const pointer = hear(/(pointer is there)/);
+  program.stdin.write('\n');
+  // The card under the pointer moves a little.
+  await screen.watch(pointer);
+  const [clicked, all] = [hear(/clicked at (\d+)/), hear(/(all is there)/)];
+  const opening = screen.watch(hear(/(text is there)/));
+  program.stdin.write('\n');
+  const text = turnOf(await opening);
+  await all;
+  const memory = memoryOf(program.pid!);
+  program.stdin.end();
+  await ended;
+  return {
+    shelf: shelf.shown - begun,
+    text: text.shown - Number(await clicked),
+    blank: text.between,
+    memory,
+  };
+}
+
+/** The same browser with a few words, without the program. */
+async function openBrowser(screen: Screen, folder: string): Promise<number> {
+  const begun = Date.now();
+  const browser = spawn(
+    findBrowser()!,
+    [
+      ...BROWSER_MANNERS,
+      `--user-data-dir=${join(folder, 'blank')}`,
+      '--window-size=1400,900',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      `--app=data:text/html,<h1>${'It was a dark and stormy night. '.repeat(20)}`,
+    ],
+    { env: { ...process.env, DISPLAY: screen.display }, stdio: 'ignore' },
+  );
+  const ended = new Promise((resolve) => browser.once('exit', resolve));
+  const { shown } = turnOf(await screen.watch(wait(BROWSER_TIME)));
+  browser.kill();
+  await ended;
+  return shown - begun;
+}
+
+/** Of a process and all that it has started, in megabytes. What several of them share counts once. */
+function memoryOf(root: number): number {
+  const read = (id: number, file: string) => {
+    try {
+      return readFileSync(`/proc/${id}/${file}`, 'utf8');
+    } catch {
+      return '';
+    }
+  };
+  const all = readdirSync('/proc').map(Number).filter(Boolean);
+  const parentOf = new Map(all.map((id) => [id, Number(/^PPid:\s+(\d+)/m.exec(read(id, 'status'))?.[1])]));
+  const isOurs = (id = 0): boolean => id === root || (id > 1 && isOurs(parentOf.get(id)));
+  const shareOf = (id: number) => Number(/^Pss:\s+(\d+)/m.exec(read(id, 'smaps_rollup'))?.[1] ?? 0);
+  return all.filter((id) => isOurs(id)).reduce((sum, id) => sum + shareOf(id), 0) / 1000;
+}

@@ -1,0 +1,50 @@
+import { startProgram } from '../dist/main/program.js';
+
+/**
+ * Starts the built program and tells what is there. At a first line from outside the pointer goes to the novel of this
+ * title, at a second one it clicks: `node windowed.js <data folder> <title> <number of scenes>`.
+ */
+
+const [dataFolder, title, scenes] = process.argv.slice(2);
+const program = await startProgram({ dataFolder });
+const page = await program.desktop.line.attach(program.windows.main.id);
+const card = `[...document.querySelectorAll('main button')].find((card) => card.textContent.includes(${JSON.stringify(title)}))`;
+const texts = `document.querySelectorAll('.scene-text .ProseMirror')`;
+await comes(card);
+console.log('shelf is there');
+
+const { result } = await page.send('Runtime.evaluate', {
+  expression: `(${middleOf})(${card})`,
+  returnByValue: true,
+});
+const mouse = (type) =>
+  page.send('Input.dispatchMouseEvent', { ...result.value, type, button: 'left', clickCount: 1 });
+
+process.stdin.once('data', async () => {
+  await mouse('mouseMoved');
+  process.stdin.once('data', async () => {
+    console.log(`clicked at ${Date.now()}`);
+    await mouse('mousePressed');
+    await mouse('mouseReleased');
+    await comes(`${texts}.length`);
+    console.log('text is there');
+    await comes(`${texts}.length >= ${scenes}`);
+    console.log('all is there');
+  });
+  console.log('pointer is there');
+});
+process.stdin.once('end', async () => {
+  await program.end();
+  process.exit(0);
+});
+
+async function comes(what) {
+  const look = `(async () => { while (!(${what})) await new Promise((done) => setTimeout(done, 50)); })()`;
+  await page.send('Runtime.evaluate', { expression: look, awaitPromise: true });
+}
+
+/** Runs in the page. */
+function middleOf(element) {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x: x + width / 2, y: y + height / 2 };
+}
