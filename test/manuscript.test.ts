@@ -318,7 +318,7 @@ test('whoever types at once in a new novel and a new scene loses no letter', asy
   await eventually(async () => expect(await lines()).toEqual(['- One.', 'Two ', 'three']));
 });
 
-test('one undo too many in a new scene takes neither the scene away nor the letters that follow', async () => {
+test('one undo too many takes neither a new scene or subtitle away nor the letters that follow', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
@@ -333,6 +333,20 @@ test('one undo too many in a new scene takes neither the scene away nor the lett
   await page.keyboard.up('Control');
   await page.keyboard.type('Three');
   await eventually(async () => expect(await texts()).toEqual(['One.', 'Three']));
+
+  await page.locator(`#scene-${sceneIds[0]} [aria-label$=Actions]`).click();
+  await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();
+  const subtitle = await page.waitForSelector('[aria-label="Scene subtitle"]:focus');
+  await page.keyboard.type('Flood');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await page.keyboard.type('Rain');
+  await eventually(async () =>
+    expect(await subtitle!.evaluate((field) => (field as HTMLInputElement).value)).toBe('Rain'),
+  );
+  expect(await subtitle!.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test.each(['all', 'scene'])(

@@ -3,6 +3,7 @@ import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
+import type { Scene } from '#shared/records/structure';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
@@ -200,12 +201,15 @@ export class UndoRedo {
     }
   }
 
-  /** Who has taken back their last words in a new scene, and presses once more, still wants to write there. */
-  private isStillWrittenIn({ actionType, entityId }: UndoHistoryEntry): boolean {
-    const isOfScene = (entry: UndoHistoryEntry) => entry.entityId === entityId;
-    return (
-      actionType === 'scene.create' && (this.editorCan('redo') || this.state.redoEntries.some(isOfScene))
-    );
+  /** Who has taken back their last words in a new scene or subtitle, and presses once more, goes on there. */
+  private isStillWrittenIn({ actionType, entityId, before }: UndoHistoryEntry): boolean {
+    const isNewSubtitle =
+      actionType === 'scene.subtitle' &&
+      (before as Partial<Scene> | null)?.subtitle === null &&
+      document.activeElement instanceof HTMLInputElement;
+    if (actionType !== 'scene.create' && !isNewSubtitle) return false;
+    const hasUndoneWords = this.hasFocusedEditor() && this.editorCan('redo');
+    return hasUndoneWords || this.state.redoEntries.some((entry) => entry.entityId === entityId);
   }
 
   /** What the writer typed after an insertion of the AI they take back first. */
