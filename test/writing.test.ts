@@ -209,12 +209,12 @@ test('a selected passage is rewritten in its place, and comes back when the writ
     await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
   };
   await rewrite();
-  expect(await shown(scene)).toBe('It was lateThe river rose.|Nobody slept..');
+  expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..');
   await press('Discard');
   expect(await shown(scene)).toBe('It was late and cold.');
   await rewrite();
   await press('Apply');
-  await expect.poll(() => stored(scene), patience).toBe('It was lateThe river rose.|Nobody slept..');
+  await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
 });

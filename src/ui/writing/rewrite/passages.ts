@@ -34,6 +34,15 @@ export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
 }
 
+/** A marked passage without the blanks at its ends: no model writes those, and its words would stick to their neighbours. */
+export function withoutOuterBlanks(doc: Node, { from, to }: DocumentRange): DocumentRange {
+  const isBlank = (position: number) => /^\s$/.test(doc.textBetween(position, position + 1));
+  let [start, end] = [from, to];
+  while (start < end && isBlank(start)) start += 1;
+  while (end > start && isBlank(end - 1)) end -= 1;
+  return { from: start, to: end };
+}
+
 const leftOut = { excludeNodeTypes: ['beat'], excludeAiHiddenSections: true };
 
 /** What a model is given to read of a passage. */

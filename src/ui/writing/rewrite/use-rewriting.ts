@@ -11,7 +11,13 @@ import { readWholeList } from '../../shell/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
 import { runAt, useIsTaken } from '../runs';
 import { useScenePlaces } from '../scene-places';
-import { isHiddenFromAi, rangeTouchesNode, readPassage, rewriteSceneSegments } from './passages';
+import {
+  isHiddenFromAi,
+  rangeTouchesNode,
+  readPassage,
+  rewriteSceneSegments,
+  withoutOuterBlanks,
+} from './passages';
 import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
 
@@ -80,8 +86,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
     const prompt = rewriting.find(({ id }) => id === promptId) ?? usualRewritePrompt(rewriting);
     const { from, to } = editor.state.selection;
-    const selection = request.selection ?? { from, to };
     const { doc } = editor.state;
+    const selection = withoutOuterBlanks(doc, request.selection ?? { from, to });
     if (!prompt) warn('errors.unavailableNoPrompt');
     else if (runAt(key)) warn('disabledAtWork');
     else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
