@@ -42,7 +42,8 @@ export interface UndoRedoState {
 const shownEntries = 40;
 /** The buttons follow the text's own history a little later, not at every key. */
 const checkAfter = 150;
-const longestWaitForMenu = 300;
+/** Whoever picks the newest entry of an old list takes back too much; a save that hangs must not keep the list away. */
+const longestWaitForMenu = 2000;
 const depthOf = { undo: undoDepth, redo: redoDepth };
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
