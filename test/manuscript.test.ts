@@ -459,6 +459,25 @@ test('no letter is lost on the way into a summary, by a slip in it, or of a subt
   await page.waitForSelector('[role="menu"]', { hidden: true });
 });
 
+test('the scene at which the manuscript was opened is called by its name before it goes, and the rest stays', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await program.call('novels.update', novelId, { structureMode: 'scenes_only' });
+  await open(page, `#/novels/${novelId}/manuscript/all/${two}`, two);
+  await page.locator(`#scene-${two} .scene-menus button`).click();
+  await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
+  expect(
+    await page
+      .locator('[role="dialog"] h2')
+      .map((title) => title.textContent)
+      .wait(),
+  ).toBe('Scene 2');
+  await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
+  await page.waitForSelector(textIn(two), { hidden: true });
+  await page.waitForSelector(textIn(one), { visible: true });
+});
+
 test('what is typed while a scene is being deleted comes back with it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));

@@ -81,6 +81,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
           <SceneActions
             {...props}
             label={place.join(' ')}
+            name={name}
             added={addedActions}
             onChanged={onChanged}
             onCustomizePov={() => setPovOpen(true)}
@@ -125,6 +126,7 @@ function PovLine({ scene: { pov }, novelId }: Pick<SceneOutlinePanelProps, 'scen
 
 type SceneActionsProps = SceneOutlinePanelProps & {
   label: string;
+  name: string;
   added: AddedSceneActions;
   onChanged: () => void;
   onCustomizePov: () => void;
@@ -134,6 +136,7 @@ function SceneActions({
   scene,
   novelId,
   label,
+  name,
   added,
   onChanged,
   onCustomizePov,
@@ -185,6 +188,7 @@ function SceneActions({
   return (
     <StructureActionsMenu
       ariaLabelPrefix={label}
+      name={name}
       onCopy={() => handleCopySceneText(scene)}
       onDelete={() => onDeleteScene(scene.id)}
       subtitle={scene.subtitle ?? null}

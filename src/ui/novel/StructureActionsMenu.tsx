@@ -33,6 +33,8 @@ export interface StructureActionsMenuProps {
   renderAs?: 'button' | 'icon';
   /** Says whose actions these are, as in "Act: The Weir". */
   ariaLabelPrefix?: string;
+  /** What the question before the deletion calls it, if not the same. */
+  name?: string;
   /** Given for a scene; null when it has no subtitle. */
   subtitle?: string | null;
   onToggleSubtitle?: () => void;
@@ -90,7 +92,7 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
       )}
       {isAsking && (
         <DeletionDialog
-          subject={props.ariaLabelPrefix}
+          subject={props.name ?? props.ariaLabelPrefix}
           question={translate('novels.actionsMenu.deleteConfirmation')}
           action={translate('novels.actionsMenu.delete', { context: 'action_command' })}
           onDelete={props.onDelete}
