@@ -96,6 +96,17 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await isBack();
 });
 
+test('a floater stands where it was let go, also when the page is loaded anew at once', async () => {
+  const { page } = running;
+  await page.mouse.move(...(await bubble('The Mill')));
+  await eventually(async () => expect(await layerTakesMouse()).toBe('auto'));
+  await page.mouse.down();
+  await page.mouse.move(800, 300, { steps: 5 });
+  await page.mouse.up();
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await eventually(async () => expect((await bubble('The Mill')).map(Math.round)).toEqual([800, 300]));
+});
+
 test('who uses a floater goes on typing at once', async () => {
   const { page } = running;
   await page.mouse.move(700, 800);

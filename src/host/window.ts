@@ -122,8 +122,12 @@ export class DesktopWindow extends FramePage {
     this.layersByFrame.delete(frame);
   }
 
-  override depart() {
+  private forgetLayers() {
     for (const frame of [...this.layersByFrame.keys()]) this.forgetLayer(frame);
+  }
+
+  override depart() {
+    this.forgetLayers();
     super.depart();
   }
 
@@ -249,6 +253,8 @@ export class DesktopWindow extends FramePage {
     });
     this.session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
+      // They have gone with the document in which they lay, and the browser does not say so.
+      this.forgetLayers();
       this.hasCrashed = false;
       this.leaving = null;
       this.loadedAddress = frame.url + (frame.urlFragment ?? '');
