@@ -1,12 +1,13 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
+import { eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -19,7 +20,6 @@ const call = async <Answer>(member: string, ...args: unknown[]) =>
 beforeAll(async () => {
   program = await startProgram();
   page = program.page;
-  page.setDefaultTimeout(20_000);
   await page.setViewport({ width: 1400, height: 900 });
   await page.waitForSelector('#main-content');
 });
@@ -57,7 +57,7 @@ async function press(letter: 'y' | 'z') {
 
 /** Past the pause after which a burst of typing is saved, and is a step of its own. */
 const pause = async (isSaved: () => Promise<boolean>) => {
-  await vi.waitFor(async () => expect(await isSaved()).toBe(true), 10_000);
+  await eventually(async () => expect(await isSaved()).toBe(true));
   await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
 };
 
@@ -66,7 +66,7 @@ test('a new entry is made once, while the writer types on, and is marked in the 
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
   await page.waitForSelector(field('Lore entry name'));
-  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
   await page.keyboard.type('Mar', { delay: 150 });
   await page.keyboard.type('a Quill', { delay: 150 });
   await page.keyboard.press('Home');
@@ -79,7 +79,7 @@ test('a new entry is made once, while the writer types on, and is marked in the 
 
   await page.click(field('Aliases and nicknames'));
   await page.keyboard.type('Mara, Old Tom');
-  await vi.waitFor(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']), 10_000);
+  await eventually(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']));
   expect(await typedIn('Aliases and nicknames')).toBe('Mara, Old Tom');
   await page.locator('[role=dialog] [role=tab]::-p-text(Mentions)').click();
   await page.locator('[role=dialog] [role=tab]::-p-text(Manuscript \\(2\\))').wait();
@@ -94,7 +94,7 @@ test('one key takes back one burst of typing, in fields and in formatted texts',
   const text = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
-  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
   await page.keyboard.type(' Quill');
   await pause(async () => (await stored()).name === 'Mara Quill');
   await page.keyboard.type(' the Elder');
@@ -107,17 +107,17 @@ test('one key takes back one burst of typing, in fields and in formatted texts',
 
   for (const left of ['She rows.', '']) {
     await press('z');
-    await vi.waitFor(async () => expect(await text()).toBe(left));
+    await eventually(async () => expect(await text()).toBe(left));
   }
   await pause(async () => (await described()) === '');
   await page.click(field('Lore entry name'));
   for (const left of ['Mara Quill', 'Mara']) {
     await press('z');
-    await vi.waitFor(async () => expect(await typedIn('Lore entry name')).toBe(left), 5000);
+    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(left));
   }
   for (const back of ['Mara Quill', 'Mara Quill the Elder']) {
     await press('y');
-    await vi.waitFor(async () => expect(await typedIn('Lore entry name')).toBe(back), 5000);
+    await eventually(async () => expect(await typedIn('Lore entry name')).toBe(back));
   }
   expect(await entries()).toHaveLength(1);
 });
@@ -138,7 +138,7 @@ test('who reloads right after the last key finds all of it', async () => {
 
   await openNovel('Note Book');
   await page.locator(`[data-stop="${note.id}"]`).click();
-  await vi.waitFor(async () => expect(await focused()).toBe('Note name'));
+  await eventually(async () => expect(await focused()).toBe('Note name'));
   await page.keyboard.type(' for the flood');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
@@ -159,13 +159,13 @@ test('what another author adds to a note stays, though the writer stands in it',
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.press('End');
   await call('notes.update', id, { content: paragraph('Boats. A flood.') });
-  await vi.waitFor(async () => expect(await shown()).toBe('Boats. A flood.'), 10_000);
+  await eventually(async () => expect(await shown()).toBe('Boats. A flood.'));
   await page.keyboard.press('End');
   await page.keyboard.type(' A bridge.');
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { content } = await call<Note>('notes.getOne', id);
     expect(docToPlainText(content as EditorDocument)).toBe('Boats. A flood. A bridge.');
-  }, 10_000);
+  });
 });
 
 test('one kind of entries goes into a file', async () => {
@@ -191,7 +191,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.waitForSelector(`[data-stop="${mara.id}"]`);
   await page.focus(`[data-stop="${mara.id}"]`);
   await page.keyboard.press('Enter');
-  await vi.waitFor(async () => expect(await focused()).toBe('Lore entry name'));
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
   await page.focus('[aria-label="Add custom details to this entry"]');
   await page.keyboard.press('Enter');
   await choose('Manage custom details');
@@ -200,7 +200,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await page.$eval('#lore-detail-name', (input) => input.matches(':focus'))).toBe(true),
   );
   await page.keyboard.press('Backspace');
@@ -218,7 +218,7 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
       ({ loreField, content }) => `${loreField.name}: ${JSON.stringify(content)}`,
     );
   };
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect((await details()).sort()).toEqual([
       'Eyes: {"textarea":{"contents":"grey"}}',
       'Trade: {"textarea":{"contents":"Rower"}}',

@@ -7,13 +7,14 @@ import type { Act, Scene } from '#shared/records/structure';
 import { sendToWindow } from '../src/main/app/sending';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
+import { patience as longest } from './support/waiting';
 
 /** Writing with a model, in the running program: real pages and keys, and a service that answers over the wire. */
 let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
 /** A save comes two seconds after the last key, and the machine may be busy. */
-const patience = { timeout: 20_000 };
+const patience = { timeout: longest };
 const answer = 'The river rose.\n\nNobody slept.';
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
@@ -23,7 +24,6 @@ beforeAll(async () => {
   models = await startModels({ pace: 20, play: () => ({ text: answer }) });
   program = await startProgram({ scripted: false });
   page = program.page;
-  page.setDefaultTimeout(20_000);
   await page.setViewport({ width: 1300, height: 900 });
   await page.waitForFunction(() => location.hash.startsWith('#/novels'));
   const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
