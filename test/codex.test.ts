@@ -58,7 +58,8 @@ async function press(letter: 'y' | 'z') {
 /** Past the pause after which a burst of typing is saved, and is a step of its own. */
 const pause = async (isSaved: () => Promise<boolean>) => {
   await eventually(async () => expect(await isSaved()).toBe(true));
-  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+  // The page has heard of it.
+  await page.waitForSelector('[data-saving-status=saved]');
 };
 
 test('a new entry is made once, while the writer types on, and is marked in the text', async () => {

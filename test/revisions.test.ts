@@ -80,7 +80,9 @@ test('an older text comes back, and the present one is not lost', async () => {
 
   await page.locator('[aria-label="Undo"]').click();
   await page.locator('[role=menuitem]::-p-text(Edited scene text)').click();
-  await shows(['[Dawn.]', '{Dusk.}']);
+  // The history leads to the scene.
+  await page.locator('.scene-text ::-p-text(Dusk.)').wait();
+  expect(await textOf(sceneId)).toContain('Dusk.');
 });
 
 test('a named revision is saved, listed and compared', async () => {

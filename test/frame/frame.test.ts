@@ -39,7 +39,7 @@ async function openTitle() {
     link.click();
     link.remove();
   }, here);
-  await page.waitForSelector('#title');
+  await page.waitForFunction(() => program.isTitleOpen);
 }
 
 const address = () => page.evaluate(() => location.hash);

@@ -21,6 +21,10 @@ export const program = {
   announceLore: (_change: Change) => {},
   /** The page has come to its first question. */
   isAsked: false,
+  /** The title's screen is there, and whoever belongs to it hears what the program says. */
+  isTitleOpen: false,
+  /** As long as the scene's newest version is on its way into the history. */
+  textKept: Promise.resolve() as Promise<unknown>,
   askToClose: () => {},
   publishStatus: (_status: SearchIndexStatus) => {},
   answerStatus: (_status: SearchIndexStatus) => {},
@@ -29,15 +33,15 @@ export const program = {
   applyAiText() {
     const event = { sceneId: 'opening', undoGroupId: 'g', appliedProse: 'Rain.', source: 'beat_apply' };
     window.dispatchEvent(new CustomEvent('tamberlyn:sceneAiApplied', { detail: event }));
-    setTimeout(() => {
+    program.textKept = new Promise((resolve) => setTimeout(resolve, 300)).then(() =>
       program.history.unshift({
         id: 'ai text',
         entityType: 'scene',
         entityId: 'opening',
         actionType: 'scene.content.revision',
         createdAt: novel.updatedAt,
-      });
-    }, 300);
+      }),
+    );
   },
 
   async saveTitle(title: string) {

@@ -1,8 +1,10 @@
 import { EditorContent, useEditor } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
+import { useEffect } from 'react';
 import { Link } from 'react-router';
 import { screens, sidebarPanels } from '../../src/ui/shell/areas';
 import { useAutosave } from '../../src/ui/shell/autosave';
+import { useSavingRegister } from '../../src/ui/shell/SavingStatusProvider';
 import { useOptionalUndoActions } from '../../src/ui/shell/undo/UndoRedoProvider';
 import { usePageEvent } from '../../src/ui/shell/window-events';
 import { program } from './small-program';
@@ -16,6 +18,9 @@ function TitleScreen() {
     delay: 200,
   });
   usePageEvent('tamberlyn:storyRestored', title.discard);
+  useEffect(() => {
+    program.isTitleOpen = true;
+  }, []);
   return (
     <div style={{ paddingTop: 100 }}>
       <div data-undo-scope="chapter" data-chapter-id="one">
@@ -40,6 +45,8 @@ function TitleScreen() {
 
 function Scene() {
   const undo = useOptionalUndoActions();
+  const { registerSaveHandler } = useSavingRegister();
+  useEffect(() => registerSaveHandler('opening:revision', () => program.textKept), [registerSaveHandler]);
   const editor = useEditor({
     extensions: [StarterKit],
     onFocus: ({ editor }) => undo?.setActiveEditor(editor),

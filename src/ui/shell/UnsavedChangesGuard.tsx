@@ -53,8 +53,11 @@ export function useIsStayingHere(): () => boolean {
 
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
-  const blocker = useBlocker(({ currentLocation, nextLocation }) => {
+  const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastWish = createPath(nextLocation);
+    // A screen that leads on to its first tab has nothing to show by itself.
+    if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
+      return false;
     return (['pathname', 'search', 'hash'] as const).some(
       (part) => currentLocation[part] !== nextLocation[part],
     );

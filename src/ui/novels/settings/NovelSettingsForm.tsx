@@ -20,8 +20,9 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
     return record;
   }, [novelStructure]);
 
-  const save = async (changes: NovelPatch) => {
-    await bridge.novels.update(novel.id, changes);
+  const save = async ({ title, ...others }: NovelPatch) => {
+    // A field that has left the page no longer says that it needs a title: the stored one holds.
+    await bridge.novels.update(novel.id, title?.trim() ? { title, ...others } : others);
     await refetch();
     client.invalidateQueries({ queryKey: ['novels', 'getList'] });
     refreshHistory();
