@@ -58,6 +58,15 @@ async function bubble(name: string): Promise<[x: number, y: number]> {
   return [x + width / 2, y + height / 2];
 }
 
+/** A hand moves until the layer has noticed it; before that, a click goes to the page below. */
+async function clickOn(name: string) {
+  await eventually(async () => {
+    await running.page.mouse.move(...(await bubble(name)));
+    expect(await layerTakesMouse()).toBe('auto');
+  });
+  await running.page.mouse.click(...(await bubble(name)));
+}
+
 test('a pinned entry opens under the mouse, moves with it, and is there again', async () => {
   const { page } = running;
   // The second comes while the overlay itself is still on its way.
@@ -66,12 +75,8 @@ test('a pinned entry opens under the mouse, moves with it, and is there again', 
   await bubble('TM');
   const frame = await overlay();
 
-  await eventually(async () => {
-    const at = await bubble('TM');
-    await page.mouse.move(...at);
-    await page.mouse.click(...at);
-    await frame.waitForSelector('[aria-label="Show preview floater The Mill"]', { timeout: 500 });
-  });
+  await clickOn('TM');
+  await frame.waitForSelector('[aria-label="Show preview floater The Mill"]');
   await frame.click('[aria-label="Show preview floater The Mill"]');
   await frame.waitForFunction(() => document.body.textContent.includes('All about The Mill.'));
 
@@ -138,12 +143,8 @@ test('a bubble opens by keys', async () => {
 test('a character answers in a small chat, which is one of the novel’s chats', async () => {
   const { page, call } = running;
   const frame = await overlay();
-  await eventually(async () => {
-    const at = await bubble('MQ');
-    await page.mouse.move(...at);
-    await page.mouse.click(...at);
-    await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]', { timeout: 500 });
-  });
+  await clickOn('MQ');
+  await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]');
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
   const field = await frame.waitForSelector('textarea:not([disabled]):not([aria-hidden])');
   await field!.type('Who are you?');

@@ -16,7 +16,10 @@ interface TestOptions extends Pick<ProgramOptions, 'pageFolder'> {
   env?: Record<string, string | undefined>;
 }
 
-/** `LATE_ANSWERS=900 npm test` lets each answer reach its page up to 900 ms late, as on a busy machine. */
+/**
+ * `LATE_ANSWERS=900 npm test` lets each answer reach its page up to 900 ms late, as on a busy machine, and in any order.
+ * What a page asks for is done in the order in which it asks, as always.
+ */
 const longestDelay = Number(process.env.LATE_ANSWERS ?? 0);
 if (longestDelay > 0) {
   const { ask } = Router.prototype;
