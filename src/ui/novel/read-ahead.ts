@@ -6,6 +6,14 @@ import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, scenesOf } from './novel-structure';
 import { SceneTexts } from './scene-texts';
 
+const parts = [
+  'NovelLayout',
+  'NovelEditorProvider',
+  'FormatSettingsProvider',
+  'ManuscriptScreen',
+  'LoreSidebarList',
+];
+
 let read: { novelId: string; texts: SceneTexts } | null = null;
 
 /** The texts of a novel that opens, with those that were read before it did. */
@@ -24,7 +32,7 @@ export async function readAhead(novelId: string, path: string): Promise<void> {
     queryClient.fetchQuery(outlineQuery(novelId)),
     queryClient.fetchQuery(preferencesQuery(novelId)),
     queryClient.fetchQuery(loreQuery(novelId)),
-    fetchParts('NovelLayout', 'NovelEditorProvider', 'FormatSettingsProvider', 'ManuscriptScreen'),
+    fetchParts(...parts),
   ]);
   if (!novel) return;
   const structure = { ...novel, acts };
