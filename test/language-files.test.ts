@@ -76,7 +76,9 @@ test('what the data finds is marked when the switch has turned on, and gone when
   await see('English n-gram files were removed and disabled for 1 novel.');
   expect((await settings()).englishNgramRulesEnabled).toBe(false);
   await program.go(`/novels/${novelId}/manuscript`);
+  await page.waitForSelector('.ProseMirror');
   await eventually(async () => expect(await marked()).not.toContain('plain'));
+  expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
 });
 
 test('by keyboard alone the writer thinks twice, and what needs the data waits for it', async () => {
@@ -135,19 +137,17 @@ test('a novel becomes Ukrainian when there is something to check it with', async
 });
 
 test('a writer whose data has gone is led to where it can be had again, once', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'The Lamp' });
   await call('novelPreferences.save', {
-    novelId,
-    spellcheckSettings: { ...(await settings()), locales: ['en-US'], englishNgramRulesEnabled: true },
+    novelId: id,
+    spellcheckSettings: { englishNgramRulesEnabled: true },
   });
-  await call('loreEntries.create', { novelId, name: 'The keeper', type: 'character' });
-  await program.go('/novels');
-  // Another page reads the settings anew.
-  await see('Create Novel');
-  await program.go(`/novels/${novelId}/lore`);
-  await page.locator('::-p-text(The keeper)').click();
+  await call('loreEntries.create', { novelId: id, name: 'The lamplighter', type: 'character' });
+  await program.go(`/novels/${id}/lore`);
+  await page.locator('aside ::-p-text(The lamplighter)').click();
   await page.waitForFunction(() => location.hash.includes('/settings/spellcheck'));
   await see('The n-gram dataset for English is not installed.');
-  await program.go(`/novels/${novelId}/manuscript`);
+  await program.go(`/novels/${id}/manuscript`);
   await page.waitForSelector('.ProseMirror');
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
 });

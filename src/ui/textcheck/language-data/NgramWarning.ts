@@ -22,7 +22,8 @@ export function NgramWarning() {
   const isWanted = hasText && settings.englishNgramRulesEnabled && isEnglishLocale(settings.locales[0]);
   const status = useNgramStatus(novelId, isWanted);
   useEffect(() => {
-    if (!status || status.available) return;
+    // With the data the program has turned off what needs it, and this page may not know yet.
+    if (!status?.enabled || status.available) return;
     const fault = JSON.stringify([novelId, status.message, status.files.map((file) => file.validationError)]);
     if (told.has(fault)) return;
     told.add(fault);
