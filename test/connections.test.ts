@@ -110,7 +110,9 @@ test('a key opens its service and is never seen again', async () => {
     expect(await page.$eval('#connection-apiKey', (field) => (field as HTMLInputElement).value)).toBe(''),
   );
   // The button that was pressed keeps the focus.
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Test');
+  await until(async () =>
+    expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Test'),
+  );
 });
 
 test('a connection that is deleted during its test is not spoken of any more', async () => {
