@@ -44,7 +44,7 @@ export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, win
   );
   router.answer(
     area.syncPinnedSources,
-    fromOverlay((sent) => overlay.replacePinnedSources(sent?.sourceIds)),
+    fromOverlay((sent) => overlay.hearPinnedSources(sent?.sourceIds)),
   );
   router.answer(area.requestDialogueLine, (request, caller) => {
     const sourceId = typeof request?.sourceId === 'string' && request.sourceId.trim();

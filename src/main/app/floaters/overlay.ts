@@ -118,7 +118,13 @@ export class FloaterOverlay {
     else sendToWindow(this.layer, events.onSpawn, spawn);
   }
 
-  replacePinnedSources(sourceIds: unknown) {
+  /** The overlay needs no answer to what it tells: by now it may show one more, which it would take for unpinned. */
+  hearPinnedSources(sourceIds: unknown) {
+    this.pinnedSources = distinctTexts(sourceIds);
+    sendToWindow(this.windows.main, events.onPinnedSources, { sourceIds: this.pinnedSources });
+  }
+
+  private replacePinnedSources(sourceIds: string[]) {
     this.pinnedSources = distinctTexts(sourceIds);
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
