@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneRevisionCreateInput } from '#shared/records/revisions';
 import { deletingScenes } from '../novel/deleted-scenes';
+import type { SceneContent } from '../novel/scene-texts';
 import { SceneRevisionKeeper } from './scene-revisions';
 
 let kept: SceneRevisionCreateInput[];
 let keeper: SceneRevisionKeeper;
+let text: SceneContent;
 const save = vi.fn(async () => {});
 const saveAsItWas = vi.fn(async () => {});
 
@@ -14,12 +16,14 @@ beforeEach(() => {
   vi.stubGlobal('requestIdleCallback', (work: () => void) => setTimeout(work, 0));
   vi.stubGlobal('cancelIdleCallback', clearTimeout);
   kept = [];
+  text = null;
   vi.stubGlobal('sceneRevisions', { create: async (input: SceneRevisionCreateInput) => kept.push(input) });
   keeper = new SceneRevisionKeeper({
     sceneId: 'scene',
-    latest: () => null,
+    latest: () => text,
     save,
     saveAsItWas,
+    inTurn: (request) => request(),
     onKept: () => {},
   });
 });
@@ -71,6 +75,29 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
     { source: 'auto', content: { type: 'doc' }, __undoGroupId: null },
     { source: 'ai', __undoGroupId: 'group' },
   ]);
+});
+
+test('what was applied is kept as it was then, though the writer types on and takes that back', async () => {
+  const applied = { type: 'doc', content: [{ type: 'paragraph' }] } as const;
+  text = applied as unknown as SceneContent;
+  const isKept = keeper.applied('ai', 'group', { type: 'doc', content: [] });
+  text = null;
+  keeper.changed();
+  keeper.stepped();
+  await isKept;
+  expect(kept[1]).toMatchObject({ content: applied, __undoGroupId: 'group' });
+});
+
+test('what was applied is kept as one step, though the writer leaves the scene or undoes at the same moment', async () => {
+  keeper.entered();
+  keeper.changed();
+  save.mockImplementationOnce(() => later(100).then());
+  const pause = keeper.keep('auto');
+  const applied = keeper.applied('auto', 'group', { type: 'doc', content: [] });
+  keeper.stepped();
+  await Promise.all([pause, applied]);
+  await keeper.keepLatest();
+  expect(kept.map(({ __undoGroupId }) => __undoGroupId)).toEqual([null, 'group']);
 });
 
 test('an undo within the text is kept by the program, what was typed when the page goes away by the page', async () => {

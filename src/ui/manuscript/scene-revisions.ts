@@ -15,6 +15,8 @@ interface SceneText {
   save: () => Promise<unknown>;
   /** Stores a text that is already about to change. */
   saveAsItWas: () => Promise<unknown>;
+  /** Sends a request after those about this text that were sent before, and before any that follow. */
+  inTurn: <Answer>(request: () => Promise<Answer>) => Promise<Answer>;
   /** A revision is also a step of the story's undo history. */
   onKept: () => void;
 }
@@ -79,9 +81,7 @@ export class SceneRevisionKeeper {
     this.isWriting = true;
     this.isDue = true;
     this.stopTimer();
-    this.lastApplied = this.store(textBefore, 'auto')
-      .catch((error) => this.report(error))
-      .then(() => this.keep(source, undoGroupId));
+    this.lastApplied = this.keepApplied(source, undoGroupId, textBefore);
     return this.lastApplied;
   }
 
@@ -93,14 +93,16 @@ export class SceneRevisionKeeper {
   }
 
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
-  async keep(source: SceneRevisionSource, undoGroupId?: string) {
+  async keep(source: SceneRevisionSource) {
     if (!this.isDue || isSceneBeingDeleted(this.text.sceneId)) return;
-    const { edits } = this;
+    const { edits, lastApplied } = this;
     // What comes while it is being saved may belong to another step.
     const content = this.text.latest();
     try {
       await this.text.save();
-      await this.store(content, source, undoGroupId);
+      // What was applied meanwhile has kept the text before it.
+      if (lastApplied !== this.lastApplied) return;
+      await this.store(content, source);
       this.keptEdits = edits;
       if (edits === this.edits) this.isDue = false;
     } catch (error) {
@@ -120,6 +122,22 @@ export class SceneRevisionKeeper {
     this.timer = undefined;
   }
 
+  /** All of it goes out at once: the writer's next undo comes after it, however slow the answers are. */
+  private async keepApplied(source: SceneRevisionSource, undoGroupId: string, textBefore: SceneContent) {
+    const { edits } = this;
+    try {
+      await Promise.all([
+        this.store(textBefore, 'auto'),
+        this.text.saveAsItWas(),
+        this.store(this.text.latest(), source, undoGroupId),
+      ]);
+      this.keptEdits = Math.max(this.keptEdits, edits);
+      if (edits === this.edits) this.isDue = false;
+    } catch (error) {
+      this.report(error);
+    }
+  }
+
   private async keepAsItWas() {
     const content = this.text.latest();
     try {
@@ -131,8 +149,9 @@ export class SceneRevisionKeeper {
   }
 
   private async store(content: SceneContent, source: SceneRevisionSource, undoGroupId?: string) {
-    const { sceneId, onKept } = this.text;
-    await bridge.sceneRevisions.create({ sceneId, content, source, __undoGroupId: undoGroupId ?? null });
+    const { sceneId, inTurn, onKept } = this.text;
+    const revision = { sceneId, content, source, __undoGroupId: undoGroupId ?? null };
+    await inTurn(() => bridge.sceneRevisions.create(revision));
     onKept();
   }
 

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
@@ -90,7 +90,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     show(restored.content, restored.updatedAt);
   };
 
-  const revisions = useRevisions(sceneId, autosaver);
+  const revisions = useRevisions(sceneId, autosaver, inTurn);
   const takeStep = useHistorySteps(editor);
   const refreshHistory = useHistoryRefresh();
   return {
@@ -118,7 +118,11 @@ const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }
 /** Of the writer's own text. */
 const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : undefined);
 
-function useRevisions(sceneId: string, autosaver: EditSaver<SceneContent>): SceneRevisionKeeper {
+function useRevisions(
+  sceneId: string,
+  autosaver: EditSaver<SceneContent>,
+  inTurn: ReturnType<typeof useOneByOne>,
+): SceneRevisionKeeper {
   const { registerSaveHandler } = useSavingRegister();
   const onKept = useHistoryRefresh();
   const revisions = useMemo(
@@ -128,9 +132,10 @@ function useRevisions(sceneId: string, autosaver: EditSaver<SceneContent>): Scen
         latest: () => autosaver.value,
         save: autosaver.flush,
         saveAsItWas: autosaver.saveAsItWas,
+        inTurn,
         onKept,
       }),
-    [sceneId, autosaver, onKept],
+    [sceneId, autosaver, inTurn, onKept],
   );
   useEffect(() => {
     const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keepLatest());
@@ -152,7 +157,7 @@ function useRevisions(sceneId: string, autosaver: EditSaver<SceneContent>): Scen
 /** Each request about a text builds on the one before: a save says on which text it is based. */
 function useOneByOne() {
   const last = useRef<Promise<unknown>>(undefined);
-  return <Answer>(request: () => Promise<Answer>): Promise<Answer> => {
+  return useCallback(<Answer>(request: () => Promise<Answer>): Promise<Answer> => {
     const turn = last.current ? last.current.then(request) : request();
     const done = turn.catch(() => undefined);
     last.current = done;
@@ -160,5 +165,5 @@ function useOneByOne() {
       if (last.current === done) last.current = undefined;
     });
     return turn;
-  };
+  }, []);
 }
