@@ -21,6 +21,7 @@ import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { novels } from '#shared/channels/index';
+import { startProgram as startItself } from '../src/main/app/program';
 import { flushLog } from '../src/main/storage/logging';
 import { startProgram as start } from './support/program';
 import { eventually } from './support/waiting';
@@ -277,6 +278,28 @@ describe('the data folder', () => {
     ])
       expect([file, (statSync(file).mode & 0o777).toString(8)]).toEqual([file, '600']);
   });
+});
+
+test('a program that is told to end while its first window opens ends like any other', async () => {
+  vi.stubEnv('E2E', '1');
+  vi.stubEnv('TAMBERLYN_WINDOW_VISIBLE', '0');
+  endings.push(() => vi.unstubAllEnvs());
+  const folder = dataFolder();
+  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
+  const program = await startItself({
+    dataFolder: folder,
+    pageFolder,
+    quitOn: ['SIGUSR2'],
+    async watch(desktop) {
+      const open = desktop.openWindow.bind(desktop);
+      desktop.openWindow = (options) => {
+        process.emit('SIGUSR2');
+        return open(options);
+      };
+    },
+  });
+  await program?.ended;
+  expect(program?.isQuitting).toBe(true);
 });
 
 describe('a start that fails says why in one sentence, leaves what it found and ends', () => {

@@ -83,7 +83,11 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     endings.push(ownership.onKnock(() => program.windows.comeForward()));
     await logIsOpen;
     await options.watch?.(program.desktop);
-    await program.start();
+    // What fails because the writer ends the program meanwhile is no failed start.
+    const start = program.start().catch((error) => {
+      if (!program.isQuitting) throw error;
+    });
+    await Promise.race([start, program.ended]);
     return program;
   } catch (error) {
     await logIsOpen;

@@ -1,4 +1,14 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -39,6 +49,16 @@ it('keeps its rows from one start to the next', async () => {
   const second = await start();
   expect(second.prepare('SELECT title FROM series').all()).toEqual([{ title: 'Saga' }]);
   second.close();
+});
+
+it("keeps what a killed program left to the owner's eyes", async () => {
+  const killed = await start();
+  const files = [file, `${file}-wal`, `${file}-shm`];
+  for (const path of files) chmodSync(path, 0o644);
+  const next = await start();
+  expect(files.map((path) => (statSync(path).mode & 0o777).toString(8))).toEqual(['600', '600', '600']);
+  next.close();
+  killed.close();
 });
 
 it.each(['no database', 'no database '.repeat(1000)])(

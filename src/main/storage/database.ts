@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, mkdirSync, openSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
@@ -80,10 +80,11 @@ export function openDatabase(path: string): DatabaseHandles {
   return { sqlite, db: drizzle(sqlite, { schema: databaseSchema }) };
 }
 
-/** No other account of the machine reads a novel. The files beside it take over who may. */
+/** No other account of the machine reads a novel. New files beside it take over who may; a killed program left old ones. */
 function keepToOwner(path: string): void {
   closeSync(openSync(path, 'a', 0o600));
-  chmodSync(path, 0o600);
+  const files = [path, `${path}-wal`, `${path}-shm`];
+  for (const file of files.filter(existsSync)) chmodSync(file, 0o600);
 }
 
 function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string): void {

@@ -110,7 +110,7 @@ test('a log that has grown for years is set aside at the start', async () => {
   vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
   vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
   const file = join(folder, 'own.log');
-  writeFileSync(file, 'x');
+  writeFileSync(file, 'x', { mode: 0o644 });
   truncateSync(file, 30_000_000);
   await initLogging();
   flushLog();
@@ -118,7 +118,9 @@ test('a log that has grown for years is set aside at the start', async () => {
   await initLogging();
   flushLog();
   expect(records(file)).toHaveLength(2);
-  expect(statSync(`${file}.old`).size).toBe(30_000_000);
+  const old = statSync(`${file}.old`);
+  expect(old.size).toBe(30_000_000);
+  expect((old.mode & 0o777).toString(8)).toBe('600');
 });
 
 test('without a place for the file the console goes on alone', async () => {

@@ -211,8 +211,8 @@ function openLogFile(place: LogPlace): LogFile | undefined {
     mkdirSync(directory, { recursive: true });
     const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
     const path = join(directory, name);
-    setAside(path);
     if (existsSync(path)) chmodSync(path, 0o600);
+    setAside(path);
     return logFile(path);
   } catch (error) {
     console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
