@@ -20,6 +20,7 @@ import { text } from 'node:stream/consumers';
 import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import type { Desktop } from '#host';
 import { novels } from '#shared/channels/index';
 import { startProgram as startItself } from '../src/main/app/program';
 import { flushLog } from '../src/main/storage/logging';
@@ -280,26 +281,31 @@ describe('the data folder', () => {
   });
 });
 
-test('a program that is told to end while its first window opens ends like any other', async () => {
-  vi.stubEnv('E2E', '1');
-  vi.stubEnv('TAMBERLYN_WINDOW_VISIBLE', '0');
-  endings.push(() => vi.unstubAllEnvs());
-  const folder = dataFolder();
-  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
-  const program = await startItself({
-    dataFolder: folder,
-    pageFolder,
-    quitOn: ['SIGUSR2'],
-    async watch(desktop) {
+describe('while the first window opens', () => {
+  const startAnd = (interrupt: (desktop: Desktop) => unknown) => {
+    const folder = dataFolder();
+    const variables = { E2E: '1', TAMBERLYN_WINDOW_VISIBLE: '0', TAMBERLYN_LOG_DIR: folder };
+    for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
+    endings.push(() => vi.unstubAllEnvs());
+    const watch = async (desktop: Desktop) => {
       const open = desktop.openWindow.bind(desktop);
       desktop.openWindow = (options) => {
-        process.emit('SIGUSR2');
+        interrupt(desktop);
         return open(options);
       };
-    },
+    };
+    return startItself({ dataFolder: folder, pageFolder, quitOn: ['SIGUSR2'], watch });
+  };
+
+  test('a program that is told to end does so as at any other time', async () => {
+    const program = await startAnd(() => process.emit('SIGUSR2'));
+    await program!.ended;
   });
-  await program?.ended;
-  expect(program?.isQuitting).toBe(true);
+
+  test('a browser that breaks down is told as such', async () => {
+    const crash = ({ line }: Desktop) => line.browser.send('Browser.crash').catch(() => {});
+    await expect(startAnd(crash)).rejects.toThrow(/^The browser that draws the windows has ended\./);
+  });
 });
 
 describe('a start that fails says why in one sentence, leaves what it found and ends', () => {

@@ -59,7 +59,7 @@ export class DebuggingLine {
 
   private command(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
     return new Promise((resolve, reject) => {
-      if (!this.writer.writable) return reject(new Error(`${method}: the browser is gone.`));
+      if (!this.writer.writable) return reject(browserEnded(method));
       this.lastId += 1;
       this.commands.set(this.lastId, { method, resolve, reject });
       this.write({ id: this.lastId, method, params, sessionId });
@@ -78,11 +78,13 @@ export class DebuggingLine {
   }
 
   private close() {
-    for (const { method, reject } of this.commands.values())
-      reject(new Error(`${method}: the browser is gone.`));
+    for (const { method, reject } of this.commands.values()) reject(browserEnded(method));
     this.commands.clear();
   }
 }
+
+const browserEnded = (method: string) =>
+  new Error(`The browser that draws the windows has ended. (${method})`);
 
 /** The commands and events of the browser, or of one page. */
 export class Session {

@@ -88,6 +88,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       if (!program.isQuitting) throw error;
     });
     await Promise.race([start, program.ended]);
+    if (program.hasLostBrowser) throw new Error('The browser that draws the windows has ended.');
     return program;
   } catch (error) {
     await logIsOpen;
@@ -168,6 +169,8 @@ export class Program {
   readonly dataFolder: string;
   readonly ended: Promise<void>;
   isQuitting = false;
+  /** The browser broke down, and the program ends for that. */
+  hasLostBrowser = false;
 
   constructor({ dataFolder, pageFolder, quitOn = [], endings }: Settings) {
     this.dataFolder = dataFolder;
@@ -274,6 +277,7 @@ export class Program {
     });
     this.endings.push(() => desktop.close());
     desktop.onEnded(({ exitCode }) => {
+      this.hasLostBrowser = !this.isQuitting && exitCode !== 0;
       if (!this.isQuitting && desktop.windows.length > 0)
         log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
       queueMicrotask(() => this.quit());
