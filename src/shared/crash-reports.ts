@@ -20,7 +20,10 @@ export interface CrashReport extends CrashDetails, CrashOrigin {
 
 /** The kind of an error and its place in the code. Its message may quote what the writer wrote, and stays here. */
 export function writeCrashReport(thrown: unknown, origin: CrashOrigin, details?: CrashDetails): CrashReport {
-  const { name, stack = '' } = toError(thrown);
-  const places = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  const { name, message, stack = '' } = toError(thrown);
+  const places = stack
+    .replace(message, () => '')
+    .split('\n')
+    .filter((line) => /^\s+at .*:\d+:\d+\)?$/.test(line));
   return { error: { name, stack: places.join('\n') }, ...details, ...origin, at: new Date().toISOString() };
 }
