@@ -350,4 +350,21 @@ describe('a start that fails says why in one sentence, leaves what it found and 
       'Tamberlyn could not start. The browser that draws the windows ended at once: exit status 1',
     );
   });
+
+  test('a browser that says why among much else', async () => {
+    const { said } = await start((folder) => {
+      const browser = join(folder, 'browser.sh');
+      const words = [
+        '[7:9:1223/150818.466665:ERROR:dbus/bus.cc:405] Failed to connect to the bus: no address',
+        '[7:7:1223/150818.479496:ERROR:ui/ozone/platform/x11/ozone_platform_x11.cc:257] Missing X server or $DISPLAY',
+        '[7:7:1223/150818.479545:ERROR:ui/aura/env.cc:253] The platform failed to initialize.  Exiting.',
+        '[8:8:0100/000000.556719:ERROR:content/zygote/zygote_linux.cc:662] write: Broken pipe (32)',
+      ];
+      writeFileSync(browser, `#!/bin/sh\ncat >&2 <<'END'\n${words.join('\n')}\nEND\nexit 1\n`, {
+        mode: 0o755,
+      });
+      return { TAMBERLYN_BROWSER: browser };
+    });
+    expect(said).toMatch(/ended at once: Missing X server or \$DISPLAY$/);
+  });
 });

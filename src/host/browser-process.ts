@@ -23,7 +23,7 @@ export class BrowserProcess {
     this.line = new DebuggingLine(writer as Writable, reader as Readable);
     let lastWords = '';
     (words as Readable).on('data', (text) => {
-      lastWords = (lastWords + text).slice(-2000);
+      lastWords = (lastWords + text).slice(-8000);
     });
     this.ended = new Promise((resolve) => {
       this.process.once('error', (error) => resolve({ exitCode: null, lastWords: error.message }));

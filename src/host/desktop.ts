@@ -226,8 +226,20 @@ export class Desktop {
   }
 }
 
+/** What a browser logs of its troubles, as `[process:thread:time:LEVEL:file:line] words`. */
+const TROUBLE = /^\[[^\]]*:(ERROR|FATAL):([^\]]*)\] (.*)$/;
+
+/** A browser says this without a desktop's bus, and its helpers say it when it has gone. */
+const BESIDE_THE_POINT = /^(dbus|content\/.*zygote)/;
+
 function reasonOf({ exitCode, lastWords }: { exitCode: number | null; lastWords: string }): string {
-  return lastWords.trim().split('\n').at(-1) || `exit status ${exitCode}`;
+  const lines = lastWords.trim().split('\n');
+  const troubles = lines
+    .map((line) => TROUBLE.exec(line) ?? [])
+    .filter(([, level, file]) => level === 'FATAL' || (file && !BESIDE_THE_POINT.test(file)));
+  const [, , , words] = troubles.find(([, level]) => level === 'FATAL') ?? troubles[0] ?? [];
+  const otherwise = lines.filter((line) => !TROUBLE.test(line)).at(-1);
+  return words || otherwise || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
 }
 
 function needBrowser(): string {
