@@ -38,6 +38,16 @@ test('a new note starts with one empty paragraph and belongs to a novel', () => 
   expect(() => notes.create({ name: 'Stray' })).toThrow('Notes must belong to a novel.');
 });
 
+test('a text that cannot be stored is refused, and the one before it stays', () => {
+  const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
+  let quotes: object = { type: 'paragraph' };
+  for (let depth = 0; depth < 50_000; depth += 1) quotes = { type: 'blockquote', content: [quotes] };
+  const content = { type: 'doc', content: [quotes] };
+  expect(() => notes.update(id, { content })).toThrow();
+  expect(() => notes.create({ novelId: 'novel', content })).toThrow();
+  expect(notes.getOne(id)?.content).toEqual(paragraph('Ask Ann'));
+});
+
 test('name and text are two steps of undo, and saving the same again is none', () => {
   const { id } = notes.create({ novelId: 'novel', name: 'To do' });
   const change = { name: 'Done', content: paragraph('Ask Ann') };

@@ -68,6 +68,7 @@ export class NotesModel {
     return this.db.transaction((tx) => {
       const row = { ...values, content, createdAt: now, updatedAt: now };
       const note = tx.insert(notesTable).values(row).returning().get();
+      requireText(note, content);
       this.record(tx, options, note, 'note.create', null, { state: 'active' });
       return this.followed(tx, note);
     });
@@ -91,6 +92,7 @@ export class NotesModel {
         .where(eq(notesTable.id, id))
         .returning()
         .get();
+      requireText(note, fields.content);
       const grouped = { ...options, undoGroupId: groupOf(patch, options) };
       if (note.name !== before.name) {
         this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
@@ -152,6 +154,11 @@ function draftOf(
 }
 
 const readNote = (row: unknown) => readRow(Note, 'note', row);
+
+/** What cannot be written out, such as lists in lists without end, is stored as nothing: it must not replace a text. */
+function requireText(note: NoteRow, given: unknown): void {
+  if (given && !note.content) throw new Error('This text cannot be stored.');
+}
 
 function findNote(connection: Connection, id: string): NoteRow | undefined {
   return connection.select().from(notesTable).where(eq(notesTable.id, id)).get();
