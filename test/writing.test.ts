@@ -190,7 +190,10 @@ test('a request that is cancelled in the list of jobs before its first word leav
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-ai-job-status=running] button::-p-text(Cancel)').click();
   await page.waitForSelector('[data-ai-job-status=cancelled]');
+  // The button has gone, and the list takes its focus back a moment later.
+  await page.waitForFunction(() => document.activeElement !== document.body);
   await page.keyboard.press('Escape');
+  await page.waitForSelector('[data-ai-job-status]', { hidden: true });
   models.setting.fault = null;
   await generate();
   await press('Apply');
