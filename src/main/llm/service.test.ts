@@ -415,7 +415,7 @@ test('a default model that the service does not have gives way to one that the w
   expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });
 });
 
-test('OpenAI gets the wishes that only it knows, and the rest of the request stays', async () => {
+async function connectThinkingModel() {
   models.setting.models = ['gpt-5-mini'];
   const { settings, ...connection } = models.connection('openai');
   const { id } = await connections.create({
@@ -423,6 +423,10 @@ test('OpenAI gets the wishes that only it knows, and the rest of the request sta
     settings: { ...settings, defaultModel: 'gpt-5-mini' },
   });
   await testConnection(connections, id);
+}
+
+test('OpenAI gets the wishes that only it knows, and the rest of the request stays', async () => {
+  await connectThinkingModel();
   const customOpts = { reasoning: { summary: 'detailed' }, service_tier: 'flex', max_output_tokens: 99 };
   await run({ verbosity: 'low', maxTokens: 5, reasoningEffort: 'high', customOpts });
   expect(models.asked.at(-1)!.body).toMatchObject({
@@ -435,13 +439,7 @@ test('OpenAI gets the wishes that only it knows, and the rest of the request sta
 });
 
 test('an account that may not read thoughts still gets answers', async () => {
-  models.setting.models = ['gpt-5-mini'];
-  const { settings, ...connection } = models.connection('openai');
-  const { id } = await connections.create({
-    ...connection,
-    settings: { ...settings, defaultModel: 'gpt-5-mini' },
-  });
-  await testConnection(connections, id);
+  await connectThinkingModel();
   models.asked.length = 0;
   const message = 'Your organization must be verified to generate reasoning summaries.';
   models.setting.play = () =>

@@ -61,8 +61,11 @@ export function saveNovelPreferences(
       unsaved.delete(waiting);
       client.setQueryData(queryKey(novelId), withUnsaved(novelId, data));
       return data;
-    } finally {
+    } catch (error) {
       unsaved.delete(waiting);
+      // The page shows a choice that is not kept.
+      void client.invalidateQueries({ queryKey: queryKey(novelId) });
+      throw error;
     }
   });
   lastSave = save.catch(() => undefined);

@@ -43,8 +43,9 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     // A second click comes before the first has changed anything.
     if (isAskedAnew) return;
     isAskedAnew = true;
-    await askAnew(answer);
-    isAskedAnew = false;
+    await askAnew(answer).finally(() => {
+      isAskedAnew = false;
+    });
   }
 
   async function askAnew(answer: ChatMessage) {

@@ -1,0 +1,24 @@
+import { QueryClient } from '@tanstack/react-query';
+import { afterEach, expect, test, vi } from 'vitest';
+import { preferencesQuery, saveNovelPreferences } from './novel-preferences';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a choice shows at once, and no longer when it could not be saved', async () => {
+  const stored = { novelId: 'weir', rememberViewPosition: true };
+  vi.stubGlobal('novelPreferences', {
+    get: async () => ({ data: stored }),
+    save: async () => {
+      throw new Error('disk full');
+    },
+  });
+  const client = new QueryClient();
+  const query = preferencesQuery('weir');
+  const shown = () => client.getQueryData(query.queryKey);
+  await client.fetchQuery(query);
+  const save = saveNovelPreferences(client, 'weir', { rememberViewPosition: false });
+  expect(shown()).toMatchObject({ rememberViewPosition: false });
+  await expect(save).rejects.toThrow('disk full');
+  await client.fetchQuery({ ...query, staleTime: Number.POSITIVE_INFINITY });
+  expect(shown()).toEqual(stored);
+});
