@@ -12,8 +12,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
+import { sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { initializeDatabase } from './database';
+import { initializeDatabase, openDatabase } from './database';
 import type { Seeds } from './seeding';
 
 const migrationsFolder = resolve('resources/migrations');
@@ -171,4 +172,15 @@ it('repairs older rows and gives scenes their first revision', async () => {
   const again = await start();
   expect(again.prepare('SELECT count(*) FROM scene_revisions').pluck().get()).toBe(2);
   again.close();
+});
+
+it('answers in the form that is asked for when a statement comes again, also after a change of its table', () => {
+  const { db } = openDatabase(':memory:');
+  db.run(sql`create table boats (name text)`);
+  db.run(sql`insert into boats values ('Alda')`);
+  const boats = sql`select * from boats`;
+  expect(db.values(boats)).toEqual([['Alda']]);
+  expect(db.all(boats)).toEqual([{ name: 'Alda' }]);
+  db.run(sql`alter table boats add column oars integer default 2`);
+  expect([db.get(boats), db.values(boats)]).toEqual([{ name: 'Alda', oars: 2 }, [['Alda', 2]]]);
 });

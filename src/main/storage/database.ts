@@ -2,6 +2,7 @@ import { chmodSync, closeSync, existsSync, mkdirSync, openSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
+import { withKeptStatements } from './kept-statements';
 import { logger } from './logging';
 import { appliedVersion, applyMigrations } from './migrations';
 import { repairStoredRows } from './repairs';
@@ -77,7 +78,7 @@ export function openDatabase(path: string): DatabaseHandles {
   sqlite.function('lower', { deterministic: true }, (text) =>
     typeof text === 'string' ? text.toLowerCase() : text,
   );
-  return { sqlite, db: drizzle(sqlite, { schema: databaseSchema }) };
+  return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
 }
 
 /** No other account of the machine reads a novel. New files beside it take over who may; a killed program left old ones. */

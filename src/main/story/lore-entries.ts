@@ -22,6 +22,7 @@ import {
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
+import { follow } from '../turns';
 import { type LoreEntryLinks, readLinks, restoreLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
@@ -253,7 +254,8 @@ export class LoreEntriesModel {
       const current = this.buildSnapshot(tx, snapshot.id);
       this.applySnapshot(tx, snapshot);
       this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
-      if (current?.description !== snapshot.description) this.desk.mentions.syncForLoreEntry(tx, snapshot.id);
+      if (current?.description !== snapshot.description)
+        follow(`description ${snapshot.id}`, () => this.desk.mentions.syncForLoreEntry(this.db, snapshot.id));
       return !same(namesOf(current), namesOf(snapshot));
     });
     return this.searched(renamed ? snapshot : null).then(() => snapshot);

@@ -1,0 +1,20 @@
+import type Sqlite from 'better-sqlite3';
+
+const KEPT = 300;
+
+/**
+ * The same database, but what was prepared lately is not prepared again: that takes longer than running it, above all
+ * where triggers follow a write.
+ */
+export function withKeptStatements(sqlite: Sqlite.Database): Sqlite.Database {
+  const kept = new Map<string, Sqlite.Statement>();
+  const prepare = (source: string) => {
+    const statement = kept.get(source) ?? sqlite.prepare(source);
+    kept.delete(source);
+    kept.set(source, statement);
+    if (kept.size > KEPT) kept.delete(kept.keys().next().value!);
+    // Whoever used it last may have read its rows as lists.
+    return statement.reader ? statement.raw(false) : statement;
+  };
+  return Object.create(sqlite, { prepare: { value: prepare } });
+}
