@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { scenes } from '#shared/channels/index';
+import { acts, scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
@@ -457,6 +457,39 @@ test('no letter is lost on the way into a summary, by a slip in it, or of a subt
   await page.waitForSelector(subtitle);
   expect(await page.$eval(subtitle, (field) => (field as HTMLInputElement).value)).toBe('Low water');
   await page.waitForSelector('[role="menu"]', { hidden: true });
+});
+
+test('a reading of the novel that arrives late takes no subtitle from under the hands of its writer', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = `#scene-${sceneIds[0]}`;
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  let isHeld = false;
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    const given = await answer(channel, ...rest);
+    if (channel !== acts.getOutline.channel || isHeld) return given;
+    isHeld = true;
+    await late;
+    return given;
+  });
+  endings.push(() => line.mockRestore());
+  await program.call('scenes.update', sceneIds[0], { summary: 'The river rises.' });
+  await eventually(() => expect(isHeld).toBe(true));
+  await page.locator(`${scene} .scene-menus button`).click();
+  await page.locator('[role="menuitem"] ::-p-text(Add Subtitle)').click();
+  const subtitle = await page.waitForSelector(`${scene} .scene-subtitle:focus`);
+  release();
+  await page.waitForSelector(`${scene} .scene-summary ::-p-text(The river rises.)`);
+  await page.keyboard.type('Low water');
+  expect(await subtitle!.evaluate((field) => [field.isConnected, (field as HTMLInputElement).value])).toEqual(
+    [true, 'Low water'],
+  );
 });
 
 test('the scene at which the manuscript was opened is called by its name before it goes, and the rest stays', async () => {

@@ -1,4 +1,4 @@
-import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type Query, type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
@@ -91,13 +91,13 @@ function changeScene(client: QueryClient, sceneId: string, change: SceneChange) 
     chapter.scenes.some(({ id }) => id === sceneId)
       ? { ...chapter, scenes: chapter.scenes.map(inScene) }
       : chapter;
-  client.setQueriesData<StructureAct[]>(
-    {
-      predicate: ({ queryKey }) =>
-        (queryKey[2] as { withoutTexts?: boolean } | undefined)?.withoutTexts === true,
-    },
-    (acts) => acts?.map((act) => ({ ...act, chapters: act.chapters.map(inChapter) })),
+  const predicate = ({ queryKey }: Query) =>
+    (queryKey[2] as { withoutTexts?: boolean } | undefined)?.withoutTexts === true;
+  client.setQueriesData<StructureAct[]>({ predicate }, (acts) =>
+    acts?.map((act) => ({ ...act, chapters: act.chapters.map(inChapter) })),
   );
+  // An answer that is still on its way may not know the change, and would take it back under the writer's hands.
+  client.refetchQueries({ predicate, fetchStatus: 'fetching' });
 }
 
 export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>
