@@ -9,6 +9,12 @@ const SLICE = 10;
 
 type Slice = () => void;
 
+/** Between two long pieces. The turn that follows a request at once still comes before whoever has waited meanwhile. */
+export async function letOthersIn(): Promise<void> {
+  await nextTurn();
+  await nextTurn();
+}
+
 /** Works through the items. `around` stands around each slice of the work. */
 export async function inSlices<Item>(
   items: Iterable<Item>,
@@ -60,7 +66,7 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
   } finally {
     following = null;
   }
-  await nextTurn();
+  await letOthersIn();
   const tryOut = ([subject, work]: [string, Following]) => {
     try {
       db.transaction(() => work(true));

@@ -14,6 +14,7 @@ import { readStoredText, revisionContent, storedContentHash } from '../storage/s
 import {
   actsTable,
   chaptersTable,
+  generateUniqueString,
   novelRevisionsTable,
   novelsTable,
   sceneRevisionsTable,
@@ -192,6 +193,7 @@ function mapSceneRevisions(
     .map((scene) => scene.id);
   const newestRevision = newestSceneRevision(connection);
   const hashes = storedHashes(connection, sceneIds);
+  const store = prepareStoring(connection);
   const revisionOf = (sceneId: string): string => {
     const newest = newestRevision.get({ sceneId });
     if (newest?.contentHash === hashes.get(sceneId)) return newest!.id;
@@ -203,13 +205,22 @@ function mapSceneRevisions(
     const revision = revisionContent(readStoredText(json));
     if (newest && textOf(connection, newest.id) === revision.contentText) return newest.id;
     const now = dateAfter(newest);
-    return connection
-      .insert(sceneRevisionsTable)
-      .values({ ...origin, ...revision, sceneId, createdAt: now, updatedAt: now })
-      .returning({ id: sceneRevisionsTable.id })
-      .get().id;
+    const id = generateUniqueString();
+    store.run({ id, ...origin, ...revision, sceneId, now });
+    return id;
   };
   return Object.fromEntries(sceneIds.map((sceneId) => [sceneId, revisionOf(sceneId)]));
+}
+
+/** An undo can have changed the texts of many scenes at once. */
+function prepareStoring(connection: Connection) {
+  const fields = ['id', 'novelId', 'source', 'contentJson', 'contentText', 'contentHash', 'sceneId'] as const;
+  const values = Object.fromEntries(fields.map((field) => [field, sql.placeholder(field)]));
+  const now = sql.placeholder('now');
+  return connection
+    .insert(sceneRevisionsTable)
+    .values({ ...values, createdAt: now, updatedAt: now } as never)
+    .prepare();
 }
 
 /** Taken from the stored bytes: a snapshot follows every pause in the writing and must not read all documents. */

@@ -12,6 +12,7 @@ import type { NotesModel } from '../../story/notes';
 import type { NovelsModel } from '../../story/novels';
 import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
+import { letOthersIn } from '../../turns';
 import { type JsonSchema, offeredParameters } from './offered-schema';
 
 const log = logger.child('CHAT_TOOLS');
@@ -98,6 +99,7 @@ export function batchTool<Input extends z.ZodType>(tool: Definition<Input, Editi
 async function followingUp(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
   const result = await write({ ...call, followed: (follow) => work.push(follow) });
+  if (work.length) await letOthersIn();
   await Promise.all(work.map((follow) => follow())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );
