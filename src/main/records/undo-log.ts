@@ -106,12 +106,7 @@ export class UndoHistoryModel {
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
     // The last change is undone first.
-    const at = dateAfter(
-      connection
-        .select({ createdAt: max(log.createdAt) })
-        .from(log)
-        .get(),
-    );
+    const at = dateAfter(this.steps.lastChange.get());
     const overwritten = options.invalidateRedo === false ? [] : this.endRedo(connection, draft, at);
     const earlier =
       options.allowMerge && !overwritten.length
@@ -153,6 +148,8 @@ export class UndoHistoryModel {
    * place than the history: it stays there, on the way back from the new one. Answers the steps that do.
    */
   private endRedo(connection: Connection, draft: UndoDraft, at: string): Row[] {
+    const { entityType, entityId, actionType } = draft;
+    if (!this.steps.undone.get({ entityType, entityId, actionType })) return [];
     const undone = connection
       .update(log)
       .set({ invalidatedAt: at, updatedAt: at })
@@ -464,6 +461,10 @@ function prepareSteps(db: Database) {
   return {
     standing: nearest(live, newestFirst),
     undone: nearest(isNotNull(log.undoneAt), latestUndoneFirst),
+    lastChange: db
+      .select({ createdAt: max(log.createdAt) })
+      .from(log)
+      .prepare(),
     lastUndo: db
       .select({ undoneAt: max(log.undoneAt) })
       .from(log)

@@ -13,12 +13,12 @@ import {
   actLevel,
   arrange,
   chapterLevel,
-  closeGap,
   nextPosition,
   reinsert,
   reinsertHidden,
   sceneLevel,
   siblingOrder,
+  takeOut,
   visibleUnder,
 } from './positions';
 import { SceneVisibility } from './scene-visibility';
@@ -136,6 +136,7 @@ export class ActsModel {
     if (act.state !== 'active') return Act.parse(act);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
+      takeOut(tx, actLevel, [id], act.novelId);
       const chapterIds = tx
         .select({ id: chaptersTable.id })
         .from(chaptersTable)
@@ -150,7 +151,6 @@ export class ActsModel {
       tx.update(actsTable).set({ state: 'deleted', updatedAt: now }).where(eq(actsTable.id, id)).run();
       forgetViewPositions(tx, 'chapter', chapterIds);
       forgetViewPositions(tx, 'act', [id]);
-      closeGap(tx, actLevel, act.novelId, act.position);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(act),
         actionType: 'act.delete',

@@ -13,11 +13,11 @@ import type { LoreMentionService } from './lore-mentions';
 import {
   arrange,
   chapterLevel,
-  closeGap,
   placesAtEnd,
   reinsert,
   reinsertHidden,
   sceneLevel,
+  takeOut,
   wishedOrders,
 } from './positions';
 import { SceneVisibility } from './scene-visibility';
@@ -135,13 +135,13 @@ export class ChaptersModel {
     if (chapter.state !== 'active') return Chapter.parse(chapter);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
+      takeOut(tx, chapterLevel, [id], chapter.actId);
       this.visibility.hide(tx, visibleSceneIds(tx, [id]), 'chapter_deleted', now);
       tx.update(chaptersTable)
         .set({ state: 'deleted', updatedAt: now })
         .where(eq(chaptersTable.id, id))
         .run();
       forgetViewPositions(tx, 'chapter', [id]);
-      closeGap(tx, chapterLevel, chapter.actId, chapter.position);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, chapter),
         actionType: 'chapter.delete',

@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, max, ne, or, type SQL, sql } from 'drizzle-orm';
+import { and, asc, eq, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import type { EntityState, MutationOptions } from '#shared/records/common';
 import type { Connection } from '../storage/database';
@@ -45,14 +45,18 @@ export function placesAtEnd(connection: Connection, level: Level): (parentId: st
   };
 }
 
-/** After the row at the position has been hidden. */
-export function closeGap(connection: Connection, level: Level, parentId: string, position: number): void {
-  const { table } = level;
-  connection
-    .update(table)
-    .set({ position: sql`${table.position} - 1` })
-    .where(and(visibleUnder(level, parentId), gt(table.position, position)))
-    .run();
+/** Closes the gaps of rows that are about to be hidden, one after the other. Each keeps the place that it has by then. */
+export function takeOut(connection: Connection, level: Level, ids: string[], parentId: string): void {
+  const positions = readPositions(connection, level, parentId);
+  const left = new Set(positions.keys());
+  for (const id of ids) {
+    left.delete(id);
+    for (const other of left) {
+      const position = positions.get(other)!;
+      if (position > positions.get(id)!) positions.set(other, position - 1);
+    }
+  }
+  place(connection, level, [...positions]);
 }
 
 /** Makes hidden rows visible again, one after the other, as near to their old places as the present rows allow. */
@@ -63,22 +67,28 @@ export function reinsert(
   parentId: string,
   now: string,
 ): void {
-  const { table, parentField } = level;
-  const standing = connection
-    .select({ id: table.id, position: table.position })
-    .from(table)
-    .where(visibleUnder(level, parentId))
-    .all();
-  const positions = new Map(standing.map((row) => [row.id, row.position]));
+  const positions = readPositions(connection, level, parentId);
+  const standing = [...positions.keys()];
   for (const row of rows) {
     const end = Math.max(0, ...positions.values()) + 1;
     const target = Math.min(end, Math.max(1, row.position));
     for (const [id, position] of positions) if (position >= target) positions.set(id, position + 1);
     positions.set(row.id, target);
   }
-  const placesOf = (rows: { id: string }[]) => rows.map(({ id }): Place => [id, positions.get(id)!]);
+  const placesOf = (ids: string[]) => ids.map((id): Place => [id, positions.get(id)!]);
+  const shown = { state: 'active', updatedAt: now, [level.parentField]: parentId };
   place(connection, level, placesOf(standing));
-  place(connection, level, placesOf(rows), { state: 'active', updatedAt: now, [parentField]: parentId });
+  place(connection, level, placesOf(rows.map(({ id }) => id)), shown);
+}
+
+function readPositions(connection: Connection, level: Level, parentId: string): Map<string, number> {
+  const { table } = level;
+  const standing = connection
+    .select({ id: table.id, position: table.position })
+    .from(table)
+    .where(visibleUnder(level, parentId))
+    .all();
+  return new Map(standing.map((row) => [row.id, row.position]));
 }
 
 /** Brings back the rows that were hidden with their parent. Answers their ids. */
@@ -161,10 +171,10 @@ export function siblingOrder({ table }: Level): SQL[] {
 }
 
 /** A row's id and its position. */
-type Place = [string, number];
+export type Place = [string, number];
 
 /** Writes the rows that this changes, all at once: a scene's row holds its text, which is written with it. */
-function place(
+export function place(
   connection: Connection,
   { table }: Level,
   places: Place[],

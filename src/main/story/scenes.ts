@@ -4,6 +4,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
+import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
@@ -20,7 +21,7 @@ import {
 } from '../storage/schema';
 import { follow, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, closeGap, placesAtEnd, reinsert, sceneLevel, wishedOrders } from './positions';
+import { arrange, placesAtEnd, reinsert, sceneLevel, takeOut, wishedOrders } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
@@ -267,8 +268,7 @@ export class ScenesModel {
     if (scene.state !== 'active') return Scene.parse(scene);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      this.visibility.hide(tx, [id], 'deleted', now);
-      closeGap(tx, sceneLevel, scene.chapterId, scene.position);
+      this.hide(tx, [scene], now);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, scene),
         actionType: 'scene.delete',
@@ -279,20 +279,49 @@ export class ScenesModel {
     return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
   }
 
+  /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
+  removeAll(ids: string[]): void {
+    const scenes = this.readAll(ids, 'delete').filter(({ state }) => state === 'active');
+    this.db.transaction((tx) => this.hide(tx, scenes, new Date().toISOString()));
+  }
+
+  private hide(connection: Connection, scenes: { id: string; chapterId: string }[], now: string): void {
+    for (const [chapterId, rows] of groupBy(scenes, (scene) => scene.chapterId))
+      takeOut(connection, sceneLevel, idsOf(rows), chapterId);
+    this.visibility.hide(connection, idsOf(scenes), 'deleted', now);
+  }
+
   /** Answers everything but the text. */
   restore(id: string, _options: MutationOptions = {}): Omit<SceneRow, 'content'> {
-    const scene = this.saving.read.get({ id });
-    if (!scene) throw new GoneError('Scene to restore not found');
-    if (scene.state !== 'deleted') return scene;
-    const chapterId = placeForScene(this.db, scene.chapterId);
-    if (!chapterId) {
-      log.error(`Cannot restore scene ${id}: chapter ${scene.chapterId} not found.`);
-      throw new Error('Scene chapter not found for restore');
-    }
-    return this.db.transaction((tx) => {
-      reinsert(tx, sceneLevel, [scene], chapterId, new Date().toISOString());
-      this.visibility.show(tx, [id]);
-      return this.saving.read.get({ id })!;
+    this.restoreAll([id]);
+    return this.saving.read.get({ id })!;
+  }
+
+  restoreAll(ids: string[]): void {
+    const scenes = this.readAll(ids, 'restore').filter(({ state }) => state === 'deleted');
+    const places = new Map<string, string>();
+    for (const scene of scenes)
+      if (!places.has(scene.chapterId)) places.set(scene.chapterId, this.placeFor(scene));
+    const now = new Date().toISOString();
+    this.db.transaction((tx) => {
+      for (const [chapterId, rows] of groupBy(scenes, (scene) => places.get(scene.chapterId)!))
+        reinsert(tx, sceneLevel, rows, chapterId, now);
+      this.visibility.show(tx, idsOf(scenes));
+    });
+  }
+
+  private placeFor({ id, chapterId }: { id: string; chapterId: string }): string {
+    const place = placeForScene(this.db, chapterId);
+    if (place) return place;
+    log.error(`Cannot restore scene ${id}: chapter ${chapterId} not found.`);
+    throw new Error('Scene chapter not found for restore');
+  }
+
+  private readAll(ids: string[], purpose: 'delete' | 'restore'): Omit<SceneRow, 'content'>[] {
+    return [...new Set(ids)].map((id) => {
+      const scene = this.saving.read.get({ id });
+      if (!scene) throw new GoneError(`Scene to ${purpose} not found`);
+      return scene;
     });
   }
 
@@ -397,6 +426,8 @@ function prepareSaving(db: Database) {
       .prepare(),
   };
 }
+
+const idsOf = (scenes: { id: string }[]) => scenes.map(({ id }) => id);
 
 function normalizePov(pov: Pov) {
   return pov ? { type: pov.type, characterId: pov.characterId ?? null } : null;

@@ -2,7 +2,7 @@ import { and, asc, countDistinct, desc, eq, inArray, isNull, ne, notExists, sql 
 import type { NovelStructureSnapshot } from '#shared/records/revisions';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable, undoHistoryTable } from '../storage/schema';
-import { actLevel, chapterLevel, type Level, sceneLevel, visibleUnder } from './positions';
+import { actLevel, chapterLevel, type Level, type Place, place, sceneLevel, visibleUnder } from './positions';
 import { visibleScene } from './structure';
 
 /*
@@ -49,10 +49,8 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
     .set({ title: '', actId: act.id, position: 1, updatedAt })
     .where(eq(chaptersTable.id, chapterId))
     .run();
-  sceneIds.forEach((id, index) => {
-    const place = { chapterId, position: index + 1, updatedAt };
-    connection.update(scenesTable).set(place).where(eq(scenesTable.id, id)).run();
-  });
+  const places = sceneIds.map((id, index): Place => [id, index + 1]);
+  place(connection, sceneLevel, places, { chapterId, updatedAt });
   retireOtherChapters(connection, novelId, chapterId);
   connection
     .update(actsTable)

@@ -42,7 +42,10 @@ export interface UndoableServices {
 
 /** Has written when it returns. A promise that it answers is work which may follow the commit. */
 type Write = (entry: UndoHistoryEntry, options: MutationOptions) => unknown;
-export type UndoStep = Record<'undo' | 'redo', Write>;
+export interface UndoStep extends Record<'undo' | 'redo', Write> {
+  /** Writes entries that follow one another as if each were written alone: a long outline has hundreds. */
+  together?: Record<'undo' | 'redo', (entityIds: string[]) => void>;
+}
 
 interface SnapshotKeeper {
   /** The thing as it stands, with all that its removal takes along. */
@@ -77,7 +80,13 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   } = services;
   const act = hiding(acts);
   const chapter = hiding(chapters);
-  const scene = hiding(scenes);
+  const scene = {
+    ...hiding(scenes),
+    together: {
+      undo: (ids: string[]) => scenes.removeAll(ids),
+      redo: (ids: string[]) => scenes.restoreAll(ids),
+    },
+  };
   const note = hiding(notes);
   const loreEntry = keeping(services.loreEntriesModel, undoLog);
   const loreField = keeping(fields, undoLog);
@@ -172,7 +181,11 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
   };
 }
 
-const opposite = ({ undo, redo }: UndoStep): UndoStep => ({ undo: redo, redo: undo });
+const opposite = ({ undo, redo, together }: UndoStep): UndoStep => ({
+  undo: redo,
+  redo: undo,
+  together: together && { undo: together.redo, redo: together.undo },
+});
 
 /** Undo and redo write the same things: the one as they were before, the other as they were after. */
 function eitherWay(

@@ -90,18 +90,34 @@ export class UndoHistoryService {
 
   private async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
     await writeTogether(this.db, () =>
-      entries.map((entry) => {
-        const written = this.apply(direction, entry);
-        if (direction === 'undo') this.undoLog.markUndone(entry.id);
-        else this.undoLog.markRedone(entry.id);
+      this.stretches(entries).map((stretch) => {
+        const written = this.apply(direction, stretch);
+        for (const { id } of stretch) {
+          if (direction === 'undo') this.undoLog.markUndone(id);
+          else this.undoLog.markRedone(id);
+        }
         return written;
       }),
     );
   }
 
-  private apply(direction: Direction, entry: UndoHistoryEntry): unknown {
+  /** Neighbours that can be written together, and each other entry alone. */
+  private stretches(entries: UndoHistoryEntry[]): UndoHistoryEntry[][] {
+    const stretches: UndoHistoryEntry[][] = [];
+    for (const entry of entries) {
+      const last = stretches.at(-1);
+      const isAlike = last?.[0]?.actionType === entry.actionType;
+      if (isAlike && this.steps[entry.actionType]?.together) last!.push(entry);
+      else stretches.push([entry]);
+    }
+    return stretches;
+  }
+
+  private apply(direction: Direction, stretch: UndoHistoryEntry[]): unknown {
+    const [entry] = stretch as [UndoHistoryEntry];
     const step = this.steps[entry.actionType];
     if (!step) throw new Error(`Unsupported ${direction} action: ${entry.actionType}`);
+    if (step.together) return step.together[direction](stretch.map(({ entityId }) => entityId));
     return step[direction](entry, { skipUndo: true, source: direction });
   }
 

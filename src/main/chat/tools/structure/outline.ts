@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { cutAt } from '#shared/text-occurrences';
+import { groupBy } from '../../../records/grouping';
 import { inSlices } from '../../../turns';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';
@@ -109,16 +110,6 @@ function sumWords(rows: OutlineSceneRow[]) {
     manuscriptWords: rows.reduce((sum, row) => sum + row.manuscriptWordCount, 0),
     summaryWords: rows.reduce((sum, row) => sum + row.summaryWordCount, 0),
   };
-}
-
-function groupBy<Item>(items: Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }
 
 export function truncatePreview(text: string, length: number): string {
