@@ -2,6 +2,7 @@ import {
   and,
   desc,
   eq,
+  getTableColumns,
   gt,
   gte,
   inArray,
@@ -29,6 +30,7 @@ import type { Connection, Database } from '../storage/database';
 import {
   actsTable,
   chaptersTable,
+  generateUniqueString,
   labelsTable,
   undoHistoryTable as log,
   loreEntriesTable,
@@ -120,7 +122,7 @@ export class UndoHistoryModel {
       updatedAt: at,
     };
     if (!earlier) {
-      const { entityType, entityId, actionType, novelId, groupId, before } = draft;
+      const { entityType, entityId, actionType, novelId = null, groupId = null, before = null } = draft;
       const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
       const undone = overwritten.at(-1)?.afterJson as object;
       // A group goes back as a whole to what stood before it, and only a step further to what was undone then.
@@ -131,7 +133,7 @@ export class UndoHistoryModel {
           .values({ ...row, ...wayBack })
           .run();
       } else if (overwritten.length) row.beforeJson = undone;
-      return this.toEntry(connection.insert(log).values(row).returning().get());
+      return this.toEntry(this.steps.add.get({ ...row, id: generateUniqueString() }));
     }
     const merged = connection
       .update(log)
@@ -458,7 +460,14 @@ function prepareSteps(db: Database) {
       .set({ ...state, updatedAt: value('updatedAt') } as never)
       .where(eq(log.id, value('id')))
       .prepare();
+  const { undoneAt: _, invalidatedAt: __, ...written } = getTableColumns(log);
+  const values = Object.fromEntries(Object.keys(written).map((field) => [field, value(field)]));
   return {
+    add: db
+      .insert(log)
+      .values(values as never)
+      .returning()
+      .prepare(),
     standing: nearest(live, newestFirst),
     undone: nearest(isNotNull(log.undoneAt), latestUndoneFirst),
     lastChange: db
