@@ -136,7 +136,7 @@ export class ActsModel {
     if (act.state !== 'active') return Act.parse(act);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, actLevel, [id], act.novelId);
+      takeOut(tx, actLevel, [act]);
       const chapterIds = tx
         .select({ id: chaptersTable.id })
         .from(chaptersTable)

@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
@@ -14,7 +14,7 @@ import {
   arrange,
   chapterLevel,
   placesAtEnd,
-  reinsert,
+  putBack,
   reinsertHidden,
   sceneLevel,
   takeOut,
@@ -40,6 +40,8 @@ const listRules: ListRules = {
   perPage: 50,
   maxPerPage: 500,
 };
+
+type ChapterRow = typeof chaptersTable.$inferSelect;
 
 interface Collaborators {
   undoLog: UndoHistoryModel;
@@ -135,13 +137,7 @@ export class ChaptersModel {
     if (chapter.state !== 'active') return Chapter.parse(chapter);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, chapterLevel, [id], chapter.actId);
-      this.visibility.hide(tx, visibleSceneIds(tx, [id]), 'chapter_deleted', now);
-      tx.update(chaptersTable)
-        .set({ state: 'deleted', updatedAt: now })
-        .where(eq(chaptersTable.id, id))
-        .run();
-      forgetViewPositions(tx, 'chapter', [id]);
+      this.hide(tx, [chapter], now);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, chapter),
         actionType: 'chapter.delete',
@@ -152,21 +148,54 @@ export class ChaptersModel {
     return Chapter.parse({ ...chapter, state: 'deleted', updatedAt: now });
   }
 
+  /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
+  removeAll(ids: string[]): void {
+    const chapters = this.readAll(ids, 'delete').filter(({ state }) => state === 'active');
+    this.db.transaction((tx) => this.hide(tx, chapters, new Date().toISOString()));
+  }
+
+  private hide(connection: Connection, chapters: ChapterRow[], now: string): void {
+    const ids = chapters.map(({ id }) => id);
+    takeOut(connection, chapterLevel, chapters);
+    this.visibility.hide(connection, visibleSceneIds(connection, ids), 'chapter_deleted', now);
+    connection
+      .update(chaptersTable)
+      .set({ state: 'deleted', updatedAt: now })
+      .where(inArray(chaptersTable.id, ids))
+      .run();
+    forgetViewPositions(connection, 'chapter', ids);
+  }
+
   /** Brings back the chapter with exactly the scenes that its removal had hidden. */
   restore(id: string, _options: MutationOptions = {}): Chapter {
-    const chapter = this.find(this.db, id);
-    if (!chapter) throw new GoneError('Chapter to restore not found');
-    if (chapter.state !== 'deleted') return Chapter.parse(chapter);
-    const actId = placeForChapter(this.db, chapter.actId);
-    if (!actId) {
-      log.error(`Cannot restore chapter ${id}: act ${chapter.actId} not found.`);
-      throw new Error('Chapter act not found for restore');
-    }
+    this.restoreAll([id]);
+    return Chapter.parse(this.find(this.db, id));
+  }
+
+  restoreAll(ids: string[]): void {
+    const chapters = this.readAll(ids, 'restore').filter(({ state }) => state === 'deleted');
     const now = new Date().toISOString();
-    return this.db.transaction((tx) => {
-      reinsert(tx, chapterLevel, [chapter], actId, now);
-      this.visibility.show(tx, reinsertHidden(tx, sceneLevel, id, 'chapter_deleted', now));
-      return Chapter.parse(this.find(tx, id));
+    this.db.transaction((tx) => {
+      putBack(tx, chapterLevel, chapters, (chapter) => this.placeFor(chapter), now);
+      const sceneIds = chapters.flatMap(({ id }) =>
+        reinsertHidden(tx, sceneLevel, id, 'chapter_deleted', now),
+      );
+      this.visibility.show(tx, sceneIds);
+    });
+  }
+
+  private placeFor({ id, actId }: ChapterRow): string {
+    const place = placeForChapter(this.db, actId);
+    if (place) return place;
+    log.error(`Cannot restore chapter ${id}: act ${actId} not found.`);
+    throw new Error('Chapter act not found for restore');
+  }
+
+  private readAll(ids: string[], purpose: 'delete' | 'restore'): ChapterRow[] {
+    return [...new Set(ids)].map((id) => {
+      const chapter = this.find(this.db, id);
+      if (!chapter) throw new GoneError(`Chapter to ${purpose} not found`);
+      return chapter;
     });
   }
 

@@ -1,6 +1,7 @@
 import { and, asc, eq, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import type { EntityState, MutationOptions } from '#shared/records/common';
+import { groupBy } from '../records/grouping';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
@@ -45,18 +46,40 @@ export function placesAtEnd(connection: Connection, level: Level): (parentId: st
   };
 }
 
+/** A row with the id of its parent. */
+type Child = { id: string; position: number } & Partial<Record<Level['parentField'], string>>;
+
 /** Closes the gaps of rows that are about to be hidden, one after the other. Each keeps the place that it has by then. */
-export function takeOut(connection: Connection, level: Level, ids: string[], parentId: string): void {
-  const positions = readPositions(connection, level, parentId);
-  const left = new Set(positions.keys());
-  for (const id of ids) {
-    left.delete(id);
-    for (const other of left) {
-      const position = positions.get(other)!;
-      if (position > positions.get(id)!) positions.set(other, position - 1);
+export function takeOut(connection: Connection, level: Level, rows: Child[]): void {
+  for (const [parentId, siblings] of groupBy(rows, (row) => row[level.parentField]!)) {
+    const positions = readPositions(connection, level, parentId);
+    const left = new Set(positions.keys());
+    for (const { id } of siblings) {
+      left.delete(id);
+      for (const other of left) {
+        const position = positions.get(other)!;
+        if (position > positions.get(id)!) positions.set(other, position - 1);
+      }
     }
+    place(connection, level, [...positions]);
   }
-  place(connection, level, [...positions]);
+}
+
+/** Makes hidden rows visible again, each under the parent that is found for it. */
+export function putBack<Row extends Child>(
+  connection: Connection,
+  level: Level,
+  rows: Row[],
+  findParent: (row: Row) => string,
+  now: string,
+): void {
+  const parents = new Map<string, string>();
+  for (const row of rows) {
+    const own = row[level.parentField]!;
+    if (!parents.has(own)) parents.set(own, findParent(row));
+  }
+  for (const [parentId, siblings] of groupBy(rows, (row) => parents.get(row[level.parentField]!)!))
+    reinsert(connection, level, siblings, parentId, now);
 }
 
 /** Makes hidden rows visible again, one after the other, as near to their old places as the present rows allow. */

@@ -21,7 +21,7 @@ import {
 } from '../storage/schema';
 import { follow, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, placesAtEnd, reinsert, sceneLevel, takeOut, wishedOrders } from './positions';
+import { arrange, placesAtEnd, putBack, sceneLevel, takeOut, wishedOrders } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
@@ -184,9 +184,16 @@ export class ScenesModel {
       };
     });
     const scenes = tx.insert(scenesTable).values(rows).returning().all();
-    for (const scene of options.skipUndo ? [] : scenes) {
-      const creation = { actionType: 'scene.create', after: { state: 'active' } } as const;
-      recordChange(this.desk.undoLog, tx, options, { ...subject(tx, scene), ...creation });
+    const creation = { actionType: 'scene.create', after: { state: 'active' } } as const;
+    for (const [chapterId, own] of groupBy(options.skipUndo ? [] : scenes, (scene) => scene.chapterId)) {
+      const novelId = novelIdOfChapter(tx, chapterId);
+      for (const { id } of own)
+        recordChange(this.desk.undoLog, tx, options, {
+          entityType: 'scene',
+          entityId: id,
+          novelId,
+          ...creation,
+        });
     }
     return scenes;
   }
@@ -285,9 +292,8 @@ export class ScenesModel {
     this.db.transaction((tx) => this.hide(tx, scenes, new Date().toISOString()));
   }
 
-  private hide(connection: Connection, scenes: { id: string; chapterId: string }[], now: string): void {
-    for (const [chapterId, rows] of groupBy(scenes, (scene) => scene.chapterId))
-      takeOut(connection, sceneLevel, idsOf(rows), chapterId);
+  private hide(connection: Connection, scenes: Omit<SceneRow, 'content'>[], now: string): void {
+    takeOut(connection, sceneLevel, scenes);
     this.visibility.hide(connection, idsOf(scenes), 'deleted', now);
   }
 
@@ -299,13 +305,8 @@ export class ScenesModel {
 
   restoreAll(ids: string[]): void {
     const scenes = this.readAll(ids, 'restore').filter(({ state }) => state === 'deleted');
-    const places = new Map<string, string>();
-    for (const scene of scenes)
-      if (!places.has(scene.chapterId)) places.set(scene.chapterId, this.placeFor(scene));
-    const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      for (const [chapterId, rows] of groupBy(scenes, (scene) => places.get(scene.chapterId)!))
-        reinsert(tx, sceneLevel, rows, chapterId, now);
+      putBack(tx, sceneLevel, scenes, (scene) => this.placeFor(scene), new Date().toISOString());
       this.visibility.show(tx, idsOf(scenes));
     });
   }

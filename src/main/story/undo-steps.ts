@@ -60,6 +60,11 @@ interface Hider {
   restore(id: string, options: MutationOptions): { state: string };
 }
 
+interface ManyHider extends Hider {
+  removeAll(ids: string[]): void;
+  restoreAll(ids: string[]): void;
+}
+
 interface Titled extends Hider {
   update(id: string, patch: { title: string }, options: MutationOptions): unknown;
 }
@@ -79,14 +84,8 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
     labelsModel: labels,
   } = services;
   const act = hiding(acts);
-  const chapter = hiding(chapters);
-  const scene = {
-    ...hiding(scenes),
-    together: {
-      undo: (ids: string[]) => scenes.removeAll(ids),
-      redo: (ids: string[]) => scenes.restoreAll(ids),
-    },
-  };
+  const chapter = hidingMany(chapters);
+  const scene = hidingMany(scenes);
   const note = hiding(notes);
   const loreEntry = keeping(services.loreEntriesModel, undoLog);
   const loreField = keeping(fields, undoLog);
@@ -203,6 +202,14 @@ function hiding(service: Hider): UndoStep {
     undo: ({ entityId }, options) => service.remove(entityId, options),
     redo: ({ entityId }, options) => service.restore(entityId, options),
   };
+}
+
+function hidingMany(service: ManyHider): UndoStep {
+  const together = {
+    undo: (ids: string[]) => service.removeAll(ids),
+    redo: (ids: string[]) => service.restoreAll(ids),
+  };
+  return { ...hiding(service), together };
 }
 
 /** Changes of something that comes back from a snapshot. */
