@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { buildStory } from '../src/main/app/story';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
+import { measureReplies } from './replies.bench';
 import type { Road } from './roads';
 import { longestHold, median, timeOf } from './times';
 
@@ -18,7 +19,12 @@ export async function measureStory(): Promise<Road[]> {
     const story = buildStory(handles);
     await story.novelSearchIndex.rebuildAllDocuments();
     await story.mentions.rescanNovel(longNovel.id);
-    return [measureSaving(story, handles), measureFinding(story, handles), await measureRenaming(story)];
+    return [
+      measureSaving(story, handles),
+      measureFinding(story, handles),
+      await measureRenaming(story),
+      ...(await measureReplies(story, handles)),
+    ];
   } finally {
     handles.sqlite.close();
     rmSync(folder, { recursive: true });
