@@ -19,6 +19,9 @@ export const BROWSER_MANNERS = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
+  // Pages leave more rubbish while a long novel opens than afterwards in an hour. By itself the browser keeps the room
+  // for it, several times what the novel takes, until nobody has typed for half a minute.
+  '--js-flags=--max-semi-space-size=8',
   // Saving goes on while a window lies behind another one.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',

@@ -19,17 +19,14 @@ export function buildTextChecks(
   { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: Ground,
 ) {
   settleLanguageDataPaths(dataFolder, isScripted);
-  const { runTextCheck, resetTextCheckCaches, warmup, dispose } = startTextChecks({ isScripted });
+  const { runTextCheck, resetTextCheckCaches, dispose } = startTextChecks({ isScripted });
   onWillQuit(dispose);
   const spellcheck = new SpellcheckService(db, ignoredGrammar, {
     runTextCheck,
     onAsyncSceneRefresh: (result) => broadcast(channels.textCheck.onUpdated, result),
   });
   if (!isScripted) {
-    const timer = setTimeout(() => {
-      warmup();
-      void spellcheck.warmup();
-    }, TIME_FOR_FIRST_SCREEN);
+    const timer = setTimeout(() => void spellcheck.warmup(), TIME_FOR_FIRST_SCREEN);
     onWillQuit(() => clearTimeout(timer));
   }
   const languageAssets = new LanguageAssetService({

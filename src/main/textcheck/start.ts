@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path';
 import { logger } from '../storage/logging';
 import { TextCheckWorkerPool } from './pool';
-import { isTextCheckRunCancelledError, TextCheckRunCancelledError } from './protocol';
+import { TextCheckRunCancelledError } from './protocol';
 import { resetRunnerCaches, runTextCheck } from './runner';
 import type { TextCheckRun } from './spellcheck-service';
 
@@ -18,8 +18,6 @@ export function settleLanguageDataPaths(dataFolder: string, isScripted: boolean)
 }
 
 export interface TextChecks {
-  /** Has a worker read what it needs before the first text comes. */
-  warmup: () => void;
   runTextCheck: TextCheckRun;
   /** To be called whenever language data came or went. */
   resetTextCheckCaches: () => Promise<void>;
@@ -38,15 +36,6 @@ export function startTextChecks({ isScripted }: { isScripted: boolean }): TextCh
     if (isDisposed) throw new TextCheckRunCancelledError();
   };
   return {
-    warmup: () => {
-      if (isDisposed) return;
-      openPool()
-        ?.warmup('en-US', 'picky')
-        .catch((error) => {
-          if (isTextCheckRunCancelledError(error)) return;
-          log.warn('Failed to warm up text check worker pool', { error });
-        });
-    },
     runTextCheck: async (input, urgent) => {
       refuseAfterEnd();
       const output = await (openPool()?.runTextCheck(input, urgent) ?? runTextCheck(input));
