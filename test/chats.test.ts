@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { chat } from '#shared/channels/chat';
 import type { ChatMessage } from '#shared/records/chat';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { storeLongTalk } from './support/long-talk';
@@ -58,6 +59,28 @@ const beginWith = async (answer: string) => {
   await say('What was heard?');
   await rows(2);
   await isOver();
+};
+/** The first answer on this channel waits until it is called for, which ends when the page has it. */
+const holdFirstAnswer = (held: string) => {
+  const { router } = running.program;
+  const answer = router.ask.bind(router);
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    const given = await answer(channel, ...rest);
+    if (channel !== held) return given;
+    line.mockRestore();
+    await released;
+    return given;
+  });
+  return async () => {
+    release();
+    // It is answered later, and the page takes what it hears in order.
+    await running.call('chat.listDetached');
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  };
 };
 const say = async (text: string) => {
   await isOver();
@@ -162,12 +185,14 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
     await isOver();
   }
   await page.waitForFunction(() => document.body.textContent.includes('Branch 3 of 3'));
+  const answerFirstStep = holdFirstAnswer(chat.setActiveBranch.channel);
   await page.focus('[data-step="-1"]');
   const place = () => page.$eval('[data-testid=chat-branch-nav]', (nav) => nav.getBoundingClientRect().top);
   for (const shown of ['The second answer.', 'The first answer.']) {
     await page.keyboard.press('Enter');
     await page.waitForFunction((text) => document.body.textContent.includes(text), {}, shown);
   }
+  await answerFirstStep();
   expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe(
     'Previous branch',
   );

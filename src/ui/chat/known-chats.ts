@@ -79,9 +79,13 @@ export function useConversation(conversationId: string | null) {
   });
 }
 
+/** To which branch of a chat the writer has gone, until the program has answered: what it tells of before is late. */
+const choices = new Map<string, { branchId: string }>();
+
 /** Shows a chat as it is now, wherever the page shows it. */
-export function showConversation(client: QueryClient, conversation: ChatConversation): void {
-  const { id, novelId } = conversation;
+export function showConversation(client: QueryClient, told: ChatConversation): void {
+  const { id, novelId } = told;
+  const conversation = { ...told, activeBranchId: choices.get(id)?.branchId ?? told.activeBranchId };
   client.setQueryData(chatQueries.conversation(id), conversation);
   client.setQueryData<ChatConversation[]>(
     chatQueries.conversations(novelId),
@@ -102,9 +106,19 @@ export function useShownBranch(conversation: ChatConversation | null) {
     (branchId: string) =>
       attempt(async () => {
         if (!conversation) return;
-        showConversation(client, { ...conversation, activeBranchId: branchId });
-        const { data } = await bridge.chat.setActiveBranch({ conversationId: conversation.id, branchId });
-        showConversation(client, data);
+        const { id: conversationId } = conversation;
+        const choice = { branchId };
+        choices.set(conversationId, choice);
+        showConversation(client, conversation);
+        const isLatest = () => choices.get(conversationId) === choice;
+        try {
+          const { data } = await bridge.chat.setActiveBranch({ conversationId, branchId });
+          if (!isLatest()) return;
+          choices.delete(conversationId);
+          showConversation(client, data);
+        } finally {
+          if (isLatest()) choices.delete(conversationId);
+        }
       }),
     [attempt, client, conversation],
   );
