@@ -88,6 +88,17 @@ test('a new entry is made once, while the writer types on, and is marked in the 
   await page.waitForFunction((id) => location.hash.endsWith(`/manuscript/all/${id}`), {}, sceneId);
 });
 
+test('an entry that comes from elsewhere while the writer looks at the shelf is there when the novel opens again', async () => {
+  await openNovel();
+  await page.waitForSelector('[aria-label="Create new lore entry"]');
+  await program.go('/novels');
+  await page.waitForSelector(`[data-scene-id="${sceneId}"]`, { hidden: true });
+  await call('loreEntries.create', { novelId, type: 'character', name: 'Old Tom' });
+  await openNovel();
+  await page.waitForSelector(`[data-scene-id="${sceneId}"] .lore-match`);
+  expect(await marks()).toEqual(['Old Tom']);
+});
+
 test('one key takes back one burst of typing, in fields and in formatted texts', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const stored = () => call<LoreEntry>('loreEntries.getOne', id);

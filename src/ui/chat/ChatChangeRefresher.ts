@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../shell/bridge';
+import { readAgain } from '../shell/refreshers';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
@@ -16,9 +17,9 @@ export function ChatChangeRefresher() {
         const { id } = conversation;
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
         showConversation(client, conversation);
-        client.invalidateQueries({ queryKey: chatQueries.summaries });
+        readAgain(client, { queryKey: chatQueries.summaries });
         // A window that hears the reply itself reads it at its end.
-        if (!getChatStreamState(id).isStreaming) client.invalidateQueries({ queryKey: chatQueries.talk(id) });
+        if (!getChatStreamState(id).isStreaming) readAgain(client, { queryKey: chatQueries.talk(id) });
       }),
       chat?.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
       chat?.onSessionSelectionUpdated(({ selection }) =>
@@ -27,10 +28,12 @@ export function ChatChangeRefresher() {
       chat?.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // A chat that is deleted leaves its window first.
-        client.invalidateQueries({ queryKey: ['chat', 'conversations'] });
-        client.invalidateQueries({ queryKey: chatQueries.summaries });
+        readAgain(client, { queryKey: ['chat', 'conversations'] });
+        readAgain(client, { queryKey: chatQueries.summaries });
       }),
     ];
+    // The page may have shown chats before it listened.
+    readAgain(client, { queryKey: ['chat'] });
     return () => {
       for (const end of ends) end?.();
     };

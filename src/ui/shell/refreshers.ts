@@ -1,5 +1,5 @@
-import { type Query, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useRef } from 'react';
+import { type Query, type QueryClient, type QueryFilters, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect } from 'react';
 import { useMatch } from 'react-router';
 import { bridge } from './bridge';
 
@@ -8,6 +8,20 @@ export function useOpenNovelId(): string | null {
   const inMainWindow = useMatch('/novels/:novelId/*');
   const inChatWindow = useMatch('/chat-window/:novelId/:conversationId');
   return (inMainWindow ?? inChatWindow)?.params.novelId ?? null;
+}
+
+/** After a change: what the page shows is read again at once, and all else when it is next asked for. */
+export async function readAgain(client: QueryClient, filters: QueryFilters): Promise<void> {
+  const begun = client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' });
+  // These go on to their end, and may have begun before the change.
+  const unstopped = begun.filter((query) => query.state.data === undefined || !query.isActive());
+  await Promise.allSettled([
+    client.invalidateQueries({ ...filters, refetchType: 'active' }),
+    ...unstopped.map(async (query) => {
+      await query.fetch();
+      await client.invalidateQueries({ predicate: (other) => other === query });
+    }),
+  ]);
 }
 
 /** The long lists of the story. One is read again only when its own records have changed. */
@@ -23,8 +37,21 @@ function useRefresh() {
   return useCallback(
     (changed: keyof typeof longLists | 'mentions') => {
       const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
-      client.invalidateQueries({ predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
+      readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
     },
+    [client],
+  );
+}
+
+/** For a change in another novel than the one that is open, or while none is. */
+function useRefreshOfOthers() {
+  const client = useQueryClient();
+  return useCallback(
+    (changed: 'lore' | 'notes') =>
+      readAgain(client, {
+        type: 'inactive',
+        predicate: ({ queryKey }) => longLists[changed].includes(String(queryKey[0])),
+      }),
     [client],
   );
 }
@@ -33,35 +60,38 @@ function useRefresh() {
 export function LoreChangeRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
-  useEffect(() => {
-    if (!novelId) return;
-    return bridge.loreEvents?.onChange((change) => {
-      if (change.novelId && change.novelId !== novelId) return;
-      refresh(change.entity === 'lore_match' ? 'mentions' : 'lore');
-    });
-  }, [novelId, refresh]);
+  const refreshOthers = useRefreshOfOthers();
+  useEffect(
+    () =>
+      bridge.loreEvents?.onChange(({ novelId: changedId, entity }) => {
+        const isShown = novelId && (!changedId || changedId === novelId);
+        if (isShown) refresh(entity === 'lore_match' ? 'mentions' : 'lore');
+        else if (entity !== 'lore_match') refreshOthers('lore');
+      }),
+    [novelId, refresh, refreshOthers],
+  );
   return null;
 }
 
 export function NoteChangeRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
-  useEffect(() => {
-    if (!novelId) return;
-    return bridge.noteEvents?.onChange((change) => {
-      if (change.novelId === novelId) refresh('notes');
-    });
-  }, [novelId, refresh]);
+  const refreshOthers = useRefreshOfOthers();
+  useEffect(
+    () =>
+      bridge.noteEvents?.onChange((change) => {
+        if (change.novelId === novelId) refresh('notes');
+        else refreshOthers('notes');
+      }),
+    [novelId, refresh, refreshOthers],
+  );
   return null;
 }
 
 /** On every page: a prompt that changes in one window is the same in all of them. */
 export function PromptChangeRefresher() {
   const client = useQueryClient();
-  useEffect(
-    () => bridge.prompts?.onChange(() => client.invalidateQueries({ queryKey: ['prompts'] })),
-    [client],
-  );
+  useEffect(() => bridge.prompts?.onChange(() => readAgain(client, { queryKey: ['prompts'] })), [client]);
   return null;
 }
 
@@ -72,19 +102,26 @@ export function NovelStructureRefresher() {
   const novelId = useOpenNovelId();
   const refresh = useRefresh();
   const client = useQueryClient();
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const refreshNow = () => {
+      timer = undefined;
+      refresh('structure');
+    };
     const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
       if (change.novelId !== novelId) {
-        client.invalidateQueries({ predicate: (query) => showsStructureOf(change.novelId, query) });
+        readAgain(client, { predicate: (query) => showsStructureOf(change.novelId, query) });
         return;
       }
-      clearTimeout(timer.current);
-      timer.current = setTimeout(() => refresh('structure'), burstPause);
+      clearTimeout(timer);
+      timer = setTimeout(refreshNow, burstPause);
     });
     return () => {
       unsubscribe?.();
-      clearTimeout(timer.current);
+      if (!timer) return;
+      // The writer leaves the novel, and may be back at once.
+      clearTimeout(timer);
+      refreshNow();
     };
   }, [novelId, refresh, client]);
   return null;
