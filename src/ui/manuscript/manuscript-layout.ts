@@ -1,5 +1,6 @@
 import type { SxProps, Theme } from '@mui/material';
 import { toolsWhereAttended } from '../shell/attended';
+import { sceneDividerLook } from './scene-divider-look';
 import { sceneSummaryLook } from './scene-summary-look';
 
 const belowBars = 'var(--tamber-context-layout-offset, 88px)';
@@ -43,6 +44,8 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&[data-found]': { backgroundColor: 'rgba(20, 184, 166, 0.14)' },
     '&[data-found="active"]': { boxShadow: 'inset 0 0 0 1px rgba(20, 184, 166, 0.7)' },
   },
+
+  ...sceneDividerLook,
 
   '.heading': { display: 'flex', flexDirection: 'column', m: 0, pt: 4, pb: 2, font: 'inherit' },
   '.heading textarea': {
