@@ -1,9 +1,7 @@
-import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { useCopyStructureText } from '../novel/copy-structure-text';
-import { useAwake } from '../novel/nearest-first';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
-import { StructureActionsMenu, type StructureActionsMenuProps } from '../novel/StructureActionsMenu';
+import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useWordsOf } from '../novel/use-scene-texts';
 
 interface ActOutlineCardProps {
@@ -18,7 +16,7 @@ export function ActOutlineCard({ act, onDelete }: ActOutlineCardProps) {
   const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
   return (
     <aside className="outline-panel" aria-label={translate('novels.parts.actOutline', { name })}>
-      <HeadingActions
+      <StructureActionsMenu
         ariaLabelPrefix={translate('novels.parts.actTitled', { name })}
         onCopy={() => handleCopyActText(act)}
         onDelete={() => onDelete(act.id)}
@@ -42,7 +40,7 @@ export function ChapterOutlineCard({ chapter, onDelete }: ChapterOutlineCardProp
   return (
     <aside className="outline-panel" aria-label={text('ariaLabel', { chapterTitle })}>
       <ChapterWords chapter={chapter} />
-      <HeadingActions
+      <StructureActionsMenu
         ariaLabelPrefix={text('ariaLabelPrefix', { chapterTitle })}
         onCopy={() => handleCopyChapterText(chapter)}
         onDelete={() => onDelete(chapter.id)}
@@ -59,16 +57,5 @@ function ChapterWords({ chapter }: { chapter: StructureChapter }) {
     <p className="outline-words">
       {translate('novels.manuscript.chapterOutlineSidebar.words', { wordCount })}
     </p>
-  );
-}
-
-/** In its turn: of all the headings in a novel, one or two are in view when it opens. */
-function HeadingActions(props: StructureActionsMenuProps) {
-  const place = useRef<HTMLSpanElement>(null);
-  const isAwake = useAwake(place);
-  return isAwake ? (
-    <StructureActionsMenu {...props} />
-  ) : (
-    <span ref={place} className="outline-actions-place" />
   );
 }

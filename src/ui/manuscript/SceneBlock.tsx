@@ -3,7 +3,6 @@ import type { StructureMode } from '#shared/records/novels';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { useSceneName } from '../novel/part-names';
-import type { SceneContent } from '../novel/scene-texts';
 import { useStoredText } from '../novel/use-scene-texts';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
@@ -24,7 +23,8 @@ interface SceneBlockProps {
 
 /** A scene's place on the page. Its text and its outline come to life when their turn has come. */
 export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
-  const { scene } = props;
+  const { scene, chapter, structureMode, orderIndex, isOutlineOpen } = props;
+  const name = useSceneName(scene, chapter, structureMode);
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
   const isAwake = useAwake(place, stored !== undefined);
@@ -40,43 +40,30 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
     >
       {!isAwake && <div style={{ height }} />}
       {isAwake && stored !== undefined && (
-        <AwakeScene {...props} stored={stored} place={place} isNear={isNear} />
+        <>
+          <div className="main-column">
+            <SceneEditor scene={scene} stored={stored} name={name} orderIndex={orderIndex} place={place} />
+          </div>
+          {isOutlineOpen && (
+            <div className="outline-column">
+              {isNear && <SceneOutlinePanel {...props} />}
+              {!isNear && scene.summary && (
+                <UnseenSummary
+                  sceneId={scene.id}
+                  summary={scene.summary}
+                  orderIndex={orderIndex}
+                  place={place}
+                />
+              )}
+            </div>
+          )}
+        </>
       )}
     </section>
   );
 });
 
-interface AwakeSceneProps extends SceneBlockProps {
-  stored: SceneContent;
-  place: RefObject<HTMLElement | null>;
-  isNear: boolean;
-}
-
-/** Apart from its place: a novel opens with a place for each scene, and one or two of them awake. */
-function AwakeScene({ stored, place, isNear, ...props }: AwakeSceneProps) {
-  const { scene, chapter, structureMode, orderIndex, isOutlineOpen } = props;
-  const name = useSceneName(scene, chapter, structureMode);
-  return (
-    <>
-      <div className="main-column">
-        <SceneEditor scene={scene} stored={stored} name={name} orderIndex={orderIndex} place={place} />
-      </div>
-      {isOutlineOpen && (
-        <div className="outline-column">
-          {isNear && <SceneOutlinePanel {...props} />}
-          {!isNear && scene.summary && (
-            <UnseenSummary sceneId={scene.id} summary={scene.summary} orderIndex={orderIndex} place={place} />
-          )}
-        </div>
-      )}
-    </>
-  );
-}
-
-/**
- * True from the first time that the writer comes near. Asked for every place before anybody scrolls: a browser that scrolls
- * to a place which it has not measured yet leaves the text there out of its first picture.
- */
+/** True from the first time that the writer comes near. */
 function useNear(place: RefObject<HTMLElement | null>): boolean {
   const [isNear, setNear] = useState(false);
   useLayoutEffect(() => {

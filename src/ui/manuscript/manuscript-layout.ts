@@ -101,7 +101,6 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.outline-panel p': { m: 0, mb: 1 },
   '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400, whiteSpace: 'nowrap' },
   ...sceneSummaryLook(palette),
-  '.outline-actions-place': { display: 'inline-block', height: 28, verticalAlign: 'middle' },
   '.outline-panel > .MuiButton-root': { height: 28, px: 0.75, fontSize: '0.75rem', color: 'text.secondary' },
 
   ...toolsWhereAttended({
