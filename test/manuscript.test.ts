@@ -258,6 +258,28 @@ test('who chooses a scene on the storyboard writes in it, not in what is folded 
   expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
 });
 
+test('who enters a text and goes to its start at once writes there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog.');
+  await page.$eval(textIn(scene), (text) => {
+    const press = (key: string, keyCode: number) =>
+      text.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }));
+    (text as HTMLElement).blur();
+    (text as HTMLElement).focus();
+    press('Home', 36);
+    getSelection()!.collapse(text.querySelector('p')!.firstChild, 0);
+    press('Enter', 13);
+  });
+  expect(await page.$$eval(`${textIn(scene)} p`, (all) => all.map((line) => line.textContent))).toEqual([
+    '',
+    'Low tide. Fog.',
+  ]);
+});
+
 test('the arrow keys lead from scene to scene, down and up in the same column', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(

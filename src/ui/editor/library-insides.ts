@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { Plugin, Transaction } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import type { createContentComponent } from '@tiptap/react';
 
 /**
@@ -30,6 +31,14 @@ export function metaKeys(transaction: Transaction): string[] {
   const { meta } = transaction as unknown as { meta?: unknown };
   if (meta instanceof Map) return [...meta.keys()].map(String);
   return meta && typeof meta === 'object' ? Object.keys(meta) : [];
+}
+
+/**
+ * For a moment after the focus, a caret that goes to the start of the text is taken for the browser's slip and put back.
+ * After a key it is the writer's.
+ */
+export function trustCaret(view: EditorView) {
+  (view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0;
 }
 
 /** How an editor's view reads the page's selection. */

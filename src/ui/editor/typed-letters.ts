@@ -1,5 +1,6 @@
 import { Extension } from '@tiptap/core';
 import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state';
+import { trustCaret } from './library-insides';
 
 /**
  * Puts a typed character into the document at once. Otherwise the browser writes it into the page, and the editor has
@@ -12,6 +13,10 @@ export const TypedLetters = Extension.create({
     new Plugin({
       key: new PluginKey('typedLetters'),
       props: {
+        handleKeyDown(view) {
+          trustCaret(view);
+          return false;
+        },
         handleKeyPress(view, { key }) {
           const { selection } = view.state;
           if (key.length !== 1 || !(selection instanceof TextSelection)) return false;
