@@ -389,7 +389,7 @@ test.each(['all', 'scene'])(
   },
 );
 
-test('a new scene takes nobody away who already writes in another', async () => {
+test('a new scene takes nobody away who already writes in another, and gets what was typed for it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const one = sceneIds[0]!;
@@ -405,12 +405,15 @@ test('a new scene takes nobody away who already writes in another', async () => 
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
   );
+  await page.keyboard.type('Two.');
+  await page.click(textIn(one));
   await putCaretAfter(page, one, 'One.');
   await page.waitForFunction(() => document.querySelectorAll('.scene-text .ProseMirror').length === 2);
   // Time for the new text to take the focus.
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
   await page.keyboard.type(' More.');
-  expect(await shown(page, one)).toBe('One. More.');
+  const texts = page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
+  expect(await texts).toEqual(['One. More.', 'Two.']);
 });
 
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {

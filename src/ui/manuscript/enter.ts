@@ -34,5 +34,5 @@ export function enterWhenThere(selector: string, attempts = 120) {
     if (field instanceof HTMLTextAreaElement) field.select();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
-  typeEarlyKeys();
+  typeEarlyKeys(field);
 }

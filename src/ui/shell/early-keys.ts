@@ -24,19 +24,33 @@ export function keepEarlyKeys() {
   forgetEarlyKeys();
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
-  // Whoever clicks somewhere else means to write there.
-  window.addEventListener('pointerdown', forgetEarlyKeys, true);
+  // Whoever clicks somewhere else means to write there from now on.
+  window.addEventListener('pointerdown', stopKeeping, true);
+}
+
+function stopKeeping() {
+  window.removeEventListener('keydown', keep, true);
+  window.removeEventListener('pointerdown', stopKeeping, true);
 }
 
 export function forgetEarlyKeys() {
   early = [];
-  window.removeEventListener('keydown', keep, true);
-  window.removeEventListener('pointerdown', forgetEarlyKeys, true);
+  stopKeeping();
 }
 
-/** Types into the field that has the focus now, and wherever its keys lead. */
-export function typeEarlyKeys() {
+/** Types into the new place, and wherever its keys lead. Who writes elsewhere by now goes on there. */
+export function typeEarlyKeys(place: HTMLElement) {
   const keys = early;
   forgetEarlyKeys();
+  if (!keys.length) return;
+  const writing = isWriting() ? (document.activeElement as HTMLElement) : place;
+  const selection = getSelection()!;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  place.focus({ preventScroll: true });
   for (const key of keys) pressAgain(key);
+  if (writing === place) return;
+  writing.focus({ preventScroll: true });
+  // A text that gets the focus from a script begins at its start.
+  if (writing.contains(anchorNode))
+    selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset);
 }
