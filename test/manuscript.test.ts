@@ -340,6 +340,23 @@ test('whoever types at once in a new novel and a new scene loses no letter', asy
   await eventually(async () => expect(await lines()).toEqual(['- One.', 'Two ', 'three']));
 });
 
+test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {
+  const { page } = program;
+  await page.evaluate(() => {
+    location.hash = '#/novels/create';
+  });
+  await page.waitForFunction(() => document.activeElement?.matches('#title'));
+  await page.keyboard.type('Salt');
+  await page.emulateCPUThrottling(5);
+  endings.push(() => page.emulateCPUThrottling(1));
+  await page.keyboard.press('Enter');
+  const words = Array.from({ length: 40 }, (_, number) => `${number} `).join('');
+  await page.keyboard.type(words, { delay: 15 });
+  await eventually(async () =>
+    expect(await page.$$eval('.scene-text .ProseMirror', ([text]) => text?.textContent)).toBe(words),
+  );
+});
+
 test('one undo too many takes neither a new scene or subtitle away nor the letters that follow', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
@@ -408,12 +425,11 @@ test('a new scene takes nobody away who already writes in another, and gets what
   await page.keyboard.type('Two.');
   await page.click(textIn(one));
   await putCaretAfter(page, one, 'One.');
-  await page.waitForFunction(() => document.querySelectorAll('.scene-text .ProseMirror').length === 2);
-  // Time for the new text to take the focus.
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  const texts = () =>
+    page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
+  await eventually(async () => expect(await texts()).toEqual(['One.', 'Two.']));
   await page.keyboard.type(' More.');
-  const texts = page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
-  expect(await texts).toEqual(['One. More.', 'Two.']);
+  expect(await texts()).toEqual(['One. More.', 'Two.']);
 });
 
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {

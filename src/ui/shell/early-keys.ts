@@ -12,7 +12,9 @@ const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === '
 export const isWriting = () => Boolean(document.activeElement?.matches(textFields));
 
 function keep(event: KeyboardEvent) {
-  if (isWriting() || event.ctrlKey || event.altKey || event.metaKey || !isKept(event.key)) return;
+  // The place can have the focus before anybody has looked for it. What was typed first goes there first.
+  if (isWriting()) return typeEarlyKeys(document.activeElement as HTMLElement);
+  if (event.ctrlKey || event.altKey || event.metaKey || !isKept(event.key)) return;
   // The button that was pressed last would take Enter and the space for itself.
   event.preventDefault();
   event.stopPropagation();
