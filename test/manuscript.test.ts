@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { acts, scenes } from '#shared/channels/index';
+import { acts, novelPreferences, scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
@@ -430,6 +430,26 @@ test('a new scene takes nobody away who already writes in another, and gets what
   await eventually(async () => expect(await texts()).toEqual(['One.', 'Two.']));
   await page.keyboard.type(' More.');
   expect(await texts()).toEqual(['One. More.', 'Two.']);
+});
+
+test('settings that cannot be saved are tried once, not for ever', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const tries: string[] = [];
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel !== novelPreferences.save.channel) return answer(channel, ...rest);
+    tries.push(JSON.stringify(rest[0]));
+    throw new Error('The disk is full');
+  });
+  endings.push(() => line.mockRestore());
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await eventually(() => expect(tries.join()).toContain('formatSettings'));
+  await putCaretAfter(page, sceneIds[0]!, 'One.');
+  await page.keyboard.type(' Two.');
+  await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Two.'));
+  expect(tries.filter((change) => change.includes('formatSettings'))).toHaveLength(1);
 });
 
 test('a writer who never pauses has no more than the last two seconds unsaved', async () => {

@@ -22,6 +22,7 @@ export function FormatSettingsProvider({ children }: { children: ReactNode }) {
     setSettings(withStored(settings, preferences));
   }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a choice is saved once; one that fails would come for ever
   useEffect(() => {
     if (!isRead || readFor !== novelId) return;
     writeSessionCopy(settings);
@@ -32,7 +33,7 @@ export function FormatSettingsProvider({ children }: { children: ReactNode }) {
     save({ rememberViewPosition, formatSettings: settings }).catch((reason) =>
       console.warn('Failed to persist novel preferences', reason),
     );
-  }, [settings, readFor, novelId, isRead, preferences, save]);
+  }, [settings, readFor]);
 
   const updateSettings = useCallback(
     (changes: NovelFormatSettings) => setSettings((current) => ({ ...current, ...changes })),
