@@ -130,7 +130,9 @@ test('two undos at once take back the letter that was typed, then the prose befo
   await undo();
   await page.waitForSelector('[role=menu]');
   await generate();
-  await page.locator('.scene button::-p-text(Discard)').click();
+  // The buttons move down as long as the prose grows.
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await press('Discard');
   await page.keyboard.type(' No.');
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
