@@ -51,8 +51,10 @@ describe.each([
 });
 
 test('a Ukrainian text translates an English one and keeps its placeholders', () => {
+  // Ukrainian says 21 as it says 1: what English leaves out for a single thing has to be told there.
+  const original = (key: string) => english.get(key.replace(plural, '_other')) ?? '{{no English text}}';
   const strays = [...ukrainian].filter(
-    ([key, text]) => `${placeholders(text)}` !== `${placeholders(english.get(key) ?? '{{no English text}}')}`,
+    ([key, text]) => `${placeholders(text)}` !== `${placeholders(original(key))}`,
   );
   expect(strays).toEqual([]);
 });
