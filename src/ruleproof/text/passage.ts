@@ -116,7 +116,13 @@ export function isAbbreviated(word: Token | undefined): boolean {
   return abbreviations.has(word.lower) || /^(?:(?![IЯя]$)\p{L}|[IVXL]{2,})$/u.test(word.text);
 }
 
-const speechMarks: Record<string, string> = { '“': '”', '"': '"', '«': '»', '„': '“', '‘': '’' };
+const speechMarks = new Map([
+  ['“', '”'],
+  ['"', '"'],
+  ['«', '»'],
+  ['„', '“'],
+  ['‘', '’'],
+]);
 
 /** Speech runs from its opening mark to the closing one, at most to the end of the paragraph. */
 function markSpeech(tokens: Token[], sentences: Sentence[]) {
@@ -129,8 +135,8 @@ function markSpeech(tokens: Token[], sentences: Sentence[]) {
     if (until) {
       token.spoken = true;
       if (token.text === until) until = '';
-    } else if (speechMarks[token.text] && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
-      until = speechMarks[token.text]!;
+    } else if (speechMarks.has(token.text) && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
+      until = speechMarks.get(token.text)!;
       token.spoken = true;
     }
   }

@@ -61,7 +61,9 @@ function findMisspelt(doc: Node, words: MisspeltWords, range: DocumentRange): Sp
       const start = position + 1 + index;
       const end = start + word.length;
       if (end < range.from || start > range.to || word.length < 2) continue;
-      const entry = words[word.toLowerCase()];
+      const known = word.toLowerCase();
+      // "constructor" is a word, too.
+      const entry = Object.hasOwn(words, known) ? words[known] : undefined;
       if (entry && !entry.suggestions.includes(word)) found.push({ from: start, to: end, word, entry });
     }
     return false;

@@ -1,7 +1,9 @@
 import { getSchema } from '@tiptap/core';
+import { EditorState } from '@tiptap/pm/state';
 import { expect, test } from 'vitest';
 import { buildEditorExtensions } from '../editor/extensions';
 import { rectAt, rectsIntersect } from '../editor/popover-placement';
+import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
 import { placeCard } from './card-placement';
 import { widenGrammarReplacementRange } from './mending';
 
@@ -23,6 +25,16 @@ test.each([
   const range = widenGrammarReplacementRange(doc, from, to, '');
   const [before, after] = [doc.textBetween(0, range.from), doc.textBetween(range.to, doc.content.size)];
   expect(before + range.replacement + after).toBe(left);
+});
+
+test('only what a check has found is misspelt, whatever the word is', () => {
+  const words = schema.text('Teh constructor wrote teh plan');
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, [words])]);
+  const plugins = Spellcheck.config.addProseMirrorPlugins!.call({} as never);
+  const state = EditorState.create({ doc, plugins });
+  const source = { teh: { word: 'teh', normalizedWord: 'teh', suggestions: ['the'] } };
+  const checked = state.apply(state.tr.setMeta(spellcheckKey, { source }));
+  expect(misspeltIn(checked).map(({ word }) => word)).toEqual(['Teh', 'teh']);
 });
 
 const card = { width: 380, height: 300 };
