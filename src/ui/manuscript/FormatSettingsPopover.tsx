@@ -89,7 +89,7 @@ function UnreadSettings() {
       sx={{ mt: 2 }}
       action={<Button onClick={() => refetch()}>{translate('ai.generationControls.retry')}</Button>}
     >
-      Failed to load novel preferences
+      {translate('novels.format.popover.couldNotLoad')}
     </Alert>
   );
 }

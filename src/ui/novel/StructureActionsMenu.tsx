@@ -219,7 +219,7 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, clos
             secondary={
               model
                 ? model.name?.trim() || model.modelId || translate('prompts.selector.providerDefault')
-                : '(no model configured)'
+                : translate('novels.actionsMenu.noModelConfigured')
             }
           />
         </MenuItem>,

@@ -1,18 +1,20 @@
 import { Box, Typography } from '@mui/material';
+import { useTranslate } from 'react-admin';
 import { defaultNovelCovers } from '../covers';
 import { CreateNovelButton } from './CreateNovelButton';
 import { SampleNovelButton } from './SampleNovelButton';
 
 /** What a writer sees first: books that could be theirs. */
 export function NovelListEmptyState() {
+  const translate = useTranslate();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', alignItems: 'center', textAlign: 'center', py: 4 }}>
       <FannedBooks />
       <Typography variant="h5" component="h2" sx={{ mt: 5, fontWeight: 600 }}>
-        No Novels yet.
+        {translate('novels.list.noNovelsYet')}
       </Typography>
       <Typography color="text.secondary" sx={{ mt: 0.5, mb: 3 }}>
-        Do you want to add one?
+        {translate('novels.list.noNovelsYetHelper')}
       </Typography>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'center', gap: 1.5 }}>
         <CreateNovelButton />
