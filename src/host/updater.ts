@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process';
+import { createPublicKey, verify } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { access, mkdir, rename, rm } from 'node:fs/promises';
+import { access, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
 import { Signal } from '#shared/signal';
 import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 import { unpack } from './unpack';
@@ -34,6 +36,8 @@ interface UpdaterOptions {
   /** Where packages wait until they are installed. */
   downloadFolder: string;
   version: string;
+  /** The public half of the key that signs releases: Ed25519, as the one line of its PEM file. */
+  releaseKey: string | null;
 }
 
 /** How often a download tells how far it is, in milliseconds. */
@@ -83,8 +87,24 @@ export class Updater {
       return;
     }
     this.events.emit({ name: 'update-available', info: release });
-    this.downloaded = await this.fetchPackage(new URL(release.url, url), headers, signal);
+    const address = new URL(release.url, url);
+    this.downloaded = undefined;
+    const file = await this.fetchPackage(address, headers, signal);
+    await this.refuseForgery(file, address, { headers, signal });
+    this.downloaded = file;
     this.events.emit({ name: 'update-downloaded', info: release });
+  }
+
+  /** A release may do whatever the writer may: one that its makers have not signed is thrown away. */
+  private async refuseForgery(file: string, address: URL, request: RequestInit) {
+    const signatureAddress = new URL(address);
+    signatureAddress.pathname += '.sig';
+    const answer = await fetch(signatureAddress, request);
+    const signature = answer.ok && Buffer.from(await answer.arrayBuffer());
+    const { releaseKey } = this.options;
+    if (signature && releaseKey && (await isSigned(await readFile(file), signature, releaseKey))) return;
+    await rm(file, { force: true });
+    throw new Error('The update is not signed by the makers of this program. It was thrown away.');
   }
 
   private async fetchPackage(
@@ -127,6 +147,14 @@ export class Updater {
     const program = join(this.options.programFolder, 'dist', 'main', 'main.js');
     spawn(process.execPath, [program], { detached: true, stdio: 'ignore' }).unref();
   }
+}
+
+/** Beside the main loop: a package is large. */
+const verifyAside = promisify(verify);
+
+function isSigned(content: Buffer, signature: Buffer, releaseKey: string): Promise<boolean> {
+  const key = createPublicKey({ key: Buffer.from(releaseKey, 'base64'), format: 'der', type: 'spki' });
+  return verifyAside(null, content, key, signature);
 }
 
 async function succeed(request: Promise<Response>): Promise<Response> {

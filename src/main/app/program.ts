@@ -28,6 +28,7 @@ import {
   type Environment,
   loadEnvironment,
   resolveAppDataDirName,
+  resolveReleaseKey,
   resolveUpdateFeed,
   shouldShowWindows,
 } from '../storage/environment';
@@ -180,6 +181,7 @@ export class Program {
       programFolder: programFolder(),
       downloadFolder: join(dataFolder, 'updates'),
       version: programVersion(),
+      releaseKey: resolveReleaseKey(),
     });
     this.mindSignals(quitOn);
     this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));

@@ -1,3 +1,4 @@
+import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -36,6 +37,10 @@ test('the newest release is offered with the notes of all that the writer has mi
   expect(parseReleaseInfo(['1.4'], '1.1')).toBeNull();
 });
 
+const makers = generateKeyPairSync('ed25519');
+const releaseKey = makers.publicKey.export({ format: 'der', type: 'spki' }).toString('base64');
+
+let signer: KeyObject;
 let folder: string;
 let server: Server;
 let feed: unknown;
@@ -45,10 +50,12 @@ let baseUrl: string;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tamberlyn-updates-'));
   feed = { url: 'next.zip', version: '1.1', notes: 'Better.' };
+  signer = makers.privateKey;
   archive = await zip([{ name: 'dist/main/main.js', content: Buffer.from('the next release') }]);
   server = createServer((request, response) => {
     if (request.url?.endsWith('/darwin/arm64/RELEASES.json')) response.end(JSON.stringify(feed));
     else if (request.url?.endsWith('/darwin/arm64/next.zip')) response.end(archive);
+    else if (request.url?.endsWith('/darwin/arm64/next.zip.sig')) response.end(sign(null, archive, signer));
     else response.writeHead(404).end();
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
@@ -59,11 +66,16 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-function build(platform = 'darwin', base: string | null = baseUrl) {
+function build(platform = 'darwin', base: string | null = baseUrl, key: string | null = releaseKey) {
   const programFolder = join(folder, 'program');
   mkdirSync(join(programFolder, 'dist/main'), { recursive: true });
   writeFileSync(join(programFolder, 'dist/main/main.js'), 'this release');
-  const updater = new Updater({ programFolder, downloadFolder: join(folder, 'updates'), version: '1.0' });
+  const updater = new Updater({
+    programFolder,
+    downloadFolder: join(folder, 'updates'),
+    version: '1.0',
+    releaseKey: key,
+  });
   const statuses: UpdateStatus[] = [];
   const updates = new Updates({
     baseUrl: base,
@@ -92,9 +104,12 @@ test('a new release is announced, downloaded when the writer wants it, and takes
   expect(statuses.some(({ progress }) => progress?.transferred === archive.length)).toBe(true);
 
   const asked = vi.spyOn(updates, 'fetchReleaseInfo');
-  vi.advanceTimersByTime(600_000);
-  await asked.mock.results[0]?.value;
-  expect(updates.status.phase).toBe('downloaded');
+  for (const [look, told] of [feed, 'nothing, as if there were no network'].entries()) {
+    feed = told;
+    vi.advanceTimersByTime(600_000);
+    await asked.mock.results[look]?.value;
+    expect(updates.status.phase).toBe('downloaded');
+  }
   vi.useRealTimers();
 
   await updater.install();
@@ -108,6 +123,24 @@ test('a package that is no release leaves the program as it was', async () => {
   updates.download();
   await reaches('downloaded');
   await expect(updater.install()).rejects.toThrow();
+  expect(program()).toBe('this release');
+  updates.stop();
+});
+
+test.each([
+  ['that somebody else has signed', releaseKey],
+  ['for a program that knows no key', null],
+])('a release %s is thrown away, also when a good one was there before', async (_, key) => {
+  const { updates, updater, reaches, program } = build('darwin', baseUrl, key);
+  if (key) {
+    updates.download();
+    await reaches('downloaded');
+  }
+  signer = generateKeyPairSync('ed25519').privateKey;
+  updates.download();
+  await reaches('error');
+  expect(updates.status.error).toContain('not signed');
+  await expect(updater.install()).rejects.toThrow('No update');
   expect(program()).toBe('this release');
   updates.stop();
 });

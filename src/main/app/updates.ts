@@ -143,9 +143,10 @@ export class Updates {
   private async checkRelease() {
     const release = await this.fetchReleaseInfo();
     const { phase, latestVersion, currentVersion } = this.status;
+    const offered = release?.version ?? latestVersion;
+    if (phase === 'downloaded' && offered === latestVersion) return;
     if (!release?.version)
       return this.setUpdateStatus({ phase: 'not-available', latestVersion: null, downloadUrl: null });
-    if (phase === 'downloaded' && release.version === latestVersion) return;
     if (compareVersions(release.version, currentVersion) > 0)
       return this.setUpdateStatus({ phase: 'available', ...shown(release) });
     const { version, url } = release;

@@ -20,6 +20,9 @@ const DEFAULT_APP_DATA_DIR_NAME = 'tamberlyn_app';
 /** Where released builds are published. Empty while there is no such place: the program then looks for no updates. */
 const DEFAULT_UPDATES_BASE_URL = '';
 
+/** What released builds are signed with. Empty as long as none is released. */
+const DEFAULT_RELEASE_KEY = '';
+
 let environment: Environment | undefined;
 
 export function resolveRunMode(): RunMode {
@@ -63,6 +66,10 @@ export function shouldShowWindows(): boolean {
 export function resolveUpdateFeed(): { baseUrl: string | null } {
   const base = process.env.TAMBERLYN_UPDATES_BASE_URL ?? DEFAULT_UPDATES_BASE_URL;
   return { baseUrl: base.trim() ? base.replace(/\/+$/, '') : null };
+}
+
+export function resolveReleaseKey(): string | null {
+  return (process.env.TAMBERLYN_UPDATES_KEY ?? DEFAULT_RELEASE_KEY).trim() || null;
 }
 
 function isE2ETestBuild(): boolean {
