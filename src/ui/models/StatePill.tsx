@@ -10,10 +10,10 @@ import { useProviderStatuses } from './provider-statuses';
 export function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: () => void }) {
   const translate = useTranslate();
   const { globalStatus } = useSavingStatus();
-  const { providers } = useProviderStatuses();
+  const { providers, error } = useProviderStatuses();
   const state = indicatorState(jobs, providers ?? []);
   const label = indicatorLabel(translate, state);
-  if (!providers && state.name !== 'busy') return null;
+  if (!providers && !error && state.name !== 'busy') return null;
   return (
     <Tooltip title={label}>
       <ButtonBase
