@@ -51,6 +51,13 @@ test('the first start invites to create a novel', async () => {
   await see('Create a new Novel');
 });
 
+test('a title of blanks is none', async () => {
+  await go('/novels/create');
+  await page.locator('#title').fill('  ');
+  await press('Create Novel');
+  await page.waitForSelector('#title[aria-invalid=true]');
+});
+
 test.each([
   ['acts_chapters_scenes', '.act-card .chapter-card .scene-card', 'H1 H2 H3 H4'],
   ['chapters_scenes', '.flat-cards > .chapter-card .scene-card', 'H1 H2 H3'],

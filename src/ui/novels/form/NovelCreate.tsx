@@ -5,7 +5,8 @@ import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { enterWhenThere } from '../../manuscript/enter';
 import { bridge } from '../../shell/bridge';
-import { keepEarlyKeys } from '../../shell/early-keys';
+import { forgetEarlyKeys, keepEarlyKeys } from '../../shell/early-keys';
+import { messageOf } from '../../shell/errors';
 import { useLink } from '../../shell/link';
 import { languageOrder } from '../language-choices';
 import { novelOpenPath } from '../open-path';
@@ -22,13 +23,21 @@ export function NovelCreate() {
     navigate(novelOpenPath({ novelId: id, viewPosition }));
     enterWhenThere('.scene-text .ProseMirror');
   };
+  const stay = (error: unknown) => {
+    forgetEarlyKeys();
+    notify(messageOf(error), { type: 'error' });
+  };
   return (
     <Box onSubmitCapture={keepEarlyKeys} sx={{ maxWidth: 980, mx: 'auto' }}>
       <PageHeading
         title={translate('novels.list.novelCreate.pageTitle', { context: 'action' })}
         description={translate('novels.list.novelCreate.pageDescription', { context: 'novel' })}
       />
-      <CreateBase<Novel> resource="novels" transform={inSomeLanguage} mutationOptions={{ onSuccess: open }}>
+      <CreateBase<Novel>
+        resource="novels"
+        transform={inSomeLanguage}
+        mutationOptions={{ onSuccess: open, onError: stay }}
+      >
         <Form>
           <Card variant="outlined" sx={{ p: { xs: 2, sm: 4 } }}>
             <NovelForm />

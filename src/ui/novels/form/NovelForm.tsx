@@ -1,7 +1,7 @@
 import Translate from '@mui/icons-material/Translate';
 import { Box, Button, Divider, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { required, useRecordContext, useTranslate } from 'react-admin';
+import { required, useRecordContext, useTranslate, type Validator } from 'react-admin';
 import { useFormContext, useWatch } from 'react-hook-form';
 import { LabeledSelectInput, LabeledTextInput } from '../LabeledInputs';
 import { useLanguageChoices } from '../language-choices';
@@ -9,6 +9,8 @@ import { LanguagesDialog } from '../languages/LanguagesDialog';
 import { StructureField } from './StructureField';
 
 const isRequired = required();
+/** On the shelf a title of blanks would be none. */
+const isTitleRequired: Validator = (title, values) => isRequired(title?.trim(), values);
 
 /** The book's details inside a form, which saves them in its own way. */
 export function NovelForm() {
@@ -24,7 +26,7 @@ export function NovelForm() {
         source="title"
         staticLabel={translate('novels.list.novelForm.titleLabel')}
         placeholder={translate('novels.list.novelForm.newNovel', { context: 'action' })}
-        validate={isRequired}
+        validate={isTitleRequired}
         autoFocus={isNewNovel}
         onBlur={({ target }) => {
           if (!isNewNovel && !target.value.trim()) resetField('title');
