@@ -94,7 +94,10 @@ export class NovelSearch {
     requestAnimationFrame(() => {
       // A gentle scroll that was under way has gone one step further.
       scrollToViewPosition(returnTo);
-      requestAnimationFrame(() => this.setBrowsing(false));
+      requestAnimationFrame(() => {
+        // Who has opened the search again is looking through matches again.
+        if (!this.state.isOpen) this.setBrowsing(false);
+      });
     });
   };
 
