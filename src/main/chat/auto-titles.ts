@@ -81,7 +81,8 @@ export class AutoTitles {
           written.reasoning += text;
         },
         onComplete: () => resolve(written),
-        onError: reject,
+        // An answer that was cut off can hold the title all the same.
+        onError: (error: Error) => (written.text.trim() ? resolve(written) : reject(error)),
       };
       const options = {
         maxTokens: 120,

@@ -183,10 +183,12 @@ test('an answer tells what it was written with, and how much room is left', asyn
 
 test('a new chat is named after its first answer, unless the writer names it meanwhile', async () => {
   const title = () => talk.stores.conversationsModel.getOne(place.conversationId)?.title;
-  const nameIt = async (answer: string) => {
+  const nameIt = async (answer: string, isCutOff = false) => {
     await eventually(() => expect(talk.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
-    talk.runs.at(-1)!.onData({ text: answer });
-    talk.runs.at(-1)!.onComplete();
+    const { onData, onComplete, onError } = talk.runs.at(-1)!;
+    onData({ text: answer });
+    if (isCutOff) onError(new Error('The answer was cut off at the limit of the model.'));
+    else onComplete();
   };
   await exchange('Who did it?', 'The cook.');
   await nameIt('{"title": "The Cook"}');
@@ -200,6 +202,11 @@ test('a new chat is named after its first answer, unless the writer names it mea
   await nameIt('{"title": "The Cook"}');
   await eventually(() => expect(talk.titled).toHaveLength(2));
   expect(title()).toBe('Mine');
+
+  place = await talk.begin();
+  await exchange('Who did it?', 'The cook.');
+  await nameIt('{"title": "The Cook", "why": "Because of', true);
+  await eventually(() => expect(title()).toBe('The Cook'));
 });
 
 test('what is measured while the writer writes is what is sent then', async () => {

@@ -394,6 +394,29 @@ test('a prompt that Ollama would cut off gets the room that it needs, and no mor
   expect(await roomFor(1000)).toBeUndefined();
   expect(await roomFor(5000)).toBe(8192);
   expect(await roomFor(50_000)).toBe(9000);
+  // Ollama would load the model again for a smaller one. After five minutes it has to, anyway.
+  expect(await roomFor(1000)).toBe(9000);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 301_000);
+  expect(await roomFor(1000)).toBeUndefined();
+  now.mockRestore();
+});
+
+test.each<[ProviderKey, string, object]>([
+  ['ollama', 'gpt-oss:20b', { options: { num_predict: 8312 } }],
+  ['ollama', 'model-a', { options: { num_predict: 120 }, think: false }],
+  ['lmstudio', 'model-a', { max_output_tokens: 120, reasoning: 'off' }],
+  ['openai', 'gpt-5-mini', { max_output_tokens: 8312 }],
+  ['openai', 'gpt-4o-mini', { max_output_tokens: 120 }],
+])('%s: what %s thinks takes nothing from the length of its answer', async (service, model, asked) => {
+  models.setting.models = [model];
+  const { settings, ...connection } = models.connection(service);
+  const { id } = await connections.create({
+    ...connection,
+    settings: { ...settings, model, defaultModel: model },
+  });
+  await testConnection(connections, id);
+  await run({ maxTokens: 120, reasoningEffort: 'off' });
+  expect(models.asked.at(-1)!.body).toMatchObject(asked);
 });
 
 test('how a model marks its thoughts is learnt once and kept with it', async () => {

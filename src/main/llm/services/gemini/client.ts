@@ -10,6 +10,7 @@ import {
 import { settingOf } from '#shared/models/settings';
 import { CUT_OFF, endless, faultOf, parseJson, UnfinishedAnswer } from '../../errors/fault';
 import type { CompletionOpts } from '../../generation';
+import { ROOM_FOR_THOUGHTS } from '../answer-limit';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { patientFetch } from '../patient-fetch';
 import { splitConversation } from '../turns';
@@ -71,9 +72,6 @@ function connect({ connection, secrets }: Access): GoogleGenAI {
     httpOptions: { fetch: patientFetch(secrets), ...(baseUrl && { baseUrl }) },
   });
 }
-
-/** In tokens. They count as part of the answer. */
-const ROOM_FOR_THOUGHTS = 8192;
 
 type Request = GenerateContentParameters & { contents: Content[] };
 

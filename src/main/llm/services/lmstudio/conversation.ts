@@ -7,12 +7,13 @@ import {
 } from '@lmstudio/sdk';
 import { CUT_OFF, parseJson, ServiceFault, UnfinishedAnswer } from '../../errors/fault';
 import type { ToolSchema } from '../../generation';
+import { limitOf } from '../answer-limit';
 import type { Run } from '../client';
 import { answerShapeOf } from '../structured-output';
 
 /** Lets the library carry the conversation on until the model has no more questions for the tools. */
 export async function converse(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
-  const { messages, opts, tools, isStreaming } = run;
+  const { messages, tools, isStreaming } = run;
   await tellSize(model, run);
   let last: PredictionResult | undefined;
   let unreadable: string | undefined;
@@ -20,7 +21,7 @@ export async function converse(model: LLM, run: Run, signal: AbortSignal): Promi
     messages,
     (tools?.schemas ?? []).map((schema) => describeTool(schema, run)),
     {
-      ...predictionConfig(opts),
+      ...predictionConfig(run),
       signal,
       onRoundStart: () => {
         unreadable = undefined;
@@ -88,8 +89,10 @@ const unfinished: { [Reason in LLMPredictionStopReason]?: () => Error } = {
   contextLengthReached: () => new UnfinishedAnswer(CUT_OFF),
 };
 
-function predictionConfig(opts: Run['opts']) {
-  const { maxTokens, temperature, top_p, top_k, reasoningEffort } = opts;
+function predictionConfig(run: Run) {
+  const { opts } = run;
+  const { temperature, top_p, top_k, reasoningEffort } = opts;
+  const maxTokens = limitOf(run);
   const shape = answerShapeOf(opts);
   return {
     ...(maxTokens !== undefined && { maxTokens }),

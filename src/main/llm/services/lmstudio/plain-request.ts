@@ -1,6 +1,7 @@
 import { settingOf } from '#shared/models/settings';
 import { normalizeEndpoint } from '../../connecting/addresses';
 import { errorTextOf, ServiceFault } from '../../errors/fault';
+import { limitOf } from '../answer-limit';
 import type { Access, Run } from '../client';
 import { patientFetch } from '../patient-fetch';
 import { follow, hearWhole } from './plain-answer';
@@ -39,7 +40,8 @@ export async function sendPlainRequest(run: Run): Promise<void> {
   report.usage({ promptTokens, predictedTokens, totalTokens, tokensPerSecond: tokens_per_second });
 }
 
-function buildRequest({ messages, runtime, opts, isStreaming }: Run) {
+function buildRequest(run: Run) {
+  const { messages, runtime, opts, isStreaming } = run;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   const turns = messages.filter(({ role }) => role !== 'system').map(({ content }) => content);
   return {
@@ -51,7 +53,7 @@ function buildRequest({ messages, runtime, opts, isStreaming }: Run) {
     temperature: opts.temperature,
     top_p: opts.top_p,
     top_k: opts.top_k,
-    max_output_tokens: opts.maxTokens,
+    max_output_tokens: limitOf(run),
     reasoning: opts.reasoningEffort,
   };
 }

@@ -9,10 +9,11 @@ import {
   STRANGE,
   UnfinishedAnswer,
 } from '../../errors/fault';
+import { limitOf } from '../answer-limit';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { linesOf } from '../lines';
 import { answerShapeOf } from '../structured-output';
-import { contextFor } from './context';
+import { contextFor, LoadedContexts } from './context';
 import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from './details';
 import { askOllama } from './server';
 
@@ -34,12 +35,16 @@ type Turn =
   LlmMessage | ({ role: 'assistant' } & Said) | { role: 'tool'; tool_name: string; content: string };
 
 export class OllamaProvider implements ModelClient {
+  private readonly contexts = new LoadedContexts();
+
   async generate(run: Run): Promise<void> {
     const conversation: Turn[] = [...run.messages];
-    const request = await buildRequest(run);
+    const request = await buildRequest(run, this.contexts);
     let calls = 0;
     for (let turn = 0; turn < MOST_TURNS; turn++) {
-      const said = await hear(run, await askOllama(run.runtime, '/api/chat', request(conversation)));
+      const asked = request(conversation);
+      const said = await hear(run, await askOllama(run.runtime, '/api/chat', asked));
+      this.contexts.keep(run.runtime, asked.body.options.num_ctx);
       run.report.endTurn();
       if (!run.tools || said.tool_calls.length === 0) return;
       conversation.push({ role: 'assistant', ...said });
@@ -67,7 +72,8 @@ export class OllamaProvider implements ModelClient {
 }
 
 /** All that stays the same from turn to turn. */
-async function buildRequest({ runtime, opts, tools, isStreaming }: Run) {
+async function buildRequest(run: Run, contexts: LoadedContexts) {
+  const { runtime, opts, tools, isStreaming } = run;
   const { modelId: model, modelSummary } = runtime;
   const { maxTokens, temperature, top_p, top_k, reasoningEffort: effort, signal } = opts;
   const shape = answerShapeOf(opts);
@@ -81,8 +87,9 @@ async function buildRequest({ runtime, opts, tools, isStreaming }: Run) {
     ...(tools && { tools: tools.schemas }),
   };
   return (messages: Turn[]) => {
-    const num_ctx = contextFor({ messages, tools: common.tools }, maxTokens, modelLength);
-    const options = { temperature, top_p, top_k, num_predict: maxTokens, num_ctx };
+    const needed = contextFor({ messages, tools: common.tools }, maxTokens, modelLength);
+    const num_ctx = contexts.roomFor(runtime, needed);
+    const options = { temperature, top_p, top_k, num_predict: limitOf(run), num_ctx };
     return { signal, body: { ...common, messages, options } };
   };
 }

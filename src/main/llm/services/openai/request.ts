@@ -2,15 +2,14 @@ import type { ResponseCreateParamsBase } from 'openai/resources/responses/respon
 import type { LlmMessage } from '#shared/records/generation';
 import { given } from '../../../records/patches';
 import type { CompletionOpts } from '../../generation';
+import { limitOf } from '../answer-limit';
 import type { Run } from '../client';
 import { describeTool } from './strict-tools';
 
-/** In tokens. */
-const ROOM_FOR_THOUGHTS = 8192;
-
 /** The instructions go with every turn: the service does not keep them. */
-export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseCreateParamsBase {
-  const { maxTokens, temperature, top_p, verbosity, customOpts = {} } = opts;
+export function buildRequest(run: Run): ResponseCreateParamsBase {
+  const { messages, runtime, opts, tools } = run;
+  const { temperature, top_p, verbosity, customOpts = {} } = opts;
   const { reasoning = {}, ...wishes } = customOpts;
   const { supportsReasoningEffort: reasons } = runtime.traits;
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
@@ -18,8 +17,8 @@ export function buildRequest({ messages, runtime, opts, tools }: Run): ResponseC
     model: runtime.modelId,
     instructions: system.join('\n').trim() || undefined,
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
-    // Thoughts count as part of the answer, and whoever thinks chooses its words itself.
-    max_output_tokens: maxTokens && maxTokens + (reasons ? ROOM_FOR_THOUGHTS : 0),
+    max_output_tokens: limitOf(run),
+    // Whoever thinks chooses its words itself.
     ...(reasons
       ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...given(reasoning) } }
       : { temperature, top_p }),
