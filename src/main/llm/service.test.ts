@@ -402,7 +402,7 @@ test('a prompt that Ollama would cut off gets the room that it needs, and no mor
 });
 
 test.each<[ProviderKey, string, object]>([
-  ['ollama', 'gpt-oss:20b', { options: { num_predict: 8312 } }],
+  ['ollama', 'gpt-oss:20b', { options: { num_predict: 1144 } }],
   ['ollama', 'model-a', { options: { num_predict: 120 }, think: false }],
   ['lmstudio', 'model-a', { max_output_tokens: 120, reasoning: 'off' }],
   ['openai', 'gpt-5-mini', { max_output_tokens: 8312 }],
