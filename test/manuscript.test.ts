@@ -827,6 +827,23 @@ test('the next start shows the line that stood at the top', async () => {
   });
 });
 
+test('a window that comes back to the front leaves the page where the writer reads', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight), paragraphs(...longNight));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.waitForFunction((text) => document.activeElement?.matches(text), {}, textIn(sceneIds[0]!));
+  // As the browser does it when the window comes to the front again.
+  const place = await page.evaluate(() => {
+    const text = document.activeElement as HTMLElement;
+    window.scrollTo(0, 2000);
+    text.blur();
+    HTMLElement.prototype.focus.call(text, { preventScroll: true });
+    document.dispatchEvent(new Event('selectionchange'));
+    return scrollY;
+  });
+  expect(place).toBe(2000);
+});
+
 test('from the shelf to the text of a novel no picture is blank', async () => {
   const { page } = program;
   const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));

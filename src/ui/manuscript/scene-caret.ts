@@ -1,5 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
+import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
+import { trustCaret } from '../editor/library-insides';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { enterText } from './enter';
 import { headerBottom } from './view-position';
@@ -62,6 +64,11 @@ function takeFocusInPlace({ view }: Editor) {
     view.focus();
     isTaking = false;
   };
+  // The library takes a caret at the start for one that has slipped there, and would take the page along to it.
+  dom.addEventListener('focus', () => {
+    const { selection, doc } = view.state;
+    if (selection.eq(Selection.near(doc.resolve(0)))) trustCaret(view);
+  });
 }
 
 /** Who waits for a scene's text to come to life. */
