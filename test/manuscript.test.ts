@@ -872,6 +872,35 @@ test('from the shelf to the text of a novel no picture is blank', async () => {
   expect(await pictures).toEqual(['shelf', 'text']);
 });
 
+test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
+  const { page } = program;
+  const novels = [
+    { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) },
+    { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) },
+  ] as const;
+  for (const { novelId, title } of novels) await program.call('novels.update', novelId, { title });
+  await program.go('/settings');
+  await program.go('/novels');
+  const drawn = () =>
+    page.$$eval('.scene', (scenes) =>
+      scenes.map((scene) => [(scene as HTMLElement).dataset.sceneId, scene.checkVisibility()]),
+    );
+  for (const { title, sceneIds } of novels) {
+    await page.locator(`main button ::-p-text(${title})`).hover();
+    await eventually(async () => expect(await drawn()).toEqual([[sceneIds[0], false]]));
+  }
+  const { title, sceneIds } = novels[1];
+  await program.call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
+  const firstText = page.evaluate(async (text) => {
+    while (!document.querySelector(text)?.checkVisibility()) await new Promise(requestAnimationFrame);
+    return document.querySelector(text)!.textContent;
+  }, textIn(sceneIds[0]!));
+  await page.locator(`main button ::-p-text(${title})`).click();
+  expect(await firstText).toBe('The new ferry.');
+  await program.go('/novels');
+  await eventually(async () => expect(await drawn()).toEqual([]));
+});
+
 test('each novel opens where it was left, its first page with the titles above the text', async () => {
   const { page } = program;
   const untouched = await writeNovel(program, paragraphs(...longNight));

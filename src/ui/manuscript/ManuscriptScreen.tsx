@@ -47,12 +47,12 @@ const Waiting = () => (
 );
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
-  const [queue] = useState(() => new NearestFirst());
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
   const target = targetOf(location);
   const chosenScene = target?.entryId === '' ? target.sceneId : null;
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
+  const [queue] = useState(() => new NearestFirst(firstScene));
   const { error } = useSceneTexts(firstScene);
   // Until then nobody knows exactly how high the scene is, and what stands below would jump.
   const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;

@@ -27,8 +27,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const name = useSceneName(scene, chapter, structureMode);
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
-  const isAwake = useAwake(place, stored !== undefined);
-  const isNear = useNear(place);
+  const isAwake = useAwake(place, stored !== undefined, scene.id);
+  const isNear = useNear(place, isAwake);
   const height = useExpectedHeight([scene]);
   return (
     <section
@@ -63,9 +63,9 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   );
 });
 
-/** True from the first time that the writer comes near. */
-function useNear(place: RefObject<HTMLElement | null>): boolean {
-  const [isNear, setNear] = useState(false);
+/** True from the first time that the writer comes near; a scene that is awake from the start is where they arrive. */
+function useNear(place: RefObject<HTMLElement | null>, isAwake: boolean): boolean {
+  const [isNear, setNear] = useState(isAwake);
   useLayoutEffect(() => {
     const element = place.current;
     if (!element || isNear) return;

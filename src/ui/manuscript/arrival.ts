@@ -76,12 +76,21 @@ export function useArrival(): boolean {
 
 /** Whether the place is on the page and what is in view there awake: a scene that comes to life takes another height. */
 function goTo(target: ViewPosition | null): boolean {
-  if (!target) {
-    window.scrollTo(0, 0);
-    return true;
-  }
-  const isFound = scrollToViewPosition(target);
-  return isFound && scenesInView().every((scene) => scene.querySelector('.ProseMirror') !== null);
+  if (!target) window.scrollTo(0, 0);
+  const isFound = !target || scrollToViewPosition(target);
+  const scenes = isFound ? scenesInView() : [];
+  scenes.forEach(showAtOnce);
+  return isFound && scenes.every((scene) => scene.querySelector('.ProseMirror') !== null);
+}
+
+/** By itself the browser looks into an act in one picture, into its chapters in the next, and then into the scenes. */
+function showAtOnce(scene: Element) {
+  for (
+    let part = scene.closest<HTMLElement>('.scene');
+    part;
+    part = part.parentElement!.closest('.stretch, .act')
+  )
+    part.style.contentVisibility = 'visible';
 }
 
 const scenesInView = () =>

@@ -6,8 +6,10 @@ import { useUIState } from '../shell/UIStateProvider';
 export function useOutlinePreference(novelId: string | undefined): boolean {
   const { preferences, isLoading, save } = useNovelPreferences(novelId);
   const { isOutlineSidebarOpen, setIsOutlineSidebarOpen } = useUIState();
-  const [knownFor, setKnownFor] = useState<string | undefined>();
   const stored = preferences?.outlineSidebarOpen ?? true;
+  const [knownFor, setKnownFor] = useState(() =>
+    isLoading || stored !== isOutlineSidebarOpen ? undefined : novelId,
+  );
   const isKnown = knownFor === novelId;
   /** As the program has it, or is about to. */
   const saved = useRef(stored);

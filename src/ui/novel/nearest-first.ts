@@ -18,6 +18,9 @@ export class NearestFirst {
   private idle: number | undefined;
   private isWatching = false;
 
+  /** Of all parts, `first` is there from the start. */
+  constructor(readonly first?: string) {}
+
   /** Returns what takes the request back. */
   request(element: Element, work: Work): () => void {
     this.waiting.set(work, element);
@@ -78,9 +81,9 @@ export function distanceFromScreen(element: Element): number {
 export const NearestFirstContext = createContext(new NearestFirst());
 
 /** False until it is this part's turn to show all it has. */
-export function useAwake(place: RefObject<Element | null>, isReady = true): boolean {
+export function useAwake(place: RefObject<Element | null>, isReady = true, id?: string): boolean {
   const queue = useContext(NearestFirstContext);
-  const [isAwake, setAwake] = useState(false);
+  const [isAwake, setAwake] = useState(isReady && id !== undefined && id === queue.first);
   useLayoutEffect(() => {
     if (!isAwake && isReady && place.current) return queue.request(place.current, () => setAwake(true));
   }, [queue, place, isAwake, isReady]);

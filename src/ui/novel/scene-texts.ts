@@ -49,6 +49,11 @@ export class SceneTexts {
   /** When the text was written that the page has read or saved last. */
   readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
 
+  /** Whether the same was read at another time. */
+  isLike(other: SceneTexts): boolean {
+    return isSameText([...this.known], [...other.known]);
+  }
+
   readonly latest = (sceneId: string): SceneContent | undefined => {
     const text = this.known.get(sceneId);
     return text?.typed === undefined ? text?.stored : text.typed;

@@ -1,5 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
 import { bridge } from '../shell/bridge';
+import { drawAhead, forgetAhead } from '../shell/drawn-ahead';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 
@@ -50,14 +51,42 @@ export async function resolveNovelOpenPath({
   return novelOpenPath({ novelId, viewPosition, useSavedPosition: isRemembered });
 }
 
+const underWay = new Map<string, Promise<string>>();
+
 /**
  * The same once the novel can be shown there without a wait. Whoever is about to ask, with the pointer on a novel, may
- * do so before.
+ * do so before; who asks again before there is an answer gets the same one.
  */
-export async function prepareNovel(wayIn: WayIn): Promise<string> {
-  const path = await resolveNovelOpenPath(wayIn);
+export function prepareNovel(wayIn: WayIn): Promise<string> {
+  const { novelId } = wayIn;
+  const path = underWay.get(novelId) ?? prepare(wayIn).finally(() => underWay.delete(novelId));
+  underWay.set(novelId, path);
+  return path;
+}
+
+async function prepare(wayIn: WayIn): Promise<string> {
+  const path = resolveNovelOpenPath(wayIn);
   const { readAhead } = await import('../novel/read-ahead');
   // The novel's own page tells what cannot be read.
-  await readAhead(wayIn.novelId, path).catch(() => {});
+  await readAhead(wayIn.novelId, path).catch(forgetAhead);
   return path;
+}
+
+let lookedAt: string | null = null;
+let forgetting: ReturnType<typeof setTimeout> | undefined;
+/** In milliseconds. The writer may come back to the novel at once. */
+const forgetAfter = 5000;
+
+/** For a novel that the writer is looking at: its page is drawn before they open it. */
+export async function drawNovelAhead(wayIn: WayIn) {
+  clearTimeout(forgetting);
+  lookedAt = wayIn.novelId;
+  const path = await prepareNovel(wayIn);
+  if (lookedAt === wayIn.novelId) drawAhead(path);
+}
+
+export function lookAway() {
+  lookedAt = null;
+  clearTimeout(forgetting);
+  forgetting = setTimeout(forgetAhead, forgetAfter);
 }

@@ -1,10 +1,19 @@
 import { useEffect, useState } from 'react';
 import { NotFound, Notification, Resource } from 'react-admin';
-import { Navigate, Outlet, Route, Routes, useLocation } from 'react-router';
+import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
 import { novelListDefaultSort } from '../novels/list/NovelList';
-import { FloatersOverlay, novelPages, pageFixtures, pageProviders, screens } from './areas';
+import {
+  FloatersOverlay,
+  isBarePage,
+  isOfNovel,
+  novelPages,
+  pageFixtures,
+  pageProviders,
+  screens,
+} from './areas';
 import { bridge } from './bridge';
 import { LayoutChooser } from './LayoutChooser';
+import { MainLayout } from './MainLayout';
 import { Nested } from './Nested';
 import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
@@ -18,6 +27,7 @@ queryClient.prefetchQuery({
   queryFn: () => bridge.novels.getList(shelf),
 });
 
+const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');
 const UpdateNotice = part(() => import('./updates/UpdateNotice'), 'UpdateNotice');
 
 /** In milliseconds. */
@@ -62,28 +72,38 @@ function useFirstScreenTime() {
   return isOver;
 }
 
+/** The routes of the pages begin here. What stands above them changes with every step. */
+const top = { outlet: null, matches: [], isDataRoute: false };
+
 /** The same element for ever: at a new location only those render again who look at it. */
-const pages = <Pages />;
+const pages = (
+  <RouteContext value={top}>
+    <Pages />
+  </RouteContext>
+);
 
 function Screens() {
-  return (
+  const { pathname } = useLocation();
+  if (isBarePage(pathname)) return <Routes>{routes(screens.filter((screen) => screen.isBare))}</Routes>;
+  return <LayoutChooser ofNovel={pagesOfNovel} others={otherPages} />;
+}
+
+const screensOfNovel = screens.filter(isOfNovel);
+const pagesOfNovel = (
+  <NovelLayout>
+    <Routes>{routes(screensOfNovel)}</Routes>
+  </NovelLayout>
+);
+const otherPages = (
+  <MainLayout>
     <Routes>
       <Route path="/" element={<Navigate to="/novels" replace />} />
-      {routes(screens.filter((screen) => screen.isBare))}
-      <Route
-        element={
-          <LayoutChooser>
-            <Outlet />
-          </LayoutChooser>
-        }
-      >
-        {routes(screens.filter((screen) => !screen.isBare))}
-        <Route path="/novels/*" element={<Resource name="novels" {...novelPages} />} />
-        <Route path="*" element={<NotFound />} />
-      </Route>
+      {routes(screens.filter((screen) => !screen.isBare && !isOfNovel(screen)))}
+      <Route path="/novels/*" element={<Resource name="novels" {...novelPages} />} />
+      <Route path="*" element={<NotFound />} />
     </Routes>
-  );
-}
+  </MainLayout>
+);
 
 function routes(places: typeof screens) {
   return places.map(({ path, screen: Screen, tabs = [] }) => (

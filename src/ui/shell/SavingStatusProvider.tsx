@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from './bridge';
-import { preferencesSaved } from './novel-preferences';
+import { arePreferencesUnsaved, preferencesSaved } from './novel-preferences';
 import { SavingRegister } from './saving-register';
 
 const SavingContext = createContext<SavingRegister | null>(null);
@@ -8,7 +8,10 @@ const SavingContext = createContext<SavingRegister | null>(null);
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
   const [register] = useState(() => new SavingRegister());
   useEffect(() => offerToTests(register), [register]);
-  useEffect(() => register.registerSaveHandler('novel-preferences', preferencesSaved), [register]);
+  useEffect(
+    () => register.registerSaveHandler('novel-preferences', preferencesSaved, arePreferencesUnsaved),
+    [register],
+  );
   useEffect(() => {
     // What a page sends on its way out still arrives.
     const saveRest = () => void register.ensureSaved().catch(() => undefined);

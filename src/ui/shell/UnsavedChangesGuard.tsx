@@ -8,7 +8,8 @@ import { useSavingRegister } from './SavingStatusProvider';
 /** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
 export function UnsavedChangesGuard() {
   const saveBeforeLeaving = useSaveBeforeLeaving();
-  useNavigationBlocker(saveBeforeLeaving);
+  const { isAtRest } = useSavingRegister();
+  useNavigationBlocker(saveBeforeLeaving, isAtRest);
   usePlainLinks();
   useEffect(
     () =>
@@ -52,9 +53,10 @@ export function useIsStayingHere(): () => boolean {
 }
 
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
-export function useNavigationBlocker(mayLeave: () => Promise<boolean>) {
+export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastWish = createPath(nextLocation);
+    if (isFree()) return false;
     // A screen that leads on to its first tab has nothing to show by itself.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
       return false;

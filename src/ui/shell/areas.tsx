@@ -120,11 +120,13 @@ export const screens: Screen[] = [
   { path: '/chat-window/:conversationId', screen: chatWindow, isBare: true },
 ];
 
+export const isOfNovel = ({ path, isBare }: Screen) => !isBare && path.startsWith('/novels/:novelId/');
+
 export const isPageOfNovel = (pathname: string) =>
-  screens.some(
-    ({ path, isBare }) =>
-      !isBare && path.startsWith('/novels/:novelId/') && matchPath({ path, end: false }, pathname),
-  );
+  screens.some((screen) => isOfNovel(screen) && matchPath({ path: screen.path, end: false }, pathname));
+
+export const isBarePage = (pathname: string) =>
+  screens.some(({ path, isBare }) => isBare && matchPath(path, pathname));
 
 /** The whole page of the window that floats over the manuscript. */
 export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPage'), 'FloatersOverlayPage');

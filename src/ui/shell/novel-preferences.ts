@@ -38,6 +38,8 @@ export const preferencesQuery = (novelId: string | null | undefined) =>
 
 let lastSave: Promise<unknown> = Promise.resolve();
 
+export const arePreferencesUnsaved = () => unsaved.size > 0;
+
 /** Ends when nothing is on its way any more. */
 export const preferencesSaved = () => lastSave;
 

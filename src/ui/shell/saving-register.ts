@@ -4,6 +4,10 @@ export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** `idle` and `saved` both mean that nothing is pending under the key. */
 export type ReportedStatus = SavingStatus | 'idle';
 type Flush = () => unknown;
+interface SaveHandler {
+  flush: Flush;
+  isNeeded: () => boolean;
+}
 
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
 const timeoutMessage = 'Timed out while waiting for changes to save.';
@@ -14,7 +18,7 @@ export class SavingRegister {
   /** Why the last save that failed did so. */
   lastFailure = '';
   private readonly statuses = new Map<string, SavingStatus>();
-  private readonly handlers = new Map<string, Flush>();
+  private readonly handlers = new Map<string, SaveHandler>();
   private readonly changed = new Signal();
   private waiters: { resolve: () => void; reject: (error: Error) => void }[] = [];
 
@@ -29,13 +33,17 @@ export class SavingRegister {
   };
 
   /** Returns what unregisters the handler and drops the key's status. */
-  readonly registerSaveHandler = (key: string, flush: Flush) => {
-    this.handlers.set(key, flush);
+  readonly registerSaveHandler = (key: string, flush: Flush, isNeeded = () => true) => {
+    this.handlers.set(key, { flush, isNeeded });
     return () => {
-      if (this.handlers.get(key) === flush) this.handlers.delete(key);
+      if (this.handlers.get(key)?.flush === flush) this.handlers.delete(key);
       this.reportStatus(key, 'saved');
     };
   };
+
+  /** Whether whoever leaves the page has nothing to wait for. */
+  readonly isAtRest = () =>
+    this.globalStatus === 'saved' && ![...this.handlers.values()].some(({ isNeeded }) => isNeeded());
 
   /** Saves all pending work; fails when some of it could not be saved, or not in time (milliseconds, 0: no limit). */
   readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
@@ -54,7 +62,7 @@ export class SavingRegister {
   };
 
   private async saveAll(): Promise<'saved'> {
-    const flushes = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
+    const flushes = await Promise.allSettled([...this.handlers.values()].map(async ({ flush }) => flush()));
     const failures = flushes.filter((flush) => flush.status === 'rejected');
     for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
     if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);

@@ -1,5 +1,5 @@
 import { Box, Card, CardActionArea, Typography } from '@mui/material';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import {
   RecordContextProvider,
   useListContext,
@@ -10,7 +10,7 @@ import {
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { coverOf } from '../covers';
-import { prepareNovel } from '../open-path';
+import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
 
 export function NovelGridView() {
   return (
@@ -147,9 +147,17 @@ export function formatLastChange(updatedAt: string, locale: string): string {
   }
 }
 
-/** What makes a card open its novel. Before the click, the pointer tells which one that will be. */
+/** What makes a card open its novel. Before the click, the pointer or the focus tells which one that will be. */
 function useWayInto(novel: Novel | undefined) {
   const navigate = useNavigate();
-  const prepare = () => prepareNovel({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
-  return { onPointerEnter: prepare, onClick: async () => navigate(await prepare()) };
+  const wayIn = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
+  const look = () => drawNovelAhead(wayIn());
+  useEffect(() => lookAway, []);
+  return {
+    onPointerEnter: look,
+    onPointerLeave: lookAway,
+    onFocus: look,
+    onBlur: lookAway,
+    onClick: async () => navigate(await prepareNovel(wayIn())),
+  };
 }

@@ -1,0 +1,36 @@
+import type { ContextType } from 'react';
+import {
+  createPath,
+  type UNSAFE_LocationContext as LocationContext,
+  NavigationType,
+  parsePath,
+} from 'react-router';
+import { Signal } from '#shared/signal';
+
+export type Place = ContextType<typeof LocationContext>;
+
+/** The page that the writer is about to open. `NovelPages` draws it out of sight, and then only has to show it. */
+let ahead: Place | null = null;
+let drawings = 0;
+const changed = new Signal();
+
+export const onDrawnAhead = changed.subscribe;
+export const drawnAhead = () => ahead;
+
+export const isAt = (place: Place, path: string) => createPath(place.location) === path;
+
+export function drawAhead(path: string) {
+  if (ahead && isAt(ahead, path)) return;
+  drawings += 1;
+  const place = { pathname: '/', search: '', hash: '', ...parsePath(path) };
+  const location = { ...place, state: null, key: `ahead-${drawings}` };
+  ahead = { location, navigationType: NavigationType.Pop };
+  changed.emit();
+}
+
+/** Whoever opens the page later has it drawn anew. */
+export function forgetAhead() {
+  if (!ahead) return;
+  ahead = null;
+  changed.emit();
+}
