@@ -384,6 +384,14 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
   expect(models.asked.at(-1)!.body).toMatchObject(asked);
 });
 
+test('a model of Ollama that knows no tools answers without them', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  models.setting.abilities = ['completion'];
+  await testConnection(connections, id);
+  models.setting.play = ({ tools }) => ({ text: `tools: ${tools.length}` });
+  expect((await run({}, toolbox(vi.fn()))).heard[0]).toEqual(['data', 'tools: 0']);
+});
+
 test('a prompt that Ollama would cut off gets the room that it needs, and no more than the model has', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'Yes.' });

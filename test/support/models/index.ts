@@ -26,6 +26,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     fault: null,
     pace: 0,
     contextLength: 9000,
+    abilities: ['completion', 'tools', 'thinking'],
     ...given,
   };
   const loaded = new LoadedModels();

@@ -5,7 +5,7 @@ import type { Setting } from './play';
 type Body = any;
 
 /** What each service tells of its models, or nothing for other requests. */
-export function answerList(request: IncomingMessage, { models, contextLength }: Setting): Body {
+export function answerList(request: IncomingMessage, { models, contextLength, abilities }: Setting): Body {
   const { pathname } = new URL(request.url!, 'http://here');
   switch (pathname) {
     case '/api/tags':
@@ -13,7 +13,7 @@ export function answerList(request: IncomingMessage, { models, contextLength }: 
     case '/api/show':
       return {
         model_info: { 'general.architecture': 'played', 'played.context_length': contextLength },
-        capabilities: ['completion', 'tools', 'thinking'],
+        capabilities: abilities,
       };
     case '/api/v1/models': {
       const reasoning = { allowed_options: ['off', 'low', 'low', 'high'], default: 'low' };

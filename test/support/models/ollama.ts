@@ -13,8 +13,12 @@ interface ChatRequest {
 export async function answerOllamaChat(
   { model, messages, tools = [], stream }: ChatRequest,
   response: ServerResponse,
-  { play, pace, fault }: Setting,
+  { play, pace, fault, abilities }: Setting,
 ) {
+  if (tools.length && !abilities.includes('tools')) {
+    const error = `registry.ollama.ai/library/${model} does not support tools`;
+    return response.writeHead(400).end(JSON.stringify({ error }));
+  }
   const asked = { model, messages, tools: tools.map((tool) => tool.function.name) };
   const { text = '', reasoning = '', calls = [], refusal } = play(asked);
   if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));

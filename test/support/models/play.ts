@@ -33,6 +33,8 @@ export interface Setting {
   pace: number;
   /** How much of a text every model can read. */
   contextLength: number;
+  /** What Ollama says that its models can do. */
+  abilities: string[];
 }
 
 export const FIRST_WORDS = 'Once';

@@ -43,12 +43,13 @@ export function contextLengthIn(details: Details | null): number | undefined {
 const ON_OR_OFF: ReasoningCapability = { allowedOptions: ['off', 'on'], defaultOption: 'on' };
 
 export function describeOllamaModel(id: string, details: Details | null): ListedModel {
-  const words = Array.isArray(details?.capabilities) ? details.capabilities : [];
+  const words = Array.isArray(details?.capabilities) ? details.capabilities : null;
   const reasoning = /(?:^|\/)gpt-oss(?=[:-]|$)/i.test(id) ? DEFAULT_REASONING_CAPABILITY : ON_OR_OFF;
   const capabilities: ModelCapabilities = {
-    ...(words.includes('tools') && { tools: true }),
-    ...(words.includes('vision') && { vision: true }),
-    ...(words.includes('thinking') && { reasoning }),
+    // A model without tools refuses every question that comes with some.
+    ...(words && { tools: words.includes('tools') }),
+    ...(words?.includes('vision') && { vision: true }),
+    ...(words?.includes('thinking') && { reasoning }),
   };
   const maxContextLength = contextLengthIn(details);
   return {
