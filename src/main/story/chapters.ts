@@ -11,8 +11,10 @@ import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import {
+  type Arrangement,
   arrange,
   chapterLevel,
+  isStep,
   placesAtEnd,
   putBack,
   reinsertHidden,
@@ -150,7 +152,7 @@ export class ChaptersModel {
 
   /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
   removeAll(ids: string[]): void {
-    const chapters = this.readAll(ids, 'delete').filter(({ state }) => state === 'active');
+    const chapters = this.readAll(ids).filter(({ state }) => state === 'active');
     this.db.transaction((tx) => this.hide(tx, chapters, new Date().toISOString()));
   }
 
@@ -169,11 +171,13 @@ export class ChaptersModel {
   /** Brings back the chapter with exactly the scenes that its removal had hidden. */
   restore(id: string, _options: MutationOptions = {}): Chapter {
     this.restoreAll([id]);
-    return Chapter.parse(this.find(this.db, id));
+    const chapter = this.find(this.db, id);
+    if (!chapter) throw new GoneError('Chapter to restore not found');
+    return Chapter.parse(chapter);
   }
 
   restoreAll(ids: string[]): void {
-    const chapters = this.readAll(ids, 'restore').filter(({ state }) => state === 'deleted');
+    const chapters = this.readAll(ids).filter(({ state }) => state === 'deleted');
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
       putBack(tx, chapterLevel, chapters, (chapter) => this.placeFor(chapter), now);
@@ -191,12 +195,8 @@ export class ChaptersModel {
     throw new Error('Chapter act not found for restore');
   }
 
-  private readAll(ids: string[], purpose: 'delete' | 'restore'): ChapterRow[] {
-    return [...new Set(ids)].map((id) => {
-      const chapter = this.find(this.db, id);
-      if (!chapter) throw new GoneError(`Chapter to ${purpose} not found`);
-      return chapter;
-    });
+  private readAll(ids: string[]): ChapterRow[] {
+    return [...new Set(ids)].flatMap((id) => this.find(this.db, id) ?? []);
   }
 
   /** Puts the chapters in this order under the act; a chapter of another act moves over. */
@@ -229,6 +229,7 @@ export class ChaptersModel {
         { parentId: fromActId, order: fromOrder },
         { parentId: toActId, order: toOrder },
       ];
+      if (isStep(options) && !this.isReadyToMove(tx, chapterId, orders)) return;
       const before = arrange(tx, chapterLevel, wishedOrders(tx, chapterLevel, options, orders, chapterId));
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
@@ -241,6 +242,24 @@ export class ChaptersModel {
       });
     });
     return { success: true };
+  }
+
+  /**
+   * Before an old move: not when the act to which it leads is deleted, because the chapter would go out of sight with it.
+   * One that has gone with its act comes back first, with its scenes.
+   */
+  private isReadyToMove(connection: Connection, id: string, orders: Arrangement[]): boolean {
+    const goal = orders.find(({ order }) => order.includes(id))?.parentId;
+    if (!goal || placeForChapter(connection, goal) !== goal) return false;
+    if (this.find(connection, id)?.state !== 'act_deleted') return true;
+    const now = new Date().toISOString();
+    connection
+      .update(chaptersTable)
+      .set({ state: 'active', updatedAt: now })
+      .where(eq(chaptersTable.id, id))
+      .run();
+    this.visibility.show(connection, reinsertHidden(connection, sceneLevel, id, 'act_deleted', now));
+    return true;
   }
 
   private find(connection: Connection, id: string) {

@@ -175,7 +175,8 @@ export class NovelsModel {
     });
   }
 
-  private snapshotStructure(novelId: string): string | null {
+  /** The revision to which the undo of a change of structure mode leads back. */
+  snapshotStructure(novelId: string): string | null {
     const request = { novelId, source: 'auto', label: 'Structure change' } as const;
     try {
       return this.desk.novelRevisions.createAuto(request).id ?? null;

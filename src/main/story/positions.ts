@@ -139,6 +139,9 @@ export interface Arrangement {
   order: string[];
 }
 
+/** Whether a change is an old one that is taken back or made again. */
+export const isStep = ({ source }: MutationOptions) => source === 'undo' || source === 'redo';
+
 /**
  * The orders that a change asks for. Those of an old step are for the rows that stand there now: none is fetched back from
  * where it has gone since, but the one that moves, and those that have come since stand at the end.
@@ -146,11 +149,11 @@ export interface Arrangement {
 export function wishedOrders(
   connection: Connection,
   level: Level,
-  { source }: MutationOptions,
+  options: MutationOptions,
   arrangements: Arrangement[],
   moving?: string,
 ): Arrangement[] {
-  if (source !== 'undo' && source !== 'redo') return arrangements;
+  if (!isStep(options)) return arrangements;
   return arrangements.map(({ parentId, order }) => {
     const present = currentOrder(connection, level, parentId).filter((id) => id !== moving);
     const known = order.filter((id) => id === moving || present.includes(id));

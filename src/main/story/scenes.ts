@@ -21,7 +21,16 @@ import {
 } from '../storage/schema';
 import { follow, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, placesAtEnd, putBack, sceneLevel, takeOut, wishedOrders } from './positions';
+import {
+  type Arrangement,
+  arrange,
+  isStep,
+  placesAtEnd,
+  putBack,
+  sceneLevel,
+  takeOut,
+  wishedOrders,
+} from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
@@ -288,7 +297,7 @@ export class ScenesModel {
 
   /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
   removeAll(ids: string[]): void {
-    const scenes = this.readAll(ids, 'delete').filter(({ state }) => state === 'active');
+    const scenes = this.readAll(ids).filter(({ state }) => state === 'active');
     this.db.transaction((tx) => this.hide(tx, scenes, new Date().toISOString()));
   }
 
@@ -300,11 +309,13 @@ export class ScenesModel {
   /** Answers everything but the text. */
   restore(id: string, _options: MutationOptions = {}): Omit<SceneRow, 'content'> {
     this.restoreAll([id]);
-    return this.saving.read.get({ id })!;
+    const scene = this.saving.read.get({ id });
+    if (!scene) throw new GoneError('Scene to restore not found');
+    return scene;
   }
 
   restoreAll(ids: string[]): void {
-    const scenes = this.readAll(ids, 'restore').filter(({ state }) => state === 'deleted');
+    const scenes = this.readAll(ids).filter(({ state }) => state === 'deleted');
     this.db.transaction((tx) => {
       putBack(tx, sceneLevel, scenes, (scene) => this.placeFor(scene), new Date().toISOString());
       this.visibility.show(tx, idsOf(scenes));
@@ -318,12 +329,8 @@ export class ScenesModel {
     throw new Error('Scene chapter not found for restore');
   }
 
-  private readAll(ids: string[], purpose: 'delete' | 'restore'): Omit<SceneRow, 'content'>[] {
-    return [...new Set(ids)].map((id) => {
-      const scene = this.saving.read.get({ id });
-      if (!scene) throw new GoneError(`Scene to ${purpose} not found`);
-      return scene;
-    });
+  private readAll(ids: string[]): Omit<SceneRow, 'content'>[] {
+    return [...new Set(ids)].flatMap((id) => this.saving.read.get({ id }) ?? []);
   }
 
   /** Puts the scenes in this order under the chapter; a scene of another chapter moves over. */
@@ -356,6 +363,7 @@ export class ScenesModel {
         { parentId: fromChapterId, order: fromOrder },
         { parentId: toChapterId, order: toOrder },
       ];
+      if (isStep(options) && !this.isReadyToMove(tx, sceneId, orders)) return;
       const before = arrange(tx, sceneLevel, wishedOrders(tx, sceneLevel, options, orders, sceneId));
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
@@ -368,6 +376,24 @@ export class ScenesModel {
       });
     });
     return { success: true };
+  }
+
+  /**
+   * Before an old move: not when the chapter to which it leads is deleted, because the scene would go out of sight with it.
+   * One that has gone with its chapter comes back first.
+   */
+  private isReadyToMove(connection: Connection, id: string, orders: Arrangement[]): boolean {
+    const goal = orders.find(({ order }) => order.includes(id))?.parentId;
+    if (!goal || placeForScene(connection, goal) !== goal) return false;
+    const wentAlong = inArray(scenesTable.state, ['chapter_deleted', 'act_deleted']);
+    const shown = { state: 'active', updatedAt: new Date().toISOString() } as const;
+    const returned = connection
+      .update(scenesTable)
+      .set(shown)
+      .where(and(eq(scenesTable.id, id), wentAlong))
+      .run();
+    if (returned.changes) this.visibility.show(connection, [id]);
+    return true;
   }
 
   private find(connection: Connection, id: string): SceneRow | undefined {

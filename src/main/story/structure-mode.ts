@@ -123,7 +123,10 @@ function bringBack(
 
 type SnapshotHeading = Omit<NovelStructureSnapshot['acts'][number], 'chapters'>;
 
-/** Puts the acts, chapters and scenes of a snapshot back into their places. What came since then stays. */
+/**
+ * Puts the acts, chapters and scenes of a snapshot back into their places. What came since then stays, and so does what
+ * the writer has deleted: it comes back with the undo of its deletion, with all that was hidden with it.
+ */
 export function restoreStructure(
   connection: Connection,
   novelId: string,
@@ -143,26 +146,51 @@ export function restoreStructure(
     connection
       .insert(actsTable)
       .values({ ...values, id: act.id, novelId, createdAt: now })
-      .onConflictDoUpdate({ target: actsTable.id, set: values })
+      .onConflictDoUpdate({ target: actsTable.id, set: values, setWhere: ne(actsTable.state, 'deleted') })
       .run();
   });
-  for (const act of acts) {
+  for (const act of visibleOf(connection, actLevel, acts)) {
     act.chapters.forEach((chapter, index) => {
       const values = { ...heading(chapter, index), actId: act.id };
+      const state = sql`iif(${chaptersTable.state} = 'deleted', 'deleted', 'active')`;
       connection
         .insert(chaptersTable)
         .values({ ...values, id: chapter.id, createdAt: now })
-        .onConflictDoUpdate({ target: chaptersTable.id, set: values })
+        .onConflictDoUpdate({
+          target: chaptersTable.id,
+          set: { ...values, state },
+          setWhere: ne(chaptersTable.state, 'act_deleted'),
+        })
         .run();
     });
   }
-  for (const chapter of acts.flatMap((act) => act.chapters)) {
+  const chapters = acts.flatMap((act) => act.chapters);
+  for (const chapter of visibleOf(connection, chapterLevel, chapters)) {
     chapter.scenes.forEach((scene, index) => {
       const place = { chapterId: chapter.id, position: scene.position ?? index + 1, updatedAt: now };
-      connection.update(scenesTable).set(place).where(eq(scenesTable.id, scene.id)).run();
+      connection
+        .update(scenesTable)
+        .set(place)
+        .where(and(eq(scenesTable.id, scene.id), inArray(scenesTable.state, ['active', 'deleted'])))
+        .run();
     });
   }
   putAwayDefaults(connection, novelId, new Set(acts.flatMap(idsOf)));
+}
+
+function visibleOf<Heading extends SnapshotHeading>(
+  connection: Connection,
+  { table }: Level,
+  headings: Heading[],
+): Heading[] {
+  const ids = headings.map(({ id }) => id);
+  const rows = connection
+    .select({ id: table.id })
+    .from(table)
+    .where(and(inArray(table.id, ids), eq(table.state, 'active')))
+    .all();
+  const visible = new Set(rows.map(({ id }) => id));
+  return headings.filter(({ id }) => visible.has(id));
 }
 
 const idsOf = (act: NovelStructureSnapshot['acts'][number]) => [act.id, ...act.chapters.map(({ id }) => id)];

@@ -93,6 +93,29 @@ export function placeForScene(connection: Connection, chapterId: string): string
   return first?.id ?? null;
 }
 
+/** The deleted acts in which chapters lie. */
+export function deletedActsOf(connection: Connection, chapterIds: string[]): string[] {
+  const acts = connection
+    .selectDistinct({ id: actsTable.id })
+    .from(chaptersTable)
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(inArray(chaptersTable.id, chapterIds), eq(actsTable.state, 'deleted')))
+    .all();
+  return acts.map(({ id }) => id);
+}
+
+/** The chapters in which scenes lie, as far as they are deleted themselves or with their act. */
+export function deletedChaptersOf(connection: Connection, sceneIds: string[]): string[] {
+  const hidden = inArray(chaptersTable.state, ['deleted', 'act_deleted']);
+  const chapters = connection
+    .selectDistinct({ id: chaptersTable.id })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .where(and(inArray(scenesTable.id, sceneIds), hidden))
+    .all();
+  return chapters.map(({ id }) => id);
+}
+
 export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {
   return connection
     .select({ id: scenesTable.id })

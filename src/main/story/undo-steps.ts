@@ -3,6 +3,7 @@ import type { MutationOptions } from '#shared/records/common';
 import type { UndoActionType, UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import type { StoredOrder } from '../records/orders';
 import type { UndoHistoryModel } from '../records/undo-log';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import type { ActsModel } from './acts';
 import type { ChaptersModel } from './chapters';
@@ -17,6 +18,7 @@ import type { NovelsModel } from './novels';
 import type { ScenesToLabelsModel, ScenesToLoreEntriesModel } from './scene-links';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { ScenesModel } from './scenes';
+import { deletedActsOf, deletedChaptersOf } from './structure';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
 
@@ -70,7 +72,7 @@ interface Titled extends Hider {
 }
 
 /** How each kind of change is taken back and made again. What an entry does not say is left as it is. */
-export function buildUndoSteps(services: UndoableServices): Record<UndoActionType, UndoStep> {
+export function buildUndoSteps(db: Database, services: UndoableServices): Record<UndoActionType, UndoStep> {
   const {
     undoLog,
     notesModel: notes,
@@ -84,8 +86,15 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
     labelsModel: labels,
   } = services;
   const act = hiding(acts);
-  const chapter = hidingMany(chapters);
-  const scene = hidingMany(scenes);
+  const openActsOf = (chapterIds: string[]) => {
+    for (const id of deletedActsOf(db, chapterIds)) comeBack('act', id, acts, undoLog);
+  };
+  const chapter = hidingMany(chapters, openActsOf);
+  const scene = hidingMany(scenes, (sceneIds) => {
+    const chapterIds = deletedChaptersOf(db, sceneIds);
+    openActsOf(chapterIds);
+    for (const id of chapterIds) comeBack('chapter', id, chapters, undoLog);
+  });
   const note = hiding(notes);
   const loreEntry = keeping(services.loreEntriesModel, undoLog);
   const loreField = keeping(fields, undoLog);
@@ -103,6 +112,11 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
     eitherWay(({ entityId }, state, options) =>
       notes.update(entityId, { [field]: state?.[field] ?? null }, { ...options, restoreIfDeleted: true }),
     );
+
+  const changeStructureMode = (novelId: string, state: UndoState, options: MutationOptions) => {
+    const { structureMode } = (state ?? {}) as Parameters<typeof novels.update>[1];
+    if (structureMode) novels.update(novelId, { structureMode }, { ...options, skipStructureSnapshot: true });
+  };
 
   return {
     'act.create': act,
@@ -165,14 +179,22 @@ export function buildUndoSteps(services: UndoableServices): Record<UndoActionTyp
     'note.delete': opposite(note),
     'note.restore': note,
 
-    'novel.structureMode': eitherWay(({ entityId }, state, options) => {
-      const revision = novelRevisions.getOne(String(state?.revisionId));
-      const { structureMode } = (state ?? {}) as Parameters<typeof novels.update>[1];
-      if (revision) novels.restoreStructureFromRevision(revision);
-      else if (structureMode) {
-        novels.update(entityId, { structureMode }, { ...options, skipStructureSnapshot: true });
-      }
-    }),
+    'novel.structureMode': {
+      undo: ({ entityId, before }, options) => {
+        const revision = novelRevisions.getOne(String(before?.revisionId));
+        if (revision) novels.restoreStructureFromRevision(revision);
+        else changeStructureMode(entityId, before, options);
+      },
+      redo(entry, options) {
+        const revision = novelRevisions.getOne(String(entry.before?.revisionId));
+        // What has come since it was undone has to come back when it is undone again.
+        if (revision && !novelRevisions.hasPresentStructure(revision)) {
+          const revisionId = novels.snapshotStructure(entry.entityId) ?? revision.id;
+          undoLog.renewSnapshot(entry, { ...entry.before, revisionId });
+        }
+        changeStructureMode(entry.entityId, entry.after, options);
+      },
+    },
 
     'prompt.create': prompt.create,
     'prompt.update': prompt.update,
@@ -204,10 +226,14 @@ function hiding(service: Hider): UndoStep {
   };
 }
 
-function hidingMany(service: ManyHider): UndoStep {
+/** The same for what lies in something else, which may have been deleted since: it comes back too. */
+function hidingMany(service: ManyHider, openAround: (ids: string[]) => void): UndoStep {
   const together = {
     undo: (ids: string[]) => service.removeAll(ids),
-    redo: (ids: string[]) => service.restoreAll(ids),
+    redo(ids: string[]) {
+      openAround(ids);
+      service.restoreAll(ids);
+    },
   };
   return { ...hiding(service), together };
 }
@@ -216,9 +242,13 @@ function hidingMany(service: ManyHider): UndoStep {
 function keeping(service: SnapshotKeeper, undoLog: UndoHistoryModel): Record<'create' | 'update', UndoStep> {
   const restore = ({ entityId }: UndoHistoryEntry, snapshot: UndoState, options: MutationOptions) =>
     snapshot && service.restoreSnapshot({ id: entityId, ...snapshot }, options);
+  const stands = (id: string) => {
+    const present = service.snapshot(id) as { state?: string } | null;
+    return present !== null && present.state !== 'archived';
+  };
   /** What has been deleted since comes back as it was then, with all that belonged to it. */
   const bringBack = ({ entityType, entityId, actionType }: UndoHistoryEntry, options: MutationOptions) => {
-    if (service.snapshot(entityId)) return;
+    if (stands(entityId)) return;
     const deleting = actionType.replace(/update$/, 'delete') as UndoActionType;
     const deletion = undoLog.getLatestForEntityAction(entityType, entityId, deleting);
     if (!deletion || deletion.undoneAt) return;
@@ -231,7 +261,8 @@ function keeping(service: SnapshotKeeper, undoLog: UndoHistoryModel): Record<'cr
         undoLog.renewSnapshot(entry, service.snapshot(entry.entityId));
         return service.remove(entry.entityId, options);
       },
-      redo: (entry, options) => restore(entry, entry.before ?? entry.after, options),
+      redo: (entry, options) =>
+        stands(entry.entityId) || restore(entry, entry.before ?? entry.after, options),
     },
     update: eitherWay((entry, snapshot, options) => {
       bringBack(entry, options);
@@ -276,12 +307,9 @@ function renaming(kind: 'act' | 'chapter', service: Titled, undoLog: UndoHistory
     (direction: 'undo' | 'redo'): Write =>
     (entry, options) => {
       const { entityId, before, after } = entry;
-      const isBack = () => service.restore(entityId, options).state === 'active';
       try {
-        const deletion = undoLog.getLatestForEntityAction(kind, entityId, `${kind}.delete`);
-        if (isBack() && direction === 'undo' && deletion && !deletion.undoneAt) {
-          undoLog.markUndone(deletion.id);
-        }
+        if (direction === 'undo') comeBack(kind, entityId, service, undoLog);
+        else service.restore(entityId, options);
       } catch (error) {
         log.debug(`${kind}.rename ${direction} restore skipped`, { entryId: entry.id, error });
       }
@@ -289,4 +317,11 @@ function renaming(kind: 'act' | 'chapter', service: Titled, undoLog: UndoHistory
       service.update(entityId, { title }, options);
     };
   return { undo: rename('undo'), redo: rename('redo') };
+}
+
+/** Takes back a deletion out of its turn. */
+function comeBack(kind: 'act' | 'chapter', id: string, service: Hider, undoLog: UndoHistoryModel): void {
+  if (service.restore(id, {}).state !== 'active') return;
+  const deletion = undoLog.getLatestForEntityAction(kind, id, `${kind}.delete`);
+  if (deletion && !deletion.undoneAt) undoLog.markUndone(deletion.id);
 }

@@ -361,6 +361,27 @@ test('an old rename that is picked brings a deleted label back to all its scenes
   });
 });
 
+test('an old rename that is picked brings a deleted field back with its options', async () => {
+  const { id } = story.loreFields.create({ novelId: 'novel', name: 'Side', type: 'dropdown' });
+  story.loreFieldSelectOptions.create({ loreFieldId: id, label: 'North' });
+  story.loreFields.update(id, { name: 'Bank' });
+  story.loreFields.remove(id);
+  const rename = story.undoHistory.list().find(({ actionType }) => actionType === 'lore.field.update');
+  await story.undoHistory.undo({ id: rename!.id });
+  expect(story.loreFields.getOne(id)).toMatchObject({ name: 'Side', selectOptions: [{ label: 'North' }] });
+});
+
+test('a creation that is made again takes nothing from an entry that has come back before', async () => {
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  await story.loreEntries.update(id, { description: 'Rows.' });
+  story.loreEntries.remove(id);
+  const creation = story.undoHistory.list().find(({ actionType }) => actionType === 'lore.entry.create');
+  await story.undoHistory.undo({ id: creation!.id });
+  await story.undoHistory.undo();
+  await story.undoHistory.redo({ id: creation!.id });
+  expect(story.loreEntries.getOne(id)?.description).toBe('Rows.');
+});
+
 test('an old order that is picked fetches no chapter back from where it has moved since', async () => {
   const [two, three] = ['Two', 'Three'].map((title) => story.chapters.create({ actId: 'act', title }).id);
   const { id: other } = story.acts.create({ novelId: 'novel' });
@@ -372,4 +393,73 @@ test('an old order that is picked fetches no chapter back from where it has move
   await story.undoHistory.undo({ id: reorder!.id });
   const chaptersOf = (id: string) => story.acts.getOne(id)?.chapters?.map((chapter) => chapter.id);
   expect([chaptersOf('act'), chaptersOf(other)]).toEqual([['chapter', three], [two]]);
+});
+
+test.each<[picked: string, work: (() => unknown)[]]>([
+  [
+    'novel.structureMode',
+    [
+      () => story.novels.update('novel', { structureMode: 'chapters_scenes' }),
+      () => story.chapters.remove('chapter'),
+    ],
+  ],
+  ['scene.delete', [() => story.scenes.remove('noon'), () => story.chapters.remove('chapter')]],
+  ['scene.delete', [() => story.scenes.remove('noon'), () => story.acts.remove('act')]],
+  [
+    'act.create',
+    [
+      () => story.acts.create({ novelId: 'novel' }),
+      () => {
+        const toActId = story.acts.list().data[1]!.id;
+        const orders = { fromOrder: [], toOrder: ['chapter'] };
+        story.chapters.move({ chapterId: 'chapter', fromActId: 'act', toActId, ...orders });
+      },
+    ],
+  ],
+  [
+    'chapter.create',
+    [
+      () => story.chapters.create({ actId: 'act' }),
+      () => {
+        const toChapterId = story.chapters.list().data[1]!.id;
+        const orders = { fromOrder: ['dawn', 'dusk'], toOrder: ['noon'] };
+        story.scenes.move({ sceneId: 'noon', fromChapterId: 'chapter', toChapterId, ...orders });
+      },
+    ],
+  ],
+])('no text is lost when %s is picked before what came after it is undone', async (picked, work) => {
+  const before = rows();
+  for (const step of work) {
+    step();
+    pause();
+  }
+  const entry = story.undoHistory.list().find(({ actionType }) => actionType === picked);
+  await story.undoHistory.undo({ id: entry!.id });
+  while (await story.undoHistory.undo());
+  expect(rows()).toEqual(before);
+});
+
+test('a change of structure mode that is made again can be undone with all that has come since', async () => {
+  story.novels.update('novel', { structureMode: 'chapters_scenes' });
+  await story.undoHistory.undo();
+  const { id: actId } = story.acts.create({ novelId: 'novel', title: 'Two' });
+  story.chapters.create({ actId, title: 'Rain' });
+  pause();
+  const before = rows();
+  const made = await story.undoHistory.redo();
+  expect(story.acts.getOne(actId)).toBeNull();
+  await story.undoHistory.undo({ id: made!.id });
+  expect(rows()).toEqual(before);
+});
+
+test('what is gone for good does not stand in the way of what was done before', async () => {
+  story.chapters.update('chapter', { title: 'Rain' });
+  story.acts.create({ novelId: 'novel' });
+  pause();
+  story.novels.update('novel', { structureMode: 'chapters_scenes' });
+  const [, creation] = story.undoHistory.list();
+  await story.undoHistory.undo({ id: creation!.id });
+  await story.undoHistory.undo();
+  await story.undoHistory.undo();
+  expect(titles()).toEqual(['One', 'Water']);
 });

@@ -1,3 +1,4 @@
+import { isGone } from '#shared/errors';
 import type {
   ChangedThing,
   SceneRevisionSyncRequest,
@@ -7,8 +8,11 @@ import type {
 } from '#shared/records/undo';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
+import { logger } from '../storage/logging';
 import { writeTogether } from '../turns';
 import { buildUndoSteps, type UndoableServices, type UndoStep } from './undo-steps';
+
+const log = logger.child('UNDO_HISTORY_SERVICE');
 
 type Direction = 'undo' | 'redo';
 
@@ -27,7 +31,7 @@ export class UndoHistoryService {
     private readonly services: UndoableServices,
   ) {
     this.undoLog = services.undoLog;
-    this.steps = buildUndoSteps(services);
+    this.steps = buildUndoSteps(db, services);
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
@@ -118,7 +122,13 @@ export class UndoHistoryService {
     const step = this.steps[entry.actionType];
     if (!step) throw new Error(`Unsupported ${direction} action: ${entry.actionType}`);
     if (step.together) return step.together[direction](stretch.map(({ entityId }) => entityId));
-    return step[direction](entry, { skipUndo: true, source: direction });
+    try {
+      return step[direction](entry, { skipUndo: true, source: direction });
+    } catch (error) {
+      // What is gone for good must not stand in the way of every step before it.
+      if (!isGone(error)) throw error;
+      log.info(`Nothing is left to ${direction}: ${entry.actionType}`, { entryId: entry.id, error });
+    }
   }
 
   syncSceneRevision(request: SceneRevisionSyncRequest): UndoHistoryEntry | null {
