@@ -1,13 +1,10 @@
-import PushPin from '@mui/icons-material/PushPin';
-import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
 import { IconButton } from '@mui/material';
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { colorPalette } from '../shell/label-colors';
-import { loreEntryTypeIcon } from './entry-type-icon';
-import { VisibilityIcon } from './VisibilityIcon';
+import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {
   entry: LoreEntryOutline;
@@ -37,7 +34,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   const { id, name, type, color, description, tags, shownDetails } = entry;
   const shownName = name || translate('lore.entryDetail.unnamedEntry');
   const tabIndex = isStop ? 0 : -1;
-  const TypeIcon = loreEntryTypeIcon(type);
+  const visibility = visibilityOf(entry);
   const pin = isFloaterPinned ? 'unpin' : 'pin';
   const canPin = showFloaterPin && onPinEntry;
   return (
@@ -53,9 +50,13 @@ export const LoreEntryCard = memo(function LoreEntryCard({
         style={isLabelColor(color) ? { borderLeftColor: colorPalette[color].backgroundColor } : undefined}
       >
         <span className="lore-card-name">
-          <TypeIcon />
+          <span className="lore-card-type" data-type={type} />
           {name ? <b>{name}</b> : <i>{shownName}</i>}
-          <VisibilityIcon visibility={entry.aiVisibility} />
+          <span
+            className="lore-card-visibility"
+            data-visibility={visibility}
+            title={translate(`lore.entryDetail.tabTracking.${visibility}`)}
+          />
         </span>
         {description && <span className="lore-card-text">{description.slice(0, previewLength)}</span>}
         {tags.length + shownDetails.length > 0 && (
@@ -82,7 +83,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
           aria-pressed={isFloaterPinned}
           onClick={() => onPinEntry(entry)}
         >
-          {isFloaterPinned ? <PushPin fontSize="small" /> : <PushPinOutlined fontSize="small" />}
+          <span className="lore-card-pin" />
         </IconButton>
       )}
     </div>

@@ -6,6 +6,7 @@ import type { LoreEntryOutline } from '#shared/records/lore';
 import { useListStops } from '../shell/lists/stops';
 import { stretchesOf } from '../shell/lists/stretches';
 import { useCardParts } from './card-parts';
+import { picturesOf } from './card-pictures';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
 
@@ -101,7 +102,8 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
   'h3 > span': { ml: 'auto', fontWeight: 400 },
   'section:first-of-type h3': { pt: 0 },
   '.lore-cards': { contentVisibility: 'auto' },
-  '.lore-card': { position: 'relative', pb: 1 },
+  '.lore-card': { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', pb: 1 },
+  '.lore-card > *': { gridArea: '1 / 1' },
   '.lore-card > button[data-stop]': {
     display: 'block',
     width: '100%',
@@ -120,10 +122,11 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     '&:focus-visible': { outlineOffset: -2 },
   },
   '.lore-card > button.with-pin[data-stop]': { pr: 5.5 },
-  '.lore-card > .MuiIconButton-root': { position: 'absolute', top: 4, right: 4 },
+  '.lore-card > .MuiIconButton-root': { placeSelf: 'start end', m: 0.5 },
+  // Until somebody presses it, it needs no layer, which would cost the browser time at every key.
+  '.lore-card > .MuiIconButton-root:not(:has(> .MuiTouchRipple-root))': { position: 'static' },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
-  '.lore-card-name svg': { flexShrink: 0, fontSize: 18, color: 'text.secondary' },
-  '.lore-card-name svg:last-child': { ml: 'auto', fontSize: 16 },
+  ...picturesOf(palette),
   '.lore-card-name > :is(b, i)': { ...oneLine, fontWeight: 500 },
   '.lore-card-text': { ...oneLine, display: 'block', color: 'text.secondary' },
   '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },

@@ -28,6 +28,10 @@ export const typeOf = ({ type }: { type?: string | null }) => type || 'other';
 
 export const visibilities: readonly LoreAiVisibility[] = ['visible', 'always', 'manual', 'hidden'];
 
+/** When the AI hears of an entry: whenever it is named, unless the writer has said something else. */
+export const visibilityOf = ({ aiVisibility }: { aiVisibility?: string | null }) =>
+  visibilities.find((known) => known === aiVisibility) ?? 'visible';
+
 const draft = 'new_';
 
 /** What stands for an entry that the writer has not written anything in yet. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { startTransition, useEffect, useState } from 'react';
 
 /** In milliseconds; a page that never pauses goes on all the same. */
 const patience = 200;
@@ -10,7 +10,9 @@ export function useGradually<Item>(items: readonly Item[], atOnce: number): read
   const { count } = shown;
   useEffect(() => {
     if (count >= items.length) return;
-    const more = requestIdleCallback(() => setShown({ items, count: count + atOnce }), { timeout: patience });
+    // What the writer does meanwhile comes first.
+    const showMore = () => startTransition(() => setShown({ items, count: count + atOnce }));
+    const more = requestIdleCallback(showMore, { timeout: patience });
     return () => cancelIdleCallback(more);
   }, [items, count, atOnce]);
   return items.slice(0, count);

@@ -1,0 +1,36 @@
+import AllInclusive from '@mui/icons-material/AllInclusive';
+import PanTool from '@mui/icons-material/PanToolOutlined';
+import PushPin from '@mui/icons-material/PushPin';
+import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
+import VisibilityOff from '@mui/icons-material/VisibilityOffOutlined';
+import Visibility from '@mui/icons-material/VisibilityOutlined';
+import type SvgIcon from '@mui/material/SvgIcon';
+import type { Theme } from '@mui/material/styles';
+import { iconPicture } from '../shell/lists/icon-picture';
+import { loreEntryTypeIcon } from './entry-type-icon';
+import { loreEntryTypes, visibilities } from './entry-types';
+
+const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };
+
+/** The icons on the cards of the codex, for the sheet of their list. */
+export function picturesOf({ text, action }: Theme['palette']) {
+  const show = (Icon: typeof SvgIcon, color = text.secondary) => ({
+    backgroundImage: iconPicture(Icon, color),
+  });
+  const square = (size: number) => ({ flexShrink: 0, width: size, height: size });
+  return {
+    '.lore-card-type': { ...square(18), ...show(loreEntryTypeIcon(null)) },
+    ...Object.fromEntries(
+      loreEntryTypes.map((type) => [`.lore-card-type[data-type=${type}]`, show(loreEntryTypeIcon(type))]),
+    ),
+    '.lore-card-visibility': { ...square(16), ml: 'auto' },
+    ...Object.fromEntries(
+      visibilities.map((visibility) => [
+        `.lore-card-visibility[data-visibility=${visibility}]`,
+        show(visibilityIcons[visibility]),
+      ]),
+    ),
+    '.lore-card-pin': { ...square(20), ...show(PushPinOutlined, action.active) },
+    '[aria-pressed=true] > .lore-card-pin': show(PushPin, action.active),
+  };
+}

@@ -1,0 +1,29 @@
+import type SvgIcon from '@mui/material/SvgIcon';
+import { Children, isValidElement, type ReactElement, type ReactNode } from 'react';
+
+/**
+ * An icon as a picture for a style sheet. The browser looks at every drawing that stands in the page itself whenever a
+ * letter is typed: a few are nothing, those of a long list are felt.
+ */
+export function iconPicture(Icon: typeof SvgIcon, color: string): string {
+  const shapes = Children.toArray(shapesOf(Icon)).map(writeShape).join('');
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="${color}">${shapes}</svg>`;
+  return `url("data:image/svg+xml,${encodeURIComponent(drawing)}")`;
+}
+
+/** The library gives its icons out as components only: what they would draw has to be asked of them. */
+function shapesOf(Icon: typeof SvgIcon): ReactNode {
+  const { type } = Icon as unknown as {
+    type: { render: (props: object, ref: null) => ReactElement<{ children: ReactNode }> };
+  };
+  return type.render({}, null).props.children;
+}
+
+function writeShape(shape: ReactNode): string {
+  if (!isValidElement<Record<string, string>>(shape)) return '';
+  const attributes = Object.entries(shape.props).map(([name, value]) => {
+    const written = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+    return ` ${written}="${value}"`;
+  });
+  return `<${shape.type}${attributes.join('')}/>`;
+}
