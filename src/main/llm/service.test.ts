@@ -357,12 +357,7 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
     'high',
     { thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
   ],
-  [
-    'anthropic',
-    'claude-sonnet-5',
-    'off',
-    { thinking: { type: 'disabled' }, max_tokens: 64_000, temperature: 0.5 },
-  ],
+  ['anthropic', 'claude-sonnet-5', 'off', { thinking: { type: 'disabled' }, max_tokens: 64_000 }],
   ['gemini', 'gemini-2.5-flash', 'off', { generationConfig: { thinkingConfig: { thinkingBudget: 0 } } }],
   ['gemini', 'gemini-3.5-flash', 'high', { generationConfig: { thinkingConfig: { thinkingLevel: 'HIGH' } } }],
 ])('%s tells %s to think: %s', async (service, model, reasoningEffort, asked) => {

@@ -1,6 +1,7 @@
 import type { MessageStreamParams, ThinkingConfigParam } from '@anthropic-ai/sdk/resources/messages/messages';
 import type { ReasoningEffort } from '#shared/records/models';
 import type { CompletionOpts, ToolSchema } from '../../generation';
+import { ROOM_FOR_THOUGHTS } from '../answer-limit';
 import type { Run } from '../client';
 import { splitConversation } from '../turns';
 import type { Abilities } from './abilities';
@@ -14,20 +15,19 @@ const budgets: Record<ReasoningEffort, number> = {
   high: 32_000,
 };
 
+/** The service knows no temperature and its like any more: a model chooses its words itself. */
 export function buildRequest(
   { messages, runtime, opts, tools }: Run,
   abilities: Abilities,
 ): MessageStreamParams {
   const { system, turns } = splitConversation(messages);
-  const { temperature, top_p, top_k, toolChoice } = opts;
+  const { toolChoice } = opts;
   const effort = think(opts, abilities);
   const isThinking = effort.thinking !== undefined && effort.thinking.type !== 'disabled';
   return {
     model: runtime.modelId,
     messages: turns,
     ...(system && { system }),
-    // Whoever thinks chooses its words itself.
-    ...(!isThinking && { temperature, top_p, top_k }),
     ...effort,
     ...(tools && { tools: tools.schemas.map(describeTool) }),
     ...(tools && toolChoice && !isThinking && { tool_choice: mapToolChoice(toolChoice) }),
@@ -38,23 +38,20 @@ type Effort = Pick<MessageStreamParams, 'max_tokens' | 'output_config'> & { thin
 
 function think({ reasoningEffort: effort, maxTokens }: Run['opts'], abilities: Abilities): Effort {
   const { thinking, maxTokens: limit } = abilities;
-  const max_tokens = Math.min(maxTokens ?? limit, limit);
-  if (!effort || !thinking) return { max_tokens };
-  if (effort === 'off') return { max_tokens, thinking: { type: 'disabled' } };
+  // Thoughts count as part of the answer: what was asked for is left for the answer itself.
+  const limitWith = (thoughts: number) => Math.min((maxTokens ?? limit) + thoughts, limit);
+  if (!effort || !thinking) return { max_tokens: limitWith(0) };
+  if (effort === 'off') return { max_tokens: limitWith(0), thinking: { type: 'disabled' } };
   if (thinking === 'adaptive') {
     const level = effort === 'on' ? 'medium' : effort;
     return {
-      max_tokens,
+      max_tokens: limitWith(ROOM_FOR_THOUGHTS),
       thinking: { type: 'adaptive', display: 'summarized' },
       output_config: { effort: level },
     };
   }
-  // Thoughts count as part of the answer: what was asked for is left for the answer itself.
   const budget_tokens = Math.min(budgets[effort], Math.floor(limit / 2));
-  return {
-    max_tokens: Math.min((maxTokens ?? limit) + budget_tokens, limit),
-    thinking: { type: 'enabled', budget_tokens },
-  };
+  return { max_tokens: limitWith(budget_tokens), thinking: { type: 'enabled', budget_tokens } };
 }
 
 function describeTool({ function: { name, description = name, parameters } }: ToolSchema) {
