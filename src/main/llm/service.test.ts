@@ -436,6 +436,7 @@ test('a default model that the service does not have gives way to one that the w
   const { defaultModel, ...others } = settings!;
   const { id } = await connections.create({ ...connection, settings: others });
   await testConnection(connections, id);
+  expect((await run()).error?.message).toMatch(/^OpenAI has no enabled model available .* Enable a model or/);
   availability.upsert({ providerId: id, modelId: 'model-b', enabled: true });
   await run();
   expect(models.asked.at(-1)!.body).toMatchObject({ model: 'model-b' });

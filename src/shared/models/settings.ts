@@ -62,5 +62,5 @@ export function defaultModelOf(
   const listed = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
   const isOnlyProposed = key && configured === defaultSettings[key] && listed.length > 0;
   if (configured && !(isOnlyProposed && !listed.includes(configured))) return configured;
-  return listed.find((id) => switchedOn.includes(id)) ?? switchedOn[0] ?? configured;
+  return listed.find((id) => switchedOn.includes(id)) ?? switchedOn[0] ?? null;
 }
