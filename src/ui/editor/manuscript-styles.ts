@@ -30,6 +30,9 @@ export const MANUSCRIPT_TEXT_INDENTS = { level0: 0, level1: '1.5em', level3: '2.
 const read = <T extends Table, Fallback>(table: T, value: string | undefined, fallback: Fallback) =>
   value !== undefined && Object.hasOwn(table, value) ? (table[value] as T[keyof T]) : fallback;
 
+export const manuscriptFont = ({ fontFamily }: NovelFormatSettings) =>
+  read(MANUSCRIPT_FONT_FAMILIES, fontFamily, MANUSCRIPT_FONT_FAMILIES.robotoSerif);
+
 let latest: { theme: Theme; settings: NovelFormatSettings; styles: SerializedStyles } | undefined;
 
 /** One set of styles for all editors of the page: they share the theme and the novel's settings. */
@@ -44,7 +47,7 @@ export function manuscriptStyles(theme: Theme, settings: NovelFormatSettings): S
 function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObject {
   const padding = read(MANUSCRIPT_PAGE_PADDING, settings.pageWidth, '4rem');
   return {
-    fontFamily: read(MANUSCRIPT_FONT_FAMILIES, settings.fontFamily, MANUSCRIPT_FONT_FAMILIES.robotoSerif),
+    fontFamily: manuscriptFont(settings),
     fontSize: `${read(MANUSCRIPT_TEXT_SIZES, settings.textSize, 1)}rem`,
     lineHeight: read(MANUSCRIPT_LINE_HEIGHTS, settings.lineHeight, 1.6),
     outline: 'none',

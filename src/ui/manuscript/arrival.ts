@@ -18,7 +18,10 @@ export function targetOf({ pathname, search }: { pathname: string; search: strin
 }
 
 /** The scene in which a place lies, or with which it begins; none when the place is gone. */
-export function sceneAt(structure: NovelStructure, target: ViewPosition | null): string | undefined {
+export function sceneAt(
+  structure: Pick<NovelStructure, 'acts'>,
+  target: ViewPosition | null,
+): string | undefined {
   if (!target) return;
   if (target.entryType === 'node') return scenesOf(structure).find(({ id }) => id === target.sceneId)?.id;
   const chapters =

@@ -1,10 +1,11 @@
+import { manuscriptFont } from '../editor/manuscript-styles';
 import { sceneAt, targetOf } from '../manuscript/arrival';
 import { forgetAhead } from '../shell/drawn-ahead';
 import { preferencesQuery } from '../shell/novel-preferences';
 import { queryClient } from '../shell/PageGround';
 import { fetchParts } from '../shell/parts';
 import { loreQuery } from './lore-of-novel';
-import { novelQuery, outlineQuery, scenesOf } from './novel-structure';
+import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
 import { isSameText, SceneTexts } from './scene-texts';
 
 const parts = [
@@ -15,7 +16,14 @@ const parts = [
   'LoreSidebarList',
 ];
 
-let read: { novelId: string; records: unknown[]; texts: SceneTexts } | null = null;
+interface Reading {
+  novelId: string;
+  path: string;
+  acts: StructureAct[];
+  records: unknown[];
+  texts: SceneTexts;
+}
+let read: Reading | null = null;
 
 /** The texts of a novel that opens, with those that were read before it did. */
 export const textsOf = (novelId: string | null) =>
@@ -31,6 +39,10 @@ export function forgetReadTexts() {
  * is blank for a moment. A page that was drawn of anything else is forgotten.
  */
 export async function readAhead(novelId: string, way: Promise<string>): Promise<void> {
+  const known = read?.novelId === novelId ? read : null;
+  // Asked together with the rest: most often the writer opens what was read a moment ago.
+  const again = known && readTexts(known.acts, known.path);
+  again?.catch(() => {});
   const [path, , ...records] = await Promise.all([
     way,
     fetchParts(...parts),
@@ -39,18 +51,26 @@ export async function readAhead(novelId: string, way: Promise<string>): Promise<
     queryClient.fetchQuery(preferencesQuery(novelId)),
     queryClient.fetchQuery(loreQuery(novelId)),
   ]);
-  const [novel, acts] = records;
+  const [novel, acts, preferences] = records;
   if (!novel) return forgetAhead();
-  const structure = { ...novel, acts };
-  // Anew each time: the writer may have left the novel a moment ago, and their last words have just been saved.
+  const isKnown =
+    known?.path === path && records.every((record, index) => isSameText(record, known.records[index]));
+  const texts = await (isKnown ? again! : readTexts(acts, path));
+  if (isKnown && texts.isLike(known.texts)) {
+    // Another novel may have been read meanwhile.
+    read = known;
+    return;
+  }
+  // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
+  await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
+  read = { novelId, path, acts, records, texts };
+  forgetAhead();
+}
+
+/** Anew each time: the writer may have left the novel a moment ago, and their last words have just been saved. */
+async function readTexts(acts: StructureAct[], path: string): Promise<SceneTexts> {
   const texts = new SceneTexts();
   const { pathname, search } = new URL(path, location.origin);
-  await texts.readAround(scenesOf(structure), sceneAt(structure, targetOf({ pathname, search })));
-  const isKnown =
-    read?.novelId === novelId &&
-    records.every((record, index) => isSameText(record, read?.records[index])) &&
-    texts.isLike(read.texts);
-  if (isKnown) return;
-  read = { novelId, records, texts };
-  forgetAhead();
+  await texts.readAround(scenesOf({ acts }), sceneAt({ acts }, targetOf({ pathname, search })));
+  return texts;
 }
