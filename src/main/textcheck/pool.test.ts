@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import { eventually } from '../../../test/support/waiting';
-import { poolSize, TextCheckWorkerPool } from './pool';
+import { type PoolOptions, poolSize, TextCheckWorkerPool } from './pool';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 import { handleTextCheckWorkerMessage } from './worker-messages';
 
@@ -30,11 +30,11 @@ type Echo = { text: string; threadId: number; resets: number };
 
 describe('worker pool', () => {
   let pool: TextCheckWorkerPool;
-  const open = (size: number, path = workerPath, idleTime?: number) => {
+  const open = (size: number, path = workerPath, idleTimes?: PoolOptions['idleTimes']) => {
     pool = new TextCheckWorkerPool({
       workerPath: path,
       size,
-      idleTime,
+      idleTimes,
       runInProcess: async ({ text }) => ({ text }) as never,
     });
   };
@@ -64,8 +64,8 @@ describe('worker pool', () => {
     expect(after.map(({ resets }) => resets)).toEqual([1, 1]);
   });
 
-  it('lets all workers but the first go when nothing is left to do', async () => {
-    open(2, workerPath, 1);
+  it('lets the first worker go later than the others when nothing is left to do', async () => {
+    open(2, workerPath, { first: 60_000, others: 1 });
     const { threadId: first } = await run('a');
     const threads = new Set([first]);
     await eventually(async () => {
@@ -73,6 +73,12 @@ describe('worker pool', () => {
       expect(threads.size).toBeGreaterThan(2);
     });
     expect((await run('a')).threadId).toBe(first);
+  });
+
+  it('works on with a new worker when all have gone', async () => {
+    open(1, workerPath, { first: 1, others: 1 });
+    const { threadId } = await run('a');
+    await eventually(async () => expect((await run('a')).threadId).not.toBe(threadId));
   });
 
   it('takes a typing writer first', async () => {

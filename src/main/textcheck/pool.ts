@@ -17,13 +17,16 @@ const log = logger.child('TEXT_CHECK_WORKER_POOL');
 const MOST_WORKERS = 4;
 /** A worker that dies so often before it could take a request will not come up. */
 const START_ATTEMPTS = 3;
-/** How long a worker waits for more work before it goes and gives its memory back, in milliseconds. */
-const IDLE_TIME = 20_000;
+/**
+ * How long the first worker waits for more work, and how long the others, before they go and give their memory back:
+ * in milliseconds. A writer looks up from the text for longer than a pile of checks stays away.
+ */
+const IDLE_TIMES = { first: 300_000, others: 20_000 };
 
 export interface PoolOptions {
   workerPath: string;
   size?: number;
-  idleTime?: number;
+  idleTimes?: typeof IDLE_TIMES;
   /** Runs a check in this process, for the case that no worker can start. */
   runInProcess?: (input: TextCheckRunInput) => Promise<TextCheckRunOutput>;
 }
@@ -55,7 +58,7 @@ interface Slot {
 
 /**
  * Runs checks on a few threads, each with one check at a time, so that the program goes on answering. Workers come with
- * the work. The first one then stays, for whoever is typing; the others go when nothing is left to do.
+ * the work and go when nothing is left to do.
  */
 export class TextCheckWorkerPool {
   private readonly slots = new Map<number, Slot>();
@@ -151,12 +154,14 @@ export class TextCheckWorkerPool {
 
   private letRest(slot: Slot) {
     clearTimeout(slot.rest);
-    if (slot.index === 0 || slot.task) return;
-    slot.rest = setTimeout(() => {
+    if (slot.task) return;
+    const { first, others } = this.options.idleTimes ?? IDLE_TIMES;
+    const leave = () => {
       stop(slot.worker);
       this.slots.delete(slot.index);
       this.vacant.add(slot.index);
-    }, this.options.idleTime ?? IDLE_TIME).unref();
+    };
+    slot.rest = setTimeout(leave, slot.index === 0 ? first : others).unref();
   }
 
   /** First come, first served, but a typing writer's first; nothing overtakes the reset of its own worker. */
