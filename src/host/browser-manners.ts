@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+
 /** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
 export const BROWSER_MANNERS = [
   // By these a Linux desktop knows whose window it is.
@@ -26,6 +28,8 @@ export const BROWSER_MANNERS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // It would look for a graphics card in software that plays one, keep 60 MB of that, and then draw without it.
+  ...(hasGraphicsCard() ? [] : ['--disable-gpu']),
   // Whatever the browser tries to reach by itself ends at a door that nobody can open.
   '--proxy-server=127.0.0.1:0',
   '--proxy-bypass-list=<-loopback>',
@@ -39,3 +43,10 @@ export const BROWSER_PREFERENCES = {
   webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
+
+/** Only Linux tells by its devices; elsewhere there always is one. */
+function hasGraphicsCard(): boolean {
+  return (
+    process.platform !== 'linux' || ['dri', 'nvidiactl', 'dxg'].some((name) => existsSync(`/dev/${name}`))
+  );
+}
