@@ -6,7 +6,8 @@ export const BROWSER_MANNERS = [
   '--class=Tamberlyn',
   '--name=tamberlyn',
   '--no-first-run',
-  '--enable-features=OverlayScrollbar',
+  // No page reaches a network or goes to another site: neither has a process of its own waiting for it.
+  '--enable-features=OverlayScrollbar,NetworkServiceInProcess2',
   '--no-default-browser-check',
   '--no-pings',
   '--disable-background-networking',
@@ -15,15 +16,16 @@ export const BROWSER_MANNERS = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
   // Pages leave more rubbish while a long novel opens than afterwards in an hour. By itself the browser keeps the room
-  // for it, several times what the novel takes, until nobody has typed for half a minute.
-  '--js-flags=--max-semi-space-size=8',
+  // for it, several times what the novel takes, until nobody has typed for half a minute. Now it tidies up when there is
+  // two fifths more than was left the last time.
+  '--js-flags=--max-semi-space-size=4 --heap-growing-percent=40',
   // Saving goes on while a window lies behind another one.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
 import {
   applicationDataFolder,
   applicationLogsFolder,
@@ -68,6 +69,8 @@ export interface ProgramOptions {
  * window then comes forward. A start that fails leaves nothing open.
  */
 export async function startProgram(options: ProgramOptions = {}): Promise<Program | null> {
+  // The room for what is thrown away again would grow to a fifth of all that the program holds, and stay.
+  setFlagsFromString('--semi-space-growth-factor=1');
   const environment = loadEnvironment();
   // The browser starts first. What is logged before the log is open waits for it.
   const logIsOpen = nextTurn().then(() => openLog(environment));
