@@ -72,11 +72,12 @@ function beginWriting() {
   workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'bench', place, label: '' });
 }
 
-function writeWords(count: number) {
+/** `isShown`: without it, only what the measurement itself does for it. */
+function writeWords(count: number, isShown: boolean) {
   const written = Array.from({ length: count }, (_, word) => 'the river rose and fell'.split(' ')[word % 5]);
   const paragraphs = written.join(' ').match(/(?:\S+ ?){1,60}/g)!;
   const blocks = paragraphs.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] }));
-  workbench.models.showText(workbench.cards[0]!.editor!, 'bench', blocks);
+  if (isShown) workbench.models.showText(workbench.cards[0]!.editor!, 'bench', blocks);
 }
 
 function endWriting() {
@@ -91,13 +92,14 @@ async function typeKeys(page: Page, session: CDPSession, isBesideModel: boolean)
   let before = await busyTime(session);
   const idle: number[] = [];
   for (let key = 0; key < 5; key++) {
+    if (isBesideModel) await page.evaluate(writeWords, 300, false);
     await settle(page);
     const after = await busyTime(session);
     idle.push(after - before);
     before = after;
   }
   for (let key = 0; key < keys; key++) {
-    if (isBesideModel) await page.evaluate(writeWords, 300 + key);
+    if (isBesideModel) await page.evaluate(writeWords, 300 + key, true);
     await page.keyboard.press('the rain fell '[key % 14] as KeyInput);
     await settle(page);
     const after = await busyTime(session);
