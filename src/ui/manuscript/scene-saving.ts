@@ -56,7 +56,10 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
       console.error(`Failed to save scene ${sceneId}:`, message);
       notify('novels.notices.sceneFailed', { type: 'error', messageArgs: { message } });
     },
-    onSettled: () => showStored(),
+    onSettled() {
+      texts.settled(sceneId);
+      showStored();
+    },
   });
   /** Also what could not be saved when the scene was last on screen. */
   const [initial] = useState(autosaver.value);

@@ -62,6 +62,17 @@ test('a reload brings what changed elsewhere, and never replaces what is typed o
   expect(texts.latest('saved')).toBe(mine);
 });
 
+test('a slip that was taken back before any save does not stand for the texts that come later', async () => {
+  store('a', 'one two three');
+  const texts = readTexts();
+  await texts.read(stamps(['a']));
+  texts.typed('a', text('one two three'));
+  texts.settled('a');
+  store('a', 'four', '2');
+  await texts.read(stamps(['a'], '2'));
+  expect([texts.latest('a'), texts.wordsOf(['a'])]).toEqual([text('four'), 1]);
+});
+
 test('a scene that comes while the last answer is taken in is read too', async () => {
   for (const id of ['a', 'b']) store(id, 'one two three');
   const texts = readTexts();

@@ -107,6 +107,14 @@ export class SceneTexts {
     else this.count([sceneId]);
   }
 
+  /** All that was typed has been saved, or was taken back before. */
+  settled(sceneId: string) {
+    const text = this.known.get(sceneId);
+    if (text?.typed === undefined) return;
+    delete text.typed;
+    this.count([sceneId]);
+  }
+
   /** An undo has put another text there, whatever was typed since. */
   restored({ id, content, updatedAt }: SceneText) {
     if (!this.known.has(id)) return;
