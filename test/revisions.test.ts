@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { sceneRevisions } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
@@ -101,4 +102,23 @@ test('a named revision is saved, listed and compared', async () => {
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
   await page.locator('button::-p-text(Changes only)').click();
   await shows(['[More] rain.', '{Rain, more} rain.']);
+});
+
+test('who has restored a text and goes on writing at once stays in the manuscript', async () => {
+  await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === sceneRevisions.create.channel) await page.waitForSelector('.scene-text .ProseMirror');
+    return answer(channel, ...rest);
+  });
+  await press('Restore revision');
+  await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
+  await eventually(() =>
+    expect(line).toHaveBeenCalledWith(sceneRevisions.create.channel, expect.anything(), expect.anything()),
+  );
+  await go(`/novels/${novelId}/manuscript/all`);
+  await page.locator('::-p-text(Revision restored)').wait();
+  line.mockRestore();
+  expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
 });

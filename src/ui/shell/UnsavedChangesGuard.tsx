@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import { createPath, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
@@ -24,11 +24,13 @@ export function UnsavedChangesGuard() {
 
 /** One attempt at a time: whoever asks while it runs gets its answer. */
 function useSaveBeforeLeaving() {
-  const { ensureSaved } = useSavingRegister();
+  const register = useSavingRegister();
   const notify = useNotify();
   const attempt = useRef<Promise<boolean>>(undefined);
   return useCallback(() => {
-    attempt.current ??= ensureSaved()
+    attempt.current ??= register
+      .untilTyped()
+      .then(() => register.ensureSaved())
       .then(
         () => true,
         (reason) => {
@@ -40,7 +42,7 @@ function useSaveBeforeLeaving() {
         attempt.current = undefined;
       });
     return attempt.current;
-  }, [ensureSaved, notify]);
+  }, [register, notify]);
 }
 
 /** Where the writer wants to go. They may change their mind before a component hears of it. */
@@ -48,8 +50,12 @@ let lastWish: string | undefined;
 
 /** For a page that changes its own address after a while: false when the writer is on the way elsewhere. */
 export function useIsStayingHere(): () => boolean {
-  const here = createPath(useLocation());
-  return useCallback(() => !lastWish || lastWish === here, [here]);
+  const address = createPath(useLocation());
+  const here = useRef(address);
+  useLayoutEffect(() => {
+    here.current = address;
+  });
+  return useCallback(() => !lastWish || lastWish === here.current, []);
 }
 
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */

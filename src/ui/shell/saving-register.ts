@@ -17,6 +17,8 @@ export class SavingRegister {
   globalStatus: SavingStatus = 'saved';
   /** Why the last save that failed did so. */
   lastFailure = '';
+  /** Set by who holds keys back: what they write is saved with the rest when the writer leaves the page. */
+  untilTyped: () => Promise<void> = async () => undefined;
   private readonly statuses = new Map<string, SavingStatus>();
   private readonly handlers = new Map<string, SaveHandler>();
   private readonly changed = new Signal();

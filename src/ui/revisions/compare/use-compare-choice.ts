@@ -1,5 +1,6 @@
 import { useLocation, useNavigate } from 'react-router';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { useIsStayingHere } from '../../shell/UnsavedChangesGuard';
 import { parseDiffScope } from './scopes';
 
 const rightRevisionKey = (novelId: string) => `tamberlyn.diff.rightRevisionId.${novelId}`;
@@ -18,12 +19,15 @@ interface Choice {
 export function useCompareChoice(novelId: string, history: readonly RevisionEntry[]) {
   const { search, state } = useLocation();
   const navigate = useNavigate();
+  const isStayingHere = useIsStayingHere();
   const params = new URLSearchParams(search);
   const listed = (id: string | null) => (history.some((entry) => entry.id === id) ? id : null);
   const isFound = Boolean((state as { isFound?: boolean } | null)?.isFound);
   const sceneId = params.get('sceneId');
 
   const write = (choice: Choice, found = isFound) => {
+    // Whoever has restored a text may have gone on writing before it was there.
+    if (!isStayingHere()) return;
     for (const [name, value] of Object.entries(choice)) {
       if (value) params.set(name, value);
       else params.delete(name);
