@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { acts, novelPreferences, scenes } from '#shared/channels/index';
+import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
@@ -432,6 +432,28 @@ test('a new scene takes nobody away who already writes in another, and gets what
   expect(await texts()).toEqual(['One. More.', 'Two.']);
 });
 
+test('what is typed for a new scene arrives there, also when a menu has opened over it meanwhile', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.create.channel) await page.waitForSelector('[role=menu]');
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await eventually(() =>
+    expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
+  );
+  await page.keyboard.type('Two.');
+  await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
+  const added = await page.waitForSelector('.scene ~ .scene .scene-text .ProseMirror');
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
+});
+
 test('settings that cannot be saved are tried once, not for ever', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
@@ -698,6 +720,59 @@ test('after one undo too many a redo brings the words back, and the caret', asyn
   await page.waitForSelector('[role=menu]', { hidden: true });
   await page.keyboard.type(' Rain.');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
+});
+
+test('who goes on in another scene while an undo takes its time finds each letter where it was typed', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await call('sceneRevisions.create', { sceneId: two, content: paragraphs('Two.') });
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  await page.click(textIn(one));
+  await page.keyboard.press('End');
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === undoHistory.list.channel) await page.waitForSelector(`${textIn(two)}:focus`);
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await press(page, 'z');
+  await page.keyboard.type(' More.');
+  await page.click(textIn(two));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Less.');
+  await eventually(async () =>
+    expect([await shown(page, one), await shown(page, two)]).toEqual(['One. More.', 'Two. Less.']),
+  );
+});
+
+test('what is typed while an undo takes its time is there also when the writer leaves at once', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const one = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, one);
+  await page.click(textIn(one));
+  await page.keyboard.press('End');
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === undoHistory.list.channel) await late;
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await press(page, 'z');
+  await page.keyboard.type(' More.');
+  await page.click('nav ::-p-text(Storyboard)');
+  // The page would be gone by then.
+  await page.waitForSelector(textIn(one), { hidden: true, timeout: 1500 }).catch(() => undefined);
+  release();
+  await page.waitForSelector('.scene-card');
+  expect(await stored(program, one)).toContain('One. More.');
 });
 
 test('a scene that two keys and a letter have overwritten comes back, also after the writer has left it', async () => {

@@ -24,6 +24,11 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
 /** Puts the writer into something that is about to appear, unless they already write elsewhere by then. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);
+  // Nobody can write behind an open menu or dialog. What was typed before waits until it has closed.
+  if (field?.closest('[aria-hidden="true"]')) {
+    requestAnimationFrame(() => enterWhenThere(selector, attempts));
+    return;
+  }
   if (!field) {
     if (attempts > 0) requestAnimationFrame(() => enterWhenThere(selector, attempts - 1));
     else forgetEarlyKeys();

@@ -45,14 +45,40 @@ export function typeEarlyKeys(place: HTMLElement) {
   const keys = early;
   forgetEarlyKeys();
   if (!keys.length) return;
-  const writing = isWriting() ? (document.activeElement as HTMLElement) : place;
+  const type = () => {
+    for (const key of keys) pressAgain(key);
+  };
+  if (document.activeElement === place) type();
+  else writeIn({ field: place, enter: () => place.focus({ preventScroll: true }) }, type);
+}
+
+export interface WritingPlace {
+  field: HTMLElement;
+  enter: () => void;
+}
+
+/** Where the writer is now, with their caret: a text that gets the focus from a script begins at its start. */
+export function writingPlace(): WritingPlace | undefined {
+  if (!isWriting()) return undefined;
+  const field = document.activeElement as HTMLElement;
   const selection = getSelection()!;
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  place.focus({ preventScroll: true });
-  for (const key of keys) pressAgain(key);
-  if (writing === place) return;
-  writing.focus({ preventScroll: true });
-  // A text that gets the focus from a script begins at its start.
-  if (writing.contains(anchorNode))
-    selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset);
+  // It goes along when the text changes.
+  const caret = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  const enter = () => {
+    field.focus({ preventScroll: true });
+    if (!caret || !field.contains(caret.startContainer)) return;
+    selection.removeAllRanges();
+    selection.addRange(caret);
+    // The text's editor would hear of it only after the next key.
+    document.dispatchEvent(new Event('selectionchange'));
+  };
+  return { field, enter };
+}
+
+/** Writes where the writer was, and leaves them where they are. */
+export function writeIn(place: WritingPlace, write: () => void) {
+  const present = writingPlace();
+  place.enter();
+  write();
+  present?.enter();
 }

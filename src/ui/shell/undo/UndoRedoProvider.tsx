@@ -26,6 +26,7 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   });
   useEffect(() => () => undoRedo.dispose(), [undoRedo]);
   useFreshLists(undoRedo);
+  useTypingBeforeLeaving(undoRedo);
   useShortcuts(undoRedo);
   usePageEvent('tamberlyn:sceneAiApplied', undoRedo.rememberAiApply);
   return <UndoRedoContext.Provider value={undoRedo}>{children}</UndoRedoContext.Provider>;
@@ -65,6 +66,17 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
   }, [refreshHistory, saving]);
 }
 
+function useTypingBeforeLeaving({ heldKeys }: UndoRedo) {
+  const register = useSavingRegister();
+  useEffect(() => {
+    const before = register.untilTyped;
+    register.untilTyped = heldKeys.typed;
+    return () => {
+      register.untilTyped = before;
+    };
+  }, [register, heldKeys]);
+}
+
 function useShortcuts(undoRedo: UndoRedo) {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -77,7 +89,10 @@ function useShortcuts(undoRedo: UndoRedo) {
       if (direction === 'undo') undoRedo.handleUndoRequest({ preferLocal });
       else undoRedo.handleRedoRequest({ preferLocal });
     };
-    const onMouseDown = ({ target }: MouseEvent) => undoRedo.leaveMenuFor(target);
+    const onMouseDown = ({ target }: MouseEvent) => {
+      undoRedo.heldKeys.stay();
+      undoRedo.leaveMenuFor(target);
+    };
     // Before the editors see the key, which then leave it alone.
     window.addEventListener('keydown', onKeyDown, true);
     window.addEventListener('mousedown', onMouseDown, true);

@@ -1,14 +1,22 @@
+import { type WritingPlace, writeIn, writingPlace } from '../early-keys';
 import { pressAgain } from '../press-again';
 
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
+
+interface HeldKey {
+  event: KeyboardEvent;
+  /** Where it was pressed, once the writer has gone elsewhere. */
+  place?: WritingPlace;
+}
 
 /**
  * Keys that the writer presses while a step of the story's history is on its way are meant for what it brings. They wait
  * for it and then do what they would have done.
  */
 export class HeldKeys {
-  private readonly keys: KeyboardEvent[] = [];
+  private readonly keys: HeldKey[] = [];
   private steps = 0;
+  private readonly waiters: (() => void)[] = [];
 
   /** Tells whether the key waits. Has to hear of a key before anybody else on the page. */
   hold(event: KeyboardEvent): boolean {
@@ -16,8 +24,15 @@ export class HeldKeys {
     if (!isHeld) return false;
     event.preventDefault();
     event.stopImmediatePropagation();
-    this.keys.push(event);
+    this.keys.push({ event });
     return true;
+  }
+
+  /** The writer clicks somewhere: what they have typed until now is for the text that they are in. */
+  stay() {
+    if (!this.keys.length) return;
+    const place = writingPlace();
+    for (const key of this.keys) key.place ??= place;
   }
 
   get areWaiting() {
@@ -28,7 +43,22 @@ export class HeldKeys {
     this.steps += 1;
     await step.catch(() => undefined);
     this.steps -= 1;
-    // One of them may be the next step.
-    while (!this.steps && this.keys.length) pressAgain(this.keys.shift()!);
+    while (!this.steps && this.keys.length) {
+      const { place } = this.keys[0]!;
+      if (place?.field.isConnected) writeIn(place, () => this.release(place));
+      else this.release(place);
+    }
+    if (!this.steps) for (const goOn of this.waiters.splice(0)) goOn();
+  }
+
+  /** Resolves when every key has done what it was pressed for. */
+  readonly typed = async (): Promise<void> => {
+    if (this.steps) await new Promise<void>((resolve) => this.waiters.push(resolve));
+  };
+
+  /** One of them may be the next step. */
+  private release(place: WritingPlace | undefined) {
+    while (!this.steps && this.keys.length && this.keys[0]!.place === place)
+      pressAgain(this.keys.shift()!.event);
   }
 }

@@ -178,18 +178,23 @@ export class UndoRedo {
     if (isLocal && !this.lastRequest && this.editorCan(direction)) {
       this.editor!.commands[direction]();
       this.checkEditor();
-    } else await this.enqueue(direction, () => this.stepThroughStory(direction, anchorEl));
+    } else {
+      const { activeElement } = document;
+      await this.enqueue(direction, () => this.stepThroughStory(direction, activeElement, anchorEl));
+    }
   }
 
-  private async stepThroughStory(direction: Direction, anchorEl?: HTMLElement | null) {
+  /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
+  private async stepThroughStory(direction: Direction, asked: Element | null, anchorEl?: HTMLElement | null) {
     await this.surroundings.saveAll();
     await this.refreshHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
     // A change of several texts is one step in each of them.
     const isText = newest.actionType === 'scene.content.revision';
+    const place = asked?.isConnected ? asked : document.activeElement;
     const isMeant = (isText ? await changedWith(newest) : [newest]).some((thing) =>
-      isInFocus(thing, document.activeElement, this.surroundings.activeNoteId),
+      isInFocus(thing, place, this.surroundings.activeNoteId),
     );
     if (
       isMeant &&
