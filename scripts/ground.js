@@ -27,11 +27,12 @@ function readPackages(file) {
   return JSON.parse(readFileSync(file, 'utf8')).packages;
 }
 
-/** Nothing that the build reads has changed since. */
+/** Nothing that the build reads has changed since, and no package has come or gone. */
 export function isBuilt() {
-  if (!existsSync(builtMark)) return false;
+  const installed = join(programFolder, packageLists[1]);
+  if (!existsSync(builtMark) || !existsSync(installed)) return false;
   const built = statSync(builtMark).mtimeMs;
-  return ['src', 'scripts/parts.js', 'package-lock.json'].every(
+  return ['src', 'scripts/parts.js', ...packageLists].every(
     (path) => newestChange(join(programFolder, path)) <= built,
   );
 }

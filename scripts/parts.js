@@ -20,8 +20,12 @@ const startingPieces = {
   texts: /locales/,
 };
 
-/** The browser would otherwise compile a function at its first call, when the writer waits. */
-const compileAtOnce = '//# allFunctionsCalledOnLoad';
+/**
+ * The browser would otherwise compile a function at its first call, when the writer waits. The first screen calls few of
+ * its libraries' functions: there it would wait for all the others.
+ */
+const compileAtOnce = ({ name, isEntry }) =>
+  isEntry || name in startingPieces ? '' : '//# allFunctionsCalledOnLoad';
 
 export const page = {
   ...common,

@@ -22,13 +22,15 @@ function ownHeaders() {
   return existsSync(join(place, 'include', 'node', 'node.h')) ? { npm_config_nodedir: place } : {};
 }
 
-if (!hasPackages()) {
+// What was built since the packages came needs no look at each of them: the writer waits.
+const isReady = isBuilt();
+if (!isReady && !hasPackages()) {
   console.log(
     'Fetching packages and building the database driver. This happens once and takes a minute or two.',
   );
   run('npm', 'ci', '--no-audit', '--no-fund');
 }
-if (!isBuilt()) run(process.execPath, join('scripts', 'build.js'));
+if (!isReady) run(process.execPath, join('scripts', 'build.js'));
 
 const { findBrowser, howToInstallBrowser } = await import(
   pathToFileURL(join(programFolder, 'dist', 'main', 'browser.js'))

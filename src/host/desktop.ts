@@ -1,30 +1,25 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 import { Backdrop } from './backdrop';
-import { findBrowser, howToInstallBrowser } from './browser';
-import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
-import { BrowserProcess } from './browser-process';
+import { findBrowser } from './browser';
+import type { BrowserProcess } from './browser-process';
+import { type Size, type StartedBrowser, windowArguments } from './browser-start';
 import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
 import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askInWords, askWhereToSave, type SaveQuestion } from './save-dialog';
-import { DesktopWindow, type Size, type WindowOptions } from './window';
+import { DesktopWindow, type WindowOptions } from './window';
 
 /** How long a browser may take to come up, in milliseconds. */
 const PATIENCE = 60_000;
 
-/** An empty page. A Linux desktop knows the window by what its first address is called, whatever it shows later. */
-const FIRST_ADDRESS = 'data:tamberlyn?,';
-
 export interface DesktopOptions {
-  /** Where the browser keeps what pages remember. */
-  profileFolder: string;
+  browser: StartedBrowser;
   /** Where the built pages lie. */
   pageFolder: string;
   /** The script that every page runs first, and what it may know of the program's environment. */
@@ -33,17 +28,11 @@ export interface DesktopOptions {
   /** Sent with every answer to a page. */
   headers: Record<string, string>;
   answers: Answers;
-  /** The size of the first window. */
-  firstWindow: Size;
-  visible: boolean;
-  scale?: number;
-  log: { warn(message: string): void };
 }
 
 /** The windows of the program, drawn by a Chromium-family browser that talks to it through a pipe. */
 export class Desktop {
   private readonly options: DesktopOptions;
-  private readonly visible: boolean;
   private readonly bridgeSource: string;
   private readonly end: LineEnd;
   private readonly backdrop: Backdrop;
@@ -62,16 +51,13 @@ export class Desktop {
 
   constructor(options: DesktopOptions) {
     this.options = options;
-    this.visible = options.visible && hasDisplay();
-    if (options.visible && !this.visible)
-      options.log.warn('There is no display: the windows stay invisible.');
+    const { profileFolder, process } = options.browser;
     this.bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
-    writePreferences(options.profileFolder);
-    this.backdrop = new Backdrop(options.profileFolder);
-    this.browser = new BrowserProcess(needBrowser(), this.browserArguments());
+    this.backdrop = new Backdrop(profileFolder);
+    this.browser = process;
     this.end = {
       answers: options.answers,
-      parcels: new Parcels(join(options.profileFolder, 'Parcels')),
+      parcels: new Parcels(join(profileFolder, 'Parcels')),
       browser: this.browser.line.browser,
     };
     this.first = new Promise((greet) => {
@@ -107,27 +93,27 @@ export class Desktop {
     const window = new DesktopWindow(id, address, own, options, this.end);
     this.windowsById.set(id, window);
     window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
-    const screen = this.visible ? window.screenSize() : null;
-    await Promise.all([
+    const screen = this.options.browser.visible ? window.screenSize() : null;
+    window.prepared = Promise.all([
       window.prepare(this.bridgeSource, this.backdrop.color),
-      window.takeSize(await screen),
+      Promise.resolve(screen).then((size) => window.takeSize(size)),
     ]);
-    await window.load(address);
+    // The browser asks for the page meanwhile, and gets it when all is prepared.
+    await Promise.all([window.prepared, window.load(address)]);
     return window;
   }
 
   /** Where the writer wants a file to go; null when the question was closed without an answer. */
   async askWhereToSave(question: SaveQuestion): Promise<string | null> {
-    if (!this.visible) return null;
+    if (!this.options.browser.visible) return null;
     const answer = await askWhereToSave(question);
     if (answer !== 'no dialog') return answer.path;
     const [window] = this.windows;
     return window ? askInWords(question, window) : null;
   }
 
-  async close() {
+  async closeWindows() {
     await Promise.all(this.windows.map((window) => window.close()));
-    await this.browser.close();
   }
 
   /** Every page of the browser, and every request of every page, passes here. */
@@ -166,18 +152,6 @@ export class Desktop {
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 
-  private browserArguments(): string[] {
-    const { profileFolder, firstWindow, scale } = this.options;
-    return [
-      ...BROWSER_MANNERS,
-      ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
-      ...(this.visible ? [] : ['--headless=new']),
-      ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
-      // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    ];
-  }
-
   private takeFirst(): Promise<string> | undefined {
     const first = this.first;
     this.first = undefined;
@@ -190,7 +164,7 @@ export class Desktop {
     const come = new Promise<string>((resolve) => this.awaited.set(path, resolve));
     const opener = this.windows.find((window) => window.isResponsive);
     if (opener) await opener.openAnother(ORIGIN + path, size.width, size.height);
-    else spawn(findBrowser()!, windowArguments(this.options.profileFolder, size, ORIGIN + path));
+    else spawn(findBrowser()!, windowArguments(this.options.browser.profileFolder, size, ORIGIN + path));
     return come;
   }
 
@@ -205,8 +179,13 @@ export class Desktop {
   }
 
   /** Documents go only into frames that the program opened. */
-  private welcome(frame: string, address: URL): Welcome {
-    if (this.windows.some((window) => window.pageOf(frame))) return 'page';
+  private async welcome(frame: string, address: URL): Promise<Welcome> {
+    const window = this.windows.find((candidate) => candidate.pageOf(frame));
+    if (window) {
+      // Whoever opens the window hears of a failure.
+      await window.prepared.catch(() => {});
+      return 'page';
+    }
     const greet = this.awaited.get(address.pathname);
     if (!greet) return 'nothing';
     this.awaited.delete(address.pathname);
@@ -240,38 +219,4 @@ function reasonOf({ exitCode, lastWords }: { exitCode: number | null; lastWords:
   const [, , , words] = troubles.find(([, level]) => level === 'FATAL') ?? troubles[0] ?? [];
   const otherwise = lines.filter((line) => !TROUBLE.test(line)).at(-1);
   return words || otherwise || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
-}
-
-function needBrowser(): string {
-  const browser = findBrowser();
-  if (!browser) throw new Error(howToInstallBrowser());
-  return browser;
-}
-
-function windowArguments(profileFolder: string, { width, height }: Size, address: string): string[] {
-  return [`--user-data-dir=${profileFolder}`, `--window-size=${width},${height}`, `--app=${address}`];
-}
-
-function hasDisplay(): boolean {
-  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-}
-
-/** The browser keeps much else in this file. */
-function writePreferences(profileFolder: string) {
-  const file = join(profileFolder, 'Default', 'Preferences');
-  mkdirSync(dirname(file), { recursive: true });
-  const preferences = readPreferences(file);
-  for (const [area, ours] of Object.entries(BROWSER_PREFERENCES)) {
-    const before = preferences[area];
-    preferences[area] = typeof ours === 'object' ? { ...(before as object), ...ours } : ours;
-  }
-  writeFileSync(file, JSON.stringify(preferences));
-}
-
-function readPreferences(file: string): Record<string, unknown> {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    return {};
-  }
 }

@@ -1,6 +1,7 @@
 /** The desktop under the program: the only folder that knows what a window is made of. */
 
 export { findBrowser, howToInstallBrowser } from './browser';
+export { type StartedBrowser, startBrowser } from './browser-start';
 export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
 export type { Layer, Point } from './layer';

@@ -1,5 +1,6 @@
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
+import type { Size } from './browser-start';
 import type { Session } from './debugging';
 import { Layer, type Point, placeLayer } from './layer';
 import { FramePage, type LineEnd, layLine } from './line';
@@ -21,7 +22,6 @@ interface PageFault {
   exitCode: number;
 }
 
-export type Size = Pick<WindowOptions, 'width' | 'height'>;
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
 /** What a window manager draws above a window, and a little more. */
@@ -41,6 +41,8 @@ export class DesktopWindow extends FramePage {
   private readonly pointerMoved = new Signal<Point>();
   private readonly crashed = new Signal<PageFault>();
   private readonly maximizeChanged = new Signal<boolean>();
+  /** Before it, the window takes no document. */
+  prepared: Promise<unknown> = Promise.resolve();
   private title: string | undefined;
   private loadedAddress: string;
   private hasCrashed = false;

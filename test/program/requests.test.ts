@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
-import { MAIN_WINDOW } from '../../src/main/app/windows';
+import { MAIN_WINDOW } from '../../src/main/app/main-window';
 import { readEntry } from '../support/archive';
 import { startProgram } from '../support/program';
 import { eventually } from '../support/waiting';

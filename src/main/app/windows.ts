@@ -3,10 +3,9 @@ import * as channels from '#shared/channels/index';
 import { EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
 import { WindowCloseCoordinator } from './close-coordinator';
+import { MAIN_WINDOW } from './main-window';
 import type { Router } from './router';
 import { type Broadcast, broadcastToAllWindows, sendToWindow } from './sending';
-
-export const MAIN_WINDOW: WindowOptions = { width: 1400, height: 900, minWidth: 638, minHeight: 720 };
 
 interface WindowsOptions {
   desktop: Desktop;

@@ -1,0 +1,211 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { Desktop, programFolder, programVersion, type StartedBrowser, Updater } from '#host';
+import { Signal } from '#shared/signal';
+import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../storage/environment';
+import { flushLog, logger } from '../storage/logging';
+import { startCrashReporting } from './crash-reports';
+import { filledMark } from './database-file';
+import { type Ending, runEndings } from './endings';
+import { installProcessErrorHandlers } from './faults';
+import { serveFloaterOverlay } from './floaters/channels';
+import { FloaterOverlay } from './floaters/overlay';
+import { serveLastWords } from './last-words';
+import type { ProgramOptions } from './program';
+import { Router } from './router';
+import { serveUpdates, Updates } from './updates';
+import { ProgramWindows, serveWindowControls } from './windows';
+
+const log = logger.child('MAIN');
+
+/** Pages load nothing but what the program itself serves, and run no script of anybody else's. */
+const PAGE_HEADERS = {
+  'Content-Security-Policy':
+    "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; script-src 'self' ",
+};
+
+const SCRIPTED_WINDOW_DELAY = 300;
+
+interface RunOptions extends Pick<ProgramOptions, 'pageFolder' | 'quitOn'> {
+  dataFolder: string;
+  browser: StartedBrowser;
+  /** What was opened last ends first. */
+  endings: Ending[];
+}
+
+/** One run of the program, from its first window to its end. */
+export class Program {
+  private readonly isScripted = process.env.E2E === '1';
+  private readonly endings: Ending[];
+  private readonly willQuit = new Signal();
+  private readonly hasEnded = new Signal();
+  private readonly updater: Updater;
+  private readonly startedAt = Date.now();
+  private windowOpening: Promise<void> | undefined;
+  private isStarted = false;
+  private installsUpdate = false;
+  readonly router = new Router();
+  readonly desktop: Desktop;
+  readonly windows: ProgramWindows;
+  readonly dataFolder: string;
+  readonly ended: Promise<void>;
+  isQuitting = false;
+  /** The browser broke down, and the program ends for that. */
+  hasLostBrowser = false;
+
+  constructor({ dataFolder, pageFolder, quitOn = [], browser, endings }: RunOptions) {
+    this.dataFolder = dataFolder;
+    this.endings = endings;
+    this.ended = new Promise((resolve) => this.hasEnded.subscribe(resolve));
+    this.updater = new Updater({
+      programFolder: programFolder(),
+      downloadFolder: join(dataFolder, 'updates'),
+      version: programVersion(),
+      releaseKey: resolveReleaseKey(),
+    });
+    this.mindSignals(quitOn);
+    this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
+    this.desktop = this.openDesktop(browser, pageFolder);
+    this.windows = new ProgramWindows({
+      desktop: this.desktop,
+      isStarted: () => this.isStarted,
+      quitApp: () => this.quit(),
+      onStay: () => {
+        this.installsUpdate = false;
+      },
+      onAllClosed: () => process.platform !== 'darwin' && this.quit(),
+    });
+  }
+
+  async start() {
+    const [{ initializeDatabase }, { seeds }, { composeServices }] = await Promise.all([
+      import('../storage/database'),
+      import('./seeds'),
+      import('./services'),
+    ]);
+    const { db, sqlite } = await initializeDatabase({
+      dataFolder: this.dataFolder,
+      migrationsFolder: join(programFolder(), 'resources', 'migrations'),
+      seeds,
+    });
+    this.endings.push(() => sqlite.close());
+    writeFileSync(filledMark(this.dataFolder), '');
+    serveWindowControls(this.router, this.windows);
+    this.endings.push(serveLastWords(this.router));
+    serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
+    const updates = this.buildUpdates();
+    serveUpdates(this.router, updates);
+    const composed = composeServices({
+      db,
+      sqlite,
+      router: this.router,
+      desktop: this.desktop,
+      windows: this.windows,
+      broadcast: this.windows.broadcast,
+      dataFolder: this.dataFolder,
+      startedAt: this.startedAt,
+      isScripted: this.isScripted,
+      isQuitting: () => this.isQuitting,
+      onWillQuit: this.willQuit.subscribe,
+      openMainWindowOnce: () => this.openMainWindowOnce(),
+    });
+    // A writer who closes the window while the program waits for something ends the start.
+    await Promise.race([composed, this.ended]);
+    this.isStarted = true;
+    if (this.isQuitting) return;
+    updates.triggerAutoUpdate('startup');
+    await this.openMainWindowOnce();
+  }
+
+  openMainWindowOnce(): Promise<void> {
+    this.windowOpening ??= this.openMainWindow().finally(() => {
+      this.windowOpening = undefined;
+    });
+    return this.windowOpening;
+  }
+
+  private async openMainWindow() {
+    if (this.isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
+    await this.windows.createMainWindow();
+  }
+
+  /** Quits as soon as the page has saved. */
+  quit() {
+    if (this.isQuitting || this.windows.closing.handleBeforeQuit()) return;
+    this.end();
+  }
+
+  /** Ends without asking the page. */
+  end(): Promise<void> {
+    if (!this.isQuitting) this.leave();
+    return this.ended;
+  }
+
+  private openDesktop(browser: StartedBrowser, pageFolder = join(programFolder(), 'dist', 'page')): Desktop {
+    const { E2E, E2E_TEST_BUILD, NODE_ENV } = process.env;
+    if (shouldShowWindows() && !browser.visible) log.warn('There is no display: the windows stay invisible.');
+    const desktop = new Desktop({
+      browser,
+      pageFolder,
+      bridgeScript: readFileSync(join(programFolder(), 'dist', 'bridge.js'), 'utf8'),
+      bridgeEnvironment: { E2E, E2E_TEST_BUILD, NODE_ENV },
+      headers: PAGE_HEADERS,
+      answers: this.router,
+    });
+    this.endings.push(() => desktop.closeWindows());
+    desktop.onEnded(({ exitCode }) => {
+      this.hasLostBrowser = !this.isQuitting && exitCode !== 0;
+      if (!this.isQuitting && desktop.windows.length > 0)
+        log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
+      queueMicrotask(() => this.quit());
+    });
+    return desktop;
+  }
+
+  private buildUpdates(): Updates {
+    const updates = new Updates({
+      baseUrl: resolveUpdateFeed().baseUrl,
+      platform: process.platform,
+      arch: process.arch,
+      version: programVersion(),
+      isScripted: this.isScripted,
+      updater: this.updater,
+      broadcast: this.windows.broadcast,
+      quitAndInstall: () => {
+        this.installsUpdate = true;
+        this.quit();
+      },
+    });
+    this.willQuit.subscribe(() => updates.stop());
+    return updates;
+  }
+
+  /** The writer wants the program back in any case: an update that cannot be installed leaves the old one. */
+  private async startNextRelease() {
+    try {
+      await this.updater.install();
+    } catch (error) {
+      log.error('Failed to quit and install update', error);
+      flushLog();
+    }
+    this.updater.restart();
+  }
+
+  private mindSignals(signals: NodeJS.Signals[]) {
+    const quit = () => this.quit();
+    for (const signal of signals) process.on(signal, quit);
+    this.endings.push(() => {
+      for (const signal of signals) process.off(signal, quit);
+    });
+  }
+
+  private async leave() {
+    this.isQuitting = true;
+    this.windows.closing.handleWillQuit();
+    this.willQuit.emit();
+    await runEndings(this.endings);
+    if (this.installsUpdate) await this.startNextRelease();
+    this.hasEnded.emit();
+  }
+}
