@@ -94,12 +94,11 @@ export class Desktop {
     this.windowsById.set(id, window);
     window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
     const screen = this.options.browser.visible ? window.screenSize() : null;
-    window.prepared = Promise.all([
+    await Promise.all([
       window.prepare(this.bridgeSource, this.backdrop.color),
-      Promise.resolve(screen).then((size) => window.takeSize(size)),
+      window.takeSize(await screen),
     ]);
-    // The browser asks for the page meanwhile, and gets it when all is prepared.
-    await Promise.all([window.prepared, window.load(address)]);
+    await window.load(address);
     return window;
   }
 
@@ -179,13 +178,8 @@ export class Desktop {
   }
 
   /** Documents go only into frames that the program opened. */
-  private async welcome(frame: string, address: URL): Promise<Welcome> {
-    const window = this.windows.find((candidate) => candidate.pageOf(frame));
-    if (window) {
-      // Whoever opens the window hears of a failure.
-      await window.prepared.catch(() => {});
-      return 'page';
-    }
+  private welcome(frame: string, address: URL): Welcome {
+    if (this.windows.some((window) => window.pageOf(frame))) return 'page';
     const greet = this.awaited.get(address.pathname);
     if (!greet) return 'nothing';
     this.awaited.delete(address.pathname);

@@ -37,7 +37,7 @@ interface ServerOptions {
   backdrop: Backdrop;
   /** Sent with every answer. */
   headers: Record<string, string>;
-  welcome(frame: string, address: URL): Promise<Welcome>;
+  welcome(frame: string, address: URL): Welcome;
 }
 
 /** Answers every request of every page from the folder of the built pages. What asks for another origin gets nothing. */
@@ -45,7 +45,7 @@ export async function servePages(browser: Session, options: ServerOptions) {
   browser.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId }) => {
     const address = new URL(request.url);
     const isOwn = address.origin === ORIGIN;
-    const welcome = isOwn && resourceType === 'Document' ? await options.welcome(frameId, address) : 'page';
+    const welcome = isOwn && resourceType === 'Document' ? options.welcome(frameId, address) : 'page';
     const file = isOwn && welcome !== 'nothing' && (await readFileFor(welcome, address, options));
     const answer = file
       ? browser.send('Fetch.fulfillRequest', {

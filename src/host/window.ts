@@ -41,8 +41,6 @@ export class DesktopWindow extends FramePage {
   private readonly pointerMoved = new Signal<Point>();
   private readonly crashed = new Signal<PageFault>();
   private readonly maximizeChanged = new Signal<boolean>();
-  /** Before it, the window takes no document. */
-  prepared: Promise<unknown> = Promise.resolve();
   private title: string | undefined;
   private loadedAddress: string;
   private hasCrashed = false;

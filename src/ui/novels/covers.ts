@@ -11,6 +11,11 @@ export function coverOf({ id, cover }: Pick<Novel, 'id'> & { cover?: string }): 
   return cover || defaultNovelCovers[defaultCoverIndex(id)]!;
 }
 
+/** Fetches the covers while the cards are still being made. */
+export function fetchCovers(novels: Pick<Novel, 'id'>[]) {
+  for (const novel of novels) new Image().src = coverOf(novel);
+}
+
 export function defaultCoverIndex(novelId: string): number {
   let sum = 0;
   for (let index = 0; index < novelId.length; index += 1) sum += novelId.charCodeAt(index);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
+import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import {
   FloatersOverlay,
@@ -24,7 +25,11 @@ import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 const shelf = { pagination: { page: 1, perPage: 10 }, sort: novelListDefaultSort, filter: {} };
 queryClient.prefetchQuery({
   queryKey: ['novels', 'getList', shelf],
-  queryFn: () => bridge.novels.getList(shelf),
+  queryFn: async () => {
+    const novels = await bridge.novels.getList(shelf);
+    fetchCovers(novels.data);
+    return novels;
+  },
 });
 
 const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');

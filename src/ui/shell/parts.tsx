@@ -9,7 +9,7 @@ let firstPicture: Promise<void> | undefined;
 /** What is fetched beside the first screen would hold its picture up. A window out of sight draws none. */
 function untilFirstPicture(): Promise<void> {
   firstPicture ??= new Promise((resolve) => {
-    requestAnimationFrame(() => setTimeout(resolve));
+    new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true });
     setTimeout(resolve, 200);
   });
   return firstPicture;

@@ -101,6 +101,8 @@ function Cover({ novel, width, height }: { novel: Novel; width: number; height: 
       component="img"
       src={coverOf(novel)}
       alt=""
+      // In one picture with its title.
+      decoding="sync"
       sx={{
         display: 'block',
         flexShrink: 0,
@@ -147,6 +149,8 @@ export function formatLastChange(updatedAt: string, translate: ReturnType<typeof
     minute: twoDigits(time.getMinutes()),
   });
 }
+
+const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** What makes a card open its novel. Before the click, the pointer or the focus tells which one that will be. */
 function useWayInto(novel: Novel | undefined) {
