@@ -961,8 +961,11 @@ test('a novel under the pointer is drawn before the click, and opens with what h
       scenes.map((scene) => [(scene as HTMLElement).dataset.sceneId, scene.checkVisibility()]),
     );
   for (const { title, sceneIds } of novels) {
-    await page.locator(`main button ::-p-text(${title})`).hover();
-    await eventually(async () => expect(await drawn()).toEqual([[sceneIds[0], false]]));
+    // Its card moves when the shelf has been read again.
+    await eventually(async () => {
+      await page.locator(`main button ::-p-text(${title})`).hover();
+      expect(await drawn()).toEqual([[sceneIds[0], false]]);
+    });
   }
   const { title, sceneIds } = novels[1];
   await program.call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });

@@ -85,7 +85,9 @@ export async function drawNovelAhead(wayIn: WayIn) {
   if (lookedAt === wayIn.novelId) drawAhead(path);
 }
 
-export function lookAway() {
+export function lookAway(novelId: string) {
+  // They may look at another one by now.
+  if (lookedAt !== novelId) return;
   lookedAt = null;
   clearTimeout(forgetting);
   forgetting = setTimeout(forgetAhead, forgetAfter);

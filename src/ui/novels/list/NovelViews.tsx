@@ -157,12 +157,14 @@ function useWayInto(novel: Novel | undefined) {
   const navigate = useNavigate();
   const wayIn = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
   const look = () => drawNovelAhead(wayIn());
-  useEffect(() => lookAway, []);
+  const leave = () => lookAway(novel!.id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that goes away has shown one novel
+  useEffect(() => leave, []);
   return {
     onPointerEnter: look,
-    onPointerLeave: lookAway,
+    onPointerLeave: leave,
     onFocus: look,
-    onBlur: lookAway,
+    onBlur: leave,
     onClick: async () => navigate(await prepareNovel(wayIn())),
   };
 }
