@@ -1,6 +1,12 @@
 import { Box, Card, CardActionArea, Typography } from '@mui/material';
 import { type ReactNode, useEffect } from 'react';
-import { RecordContextProvider, useListContext, useRecordContext, useTranslate } from 'react-admin';
+import {
+  RecordContextProvider,
+  useListContext,
+  useLocaleState,
+  useRecordContext,
+  useTranslate,
+} from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { coverOf } from '../covers';
@@ -125,32 +131,23 @@ function NovelTitle({ novel }: { novel: Novel }) {
 }
 
 function LastChange({ novel }: { novel: Novel }) {
-  const translate = useTranslate();
+  const [locale] = useLocaleState();
   return (
     <Typography variant="body2" color="text.secondary">
-      {formatLastChange(novel.updatedAt, translate)}
+      {formatLastChange(novel.updatedAt, locale)}
     </Typography>
   );
 }
 
-/**
- * The weekday and the hour, as the writer remembers them. A page's first `Intl.DateTimeFormat` takes 25 ms, and the
- * shelf would come so much later.
- */
-export function formatLastChange(updatedAt: string, translate: ReturnType<typeof useTranslate>): string {
-  const time = new Date(updatedAt);
-  if (Number.isNaN(time.getTime())) return '';
-  const hour = time.getHours();
-  return translate('novels.list.lastChange', {
-    weekday: translate(`novels.list.weekdays.${time.getDay()}`),
-    hour: twoDigits(hour),
-    hourOfHalf: hour % 12 || 12,
-    half: hour < 12 ? 'AM' : 'PM',
-    minute: twoDigits(time.getMinutes()),
-  });
+/** The weekday and the hour, as the writer remembers them. */
+function formatLastChange(updatedAt: string, locale: string): string {
+  try {
+    const format = new Intl.DateTimeFormat(locale, { weekday: 'long', hour: 'numeric', minute: 'numeric' });
+    return format.format(new Date(updatedAt));
+  } catch {
+    return '';
+  }
 }
-
-const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** What makes a card open its novel. Before the click, the pointer or the focus tells which one that will be. */
 function useWayInto(novel: Novel | undefined) {
