@@ -196,7 +196,9 @@ test('what is ignored stays so after a restart and the next sentence; a learnt w
   await program.stop();
   await start();
   await openNovel(novelId, ids[0]!);
-  await putCaret(ids[0]!, 'He could of gone to Zorvath.');
+  // What was found before the word was learnt may still be marked for a moment.
+  await program.page.focus(textIn(ids[0]!));
+  await press('End');
   await program.page.keyboard.type(' He staid, and teh rain fell.');
   await untilMarked('teh');
 });
