@@ -9,6 +9,9 @@ import { settleLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { Ground } from './services';
 import { TextRechecks } from './text-rechecks';
 
+/** In milliseconds. The worker would take the processors that draw it. */
+const TIME_FOR_FIRST_SCREEN = 2000;
+
 /** The writing checks of the running program, and what checks a text again after the story has changed. */
 export function buildTextChecks(
   db: Database,
@@ -22,6 +25,10 @@ export function buildTextChecks(
     runTextCheck,
     onAsyncSceneRefresh: (result) => broadcast(channels.textCheck.onUpdated, result),
   });
+  if (!isScripted) {
+    const timer = setTimeout(() => void spellcheck.warmup(), TIME_FOR_FIRST_SCREEN);
+    onWillQuit(() => clearTimeout(timer));
+  }
   const languageAssets = new LanguageAssetService({
     feed: new LanguageFeed(resolveUpdateFeed().baseUrl),
     onStatus: (status) => broadcast(channels.textCheck.onLanguageAssetInstallStatus, status),
