@@ -18,7 +18,7 @@ interface ThreadComposerProps {
 
 /** The composer of a chat: what is written there is said here. */
 export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerProps) {
-  const { conversation, branchId, choices, editing, translate, attempt } = thread;
+  const { conversation, branchId, choices, editing, translate } = thread;
   const novelId = useNovelEditor().novelStructure?.id ?? conversation?.novelId ?? null;
   const chat = conversation && branchId ? { conversationId: conversation.id, branchId } : null;
   const ensureChat = async () => chat ?? (await onEnsureConversation?.()) ?? null;
@@ -32,11 +32,6 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
     if (!place) return false;
     await offerNovel(thread, { novelId, ...conversation, id: place.conversationId }, attachment);
     return true;
-  };
-  const pin = async (attachment: ChatAttachmentRef) => {
-    if (!conversation) return;
-    await offerNovel(thread, conversation, attachment);
-    await attempt(() => togglePin(conversation, attachment));
   };
   const { session, change, submit, leave } = editing;
   const selector = <PromptSelector {...choices.selector} allowShrink minButtonWidth={0} />;
@@ -55,7 +50,9 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
       estimateConfig={estimateConfig(thread, chat, novelId)}
       permanentAttachments={conversation?.permanentAttachments ?? []}
       onAttachmentIntent={offer}
-      onTogglePermanentAttachment={conversation ? pin : undefined}
+      onTogglePermanentAttachment={
+        conversation ? (attachment) => togglePin(thread, conversation, attachment) : undefined
+      }
       onSend={send}
       onAbort={() => conversation && stopReply(conversation.id)}
       edit={

@@ -1,6 +1,6 @@
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../shell/bridge';
-import { isAmong, isSameAttachment } from '../composer/attachments';
+import { isSameAttachment } from '../composer/attachments';
 import type { OpenTalk } from './changes';
 
 /** What has to be settled before something is attached: a chat that gets a novel may belong to it from then on. */
@@ -21,10 +21,17 @@ export async function offerNovel(
 }
 
 /** Pinned, it goes along with every message; pinned again, no longer. */
-export function togglePin(conversation: ChatConversation, attachment: ChatAttachmentRef) {
+export async function togglePin(
+  talk: Parameters<typeof offerNovel>[0],
+  conversation: Pick<ChatConversation, 'id' | 'novelId' | 'permanentAttachments'>,
+  attachment: ChatAttachmentRef,
+): Promise<void> {
   const { id: conversationId, permanentAttachments: pinned = [] } = conversation;
-  const permanentAttachments = isAmong(pinned, attachment)
-    ? pinned.filter((other) => !isSameAttachment(other, attachment))
-    : [...pinned, attachment];
-  return bridge.chat.updateConversation({ conversationId, data: { permanentAttachments } });
+  const others = pinned.filter((other) => !isSameAttachment(other, attachment));
+  const isPinned = others.length < pinned.length;
+  if (!isPinned) await offerNovel(talk, conversation, attachment);
+  const permanentAttachments = isPinned ? others : [...pinned, attachment];
+  await talk.attempt(() =>
+    bridge.chat.updateConversation({ conversationId, data: { permanentAttachments } }),
+  );
 }
