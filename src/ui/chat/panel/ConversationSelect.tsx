@@ -23,7 +23,7 @@ export function ConversationSelect(props: ConversationSelectProps) {
       margin="none"
       fullWidth
       label={translate('chat.sidebar.conversationLabel')}
-      value={titleOf(selectedId) === emptyLabel ? '' : selectedId}
+      value={conversations.some(({ id }) => id === selectedId) ? selectedId : ''}
       disabled={conversations.length === 0}
       onChange={({ target }) => onSelect(target.value)}
       slotProps={{
