@@ -241,3 +241,29 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(await focused()).toBe('View details for Mara');
 });
+
+test('the toolbar that the texts of an entry share is reached and left without the mouse', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('Her youth');
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
+  await eventually(async () => expect(await focused()).toBe('Undo'));
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('Block style');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus h1');
+  await page.focus(field('Hide formatting'));
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(field('Hide formatting'), { hidden: true });
+  await page.keyboard.type(' by the weir');
+  expect(await page.$eval('[role=dialog] h1', (heading) => heading.textContent)).toBe(
+    'Her youth by the weir',
+  );
+});

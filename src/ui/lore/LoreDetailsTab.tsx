@@ -27,11 +27,12 @@ export function LoreDetailsTab() {
   );
 }
 
-function SharedToolbar({ toolbar: { active, hide } }: { toolbar: ReturnType<typeof useSharedToolbar> }) {
+function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType<typeof useSharedToolbar> }) {
   const translate = useTranslate();
   const hideButton = translate('lore.sharedToolbar.hideButton');
   return (
     <Box
+      ref={bar}
       data-lore-shared-rich-text-toolbar="true"
       sx={{
         position: 'sticky',

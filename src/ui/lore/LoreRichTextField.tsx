@@ -78,6 +78,7 @@ export function LoreRichTextField({
         placeholder={placeholder}
         minHeight={minHeight}
         showToolbar={false}
+        onToolbarKey={toolbar.goThere}
         isActive={isActive}
         onFocus={(focused) => toolbar.enter({ key, label: fieldLabel, target, editor: focused })}
       />

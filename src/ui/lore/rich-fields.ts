@@ -1,5 +1,7 @@
 import type { Editor } from '@tiptap/core';
-import { createContext, useContext, useEffect, useState } from 'react';
+import { createContext, useContext, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { enterToolbar } from '../editor/field/SteadyEditor';
 import type { RewriteTarget } from '../shell/window-events';
 
 /** A text of the details tab, for the toolbar that all of them share. */
@@ -22,6 +24,7 @@ const ownPlaces = [
 export function useSharedToolbar() {
   const [active, setActive] = useState<RichField | null>(null);
   const [isShown, setShown] = useState(false);
+  const bar = useRef<HTMLElement>(null);
   useEffect(() => {
     if (!active) return;
     const leave = ({ target }: FocusEvent) => {
@@ -36,7 +39,17 @@ export function useSharedToolbar() {
     active: present,
     isShown,
     enter: setActive,
-    hide: () => setShown(false),
+    /** Where the toolbar stands. */
+    bar,
+    hide() {
+      setShown(false);
+      present?.editor.commands.focus();
+    },
+    /** By keyboard, from a text. */
+    goThere() {
+      flushSync(() => setShown(true));
+      enterToolbar(bar.current);
+    },
     /** For the button of a text: shows its toolbar, or puts it away again. */
     toggle(field: RichField) {
       const isOpen = isShown && present?.key === field.key;

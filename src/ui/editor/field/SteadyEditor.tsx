@@ -1,6 +1,6 @@
 import { Box } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import { useOpenNovelId } from '../../shell/refreshers';
 import { useOptionalUndoActions } from '../../shell/undo/UndoRedoProvider';
@@ -25,6 +25,8 @@ export interface SteadyEditorProps {
   toolbarSlot?: ReactNode;
   /** Off where several fields share one toolbar. */
   showToolbar?: boolean;
+  /** For the key that leads to the toolbar, where that stands elsewhere. */
+  onToolbarKey?: () => void;
   /** Draws the field as if it had the focus. */
   isActive?: boolean;
   onEditorReady?: (editor: Editor | null) => void;
@@ -46,6 +48,7 @@ export function SteadyEditor({
   showToolbar = true,
   isActive = false,
   fieldKey,
+  onToolbarKey,
   onEditorReady,
   onFocus,
   onBlur,
@@ -59,7 +62,12 @@ export function SteadyEditor({
     <Box
       data-steady-rich-text-editor-root="true"
       data-lore-rich-text-field-key={fieldKey}
-      onKeyDown={enterToolbar}
+      onKeyDown={(event) => {
+        if (event.key !== 'F10' || !event.altKey) return;
+        event.preventDefault();
+        if (onToolbarKey) onToolbarKey();
+        else enterToolbar(event.currentTarget);
+      }}
       sx={{
         display: 'flex',
         flexDirection: 'column',
@@ -94,8 +102,6 @@ export function SteadyEditor({
   );
 }
 
-function enterToolbar(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'F10' || !event.altKey) return;
-  event.preventDefault();
-  event.currentTarget.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
-}
+/** Goes to the first button of the toolbar within an element. */
+export const enterToolbar = (within: HTMLElement | null) =>
+  within?.querySelector<HTMLElement>('[role=toolbar] button:not(:disabled)')?.focus();
