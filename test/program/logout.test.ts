@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
+import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from '../support/program';
 
@@ -66,4 +67,26 @@ test('so does who writes in the codex', async () => {
   const { data: entry } = (await next.call('loreEntries.getOne', mara.id)) as { data: LoreEntry };
   await next.stop();
   expect(docToPlainText(entry.description)).toBe('She rows agai');
+});
+
+test('and who names a note', async () => {
+  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
+  const { data: note } = (await call('notes.create', { novelId: novel.id, name: 'Bo' })) as { data: Note };
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.locator('aside [role=tab][aria-label="Note Book"]').click();
+  await page.locator(`[data-stop="${note.id}"]`).click();
+  await page.waitForSelector('[aria-label="Note name"]:focus');
+  const processes = startedBy(process.pid);
+  await page.keyboard.type('ats and oar');
+  for (const pid of processes) process.kill(pid, 'SIGTERM');
+  await program.ended;
+  await stop();
+
+  const next = await startProgram({ scripted: false, dataDir });
+  const { data: found } = (await next.call('notes.getOne', note.id)) as { data: Note };
+  await next.stop();
+  expect(found.name).toBe('Boats and oar');
 });

@@ -1,11 +1,13 @@
 import { Alert, Box, Divider, InputBase } from '@mui/material';
 import { useEffect, useRef } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import { useOpenRecord } from '../novel/open-record';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
+import { requestOf } from '../shell/last-words';
 import { Waiting } from '../shell/lists/Waiting';
 import { NoteActions } from './NoteActions';
 import { NoteBodyEditor } from './NoteBodyEditor';
@@ -53,11 +55,16 @@ function NoteName({ note: { id, name }, saved }: OpenNoteProps) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const input = useRef<HTMLInputElement>(null);
+  const changeOf = (typed: string, __undoGroupId: string) => ({
+    name: typed.trim() ? typed : null,
+    __undoGroupId,
+  });
   const saving = useAutosave({
     statusKey: `note-name-${id}`,
     stored: name ?? '',
-    save: async (typed, __undoGroupId) =>
-      saved((await bridge.notes.update(id, { name: typed.trim() ? typed : null, __undoGroupId })).data),
+    asRequest: (typed, undoGroupId) => requestOf(notes.update, id, changeOf(typed, undoGroupId)),
+    save: async (typed, undoGroupId) =>
+      saved((await bridge.notes.update(id, changeOf(typed, undoGroupId))).data),
     onFailure: reportFailure,
   });
   useEffect(() => {
