@@ -74,9 +74,11 @@ test('a failed test says why, and what was typed stays', async () => {
   expect(await alert!.evaluate(({ textContent }) => textContent)).toContain('Ollama');
   expect(await page.$eval('#connection-port', (field) => (field as HTMLInputElement).value)).toBe('9');
   await fill('port', new URL(models.address).port);
+  // It was about the other port.
+  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
   await press('Test');
   await see('Connected');
-  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
+  expect(await page.$('[role=dialog] [role=alert]')).toBeNull();
 });
 
 test('a switched model is switched for all, and the choice survives the next test', async () => {

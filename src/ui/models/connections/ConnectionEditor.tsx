@@ -90,7 +90,13 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
           {failure}
         </Alert>
       )}
-      <ConnectionFields connection={connection} isNew={isNew} form={form.value} onChange={form.change} />
+      <ConnectionFields
+        connection={connection}
+        isNew={isNew}
+        form={form.value}
+        onChange={form.change}
+        onSetting={() => all.forgetFailure(id)}
+      />
       <Switches form={form.value} onChange={form.change} onEnabled={test} />
       <ConnectionModels
         connection={connection}

@@ -13,12 +13,16 @@ interface ConnectionFieldsProps {
   isNew: boolean;
   form: ConnectionForm;
   onChange: (change: (form: ConnectionForm) => ConnectionForm) => void;
+  /** Something else than the name has changed. */
+  onSetting: () => void;
 }
 
-export function ConnectionFields({ connection, isNew, form, onChange }: ConnectionFieldsProps) {
+export function ConnectionFields({ connection, isNew, form, onChange, onSetting }: ConnectionFieldsProps) {
   const translate = useTranslate();
-  const setValues = (values: ConnectionForm['values']) =>
+  const setValues = (values: ConnectionForm['values']) => {
     onChange((current) => ({ ...current, values: { ...current.values, ...values } }));
+    onSetting();
+  };
   const name = useTypedText(form.name, (name) => onChange((current) => ({ ...current, name })));
   return (
     <Box sx={fields}>

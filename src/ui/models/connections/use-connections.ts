@@ -144,6 +144,8 @@ export function useConnections() {
     statusOf,
     failureOf: (id: string) => trials[id]?.failure,
     dismissFailure: (id: string) => setTrial(id, { failure: null }),
+    /** It was about other settings than those that the writer enters now. */
+    forgetFailure: (id: string) => trials[id]?.failure && setTrial(id, {}),
     add,
     remove,
     reorder,
