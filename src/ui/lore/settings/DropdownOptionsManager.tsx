@@ -38,7 +38,10 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
   const setOrder = (list: readonly LoreFieldSelectOption[]) => order.change(list.map(({ id }) => id));
   const add = async () => {
     try {
-      const { data } = await bridge.loreFieldSelectOptions.create({ loreFieldId });
+      const { data } = await bridge.loreFieldSelectOptions.create({
+        loreFieldId,
+        label: text('untitledOption'),
+      });
       setNewId(data.id);
     } catch {
       notify('lore.dropdownOptionsManager.addError', { type: 'error' });
