@@ -267,3 +267,28 @@ test('the toolbar that the texts of an entry share is reached and left without t
     'Her youth by the weir',
   );
 });
+
+test('the name of a new detail, and of what can be chosen in it, gives way once and is then corrected', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Lore settings"]').click();
+  await choose('Custom Details');
+  await page.locator('[aria-label="Create new custom detail"]').click();
+  await choose('Dropdown');
+  await page.waitForSelector('#lore-detail-name:focus');
+  await page.keyboard.type('Eye');
+  await page.locator('[role=tab]::-p-text(Options)').click();
+  await page.locator('button::-p-text(Add Option)').click();
+  const option = '[aria-label^="Option name"]';
+  await page.waitForSelector(`${option}:focus`);
+  await page.keyboard.type('gre');
+  await page.click('#lore-detail-name');
+  await page.keyboard.type('s');
+  await page.click(option);
+  await page.keyboard.type('y');
+  const stored = () => call<LoreField[]>('loreFields.getList', { filter: { novelId } });
+  await eventually(async () =>
+    expect(await stored()).toMatchObject([{ name: 'Eyes', selectOptions: [{ label: 'grey' }] }]),
+  );
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#lore-settings-title', { hidden: true });
+});

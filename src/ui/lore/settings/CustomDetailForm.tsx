@@ -112,25 +112,14 @@ function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 
     save: (typed, __undoGroupId) => bridge.loreFields.update(id, { name: typed, __undoGroupId }),
     onFailure: useFailure(),
   });
-  const field = useRequiredText(saving);
+  const field = useRequiredText(saving, isNew);
   return (
     <LabeledField
       source="lore-detail-name"
       staticLabel={translate('lore.customDetailForm.name')}
       sx={{ flexGrow: 1 }}
     >
-      <TextField
-        id="lore-detail-name"
-        size="small"
-        margin="none"
-        fullWidth
-        {...field}
-        autoFocus={isNew}
-        onFocus={(event) => {
-          if (isNew) event.target.select();
-          field.onFocus();
-        }}
-      />
+      <TextField id="lore-detail-name" size="small" margin="none" fullWidth {...field} />
     </LabeledField>
   );
 }

@@ -64,7 +64,10 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
                 key={detail.id}
                 detail={detail}
                 isChosen={detail === chosen}
-                onChoose={() => setChosenId(detail.id)}
+                onChoose={() => {
+                  setNewId(undefined);
+                  setChosenId(detail.id);
+                }}
                 stop={stopOf(detail.id)}
               />
             ))}

@@ -28,7 +28,7 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
     save: (typed, __undoGroupId) => bridge.loreFieldSelectOptions.update(id, { label: typed, __undoGroupId }),
     onFailure,
   });
-  const field = useRequiredText(name);
+  const field = useRequiredText(name, isNew);
   const named = label || text('untitledOption');
   const remove = () => {
     name.discard();
@@ -40,11 +40,6 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
       <InputBase
         fullWidth
         {...field}
-        autoFocus={isNew}
-        onFocus={(event) => {
-          if (isNew) event.target.select();
-          field.onFocus();
-        }}
         placeholder={text('untitledOption')}
         inputProps={{
           'aria-label': `${text('optionNameLabel')}, ${text('currentValue')} ${label || text('empty')}`,
