@@ -104,6 +104,19 @@ test('a named revision is saved, listed and compared', async () => {
   await shows(['[More] rain.', '{Rain, more} rain.']);
 });
 
+test('the list counts what was written since it was last open', async () => {
+  const oldest = () => page.$eval('tbody tr:last-child', (row) => row.textContent);
+  await go(`/novels/${novelId}/revisions`);
+  await eventually(async () => expect(await oldest()).toMatch(/section|No changes/));
+  await go(`/novels/${novelId}/manuscript/all`);
+  await page.waitForSelector('.scene-text');
+  await call('scenes.update', sceneId, {
+    content: paragraph('Nine more words than there were in any version.'),
+  });
+  await go(`/novels/${novelId}/revisions`);
+  await eventually(async () => expect(await oldest()).toMatch(/\+1[0-9] \/ /));
+});
+
 test('who has restored a text and goes on writing at once stays in the manuscript', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
   const { router } = program.program;

@@ -100,6 +100,8 @@ function useFigures(id: string, novel: NovelStructure, statistics: RevisionStati
   return useQuery({
     queryKey: ['novelRevisions', 'stats', id, stampOf(novel.acts)],
     staleTime: 'static',
+    // Words typed since the list was last open do not change the structure that the key stands for.
+    gcTime: 0,
     async queryFn({ signal }) {
       const draft = { scenes: scenesOf(novel), language: novel.language || 'en' };
       const stats = await statistics.of(() => readRevision(client, id), draft, signal);
