@@ -59,7 +59,7 @@ function Choices({ history, compared, choice, scopes, scope }: CompareControlsPr
         {isCurrent(entry) && ` (${text('controls.revisionCurrent')})`}
       </MenuItem>
     ));
-  const draftDate = choice.rightId ? null : formatDateTime(compared?.comparisonDate, locale);
+  const draftDate = formatDateTime(compared?.draftDate, locale);
   return (
     <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: 'repeat(auto-fit, minmax(220px, 1fr))' }}>
       <Choice

@@ -23,6 +23,8 @@ export interface ComparedRevisions {
   comparison: RevisionComparison;
   /** From when the right side is. */
   comparisonDate: string | null;
+  /** When the draft was last written in. */
+  draftDate: string | null;
   /** The newest revision holds the draft as it is. */
   isNewestCurrent: boolean;
 }
@@ -90,10 +92,11 @@ export async function readComparison(
     labels,
     language: novel.language || 'en',
   });
-  const draftDate = sceneIds
-    .flatMap((id) => (now.scenes.has(id) ? (texts.draftDate(id) ?? []) : []))
-    .sort()
-    .at(-1);
+  const draftDate =
+    sceneIds
+      .flatMap((id) => (now.scenes.has(id) ? (texts.draftDate(id) ?? []) : []))
+      .sort()
+      .at(-1) ?? null;
   const rightDate = history.find(({ id }) => id === rightId)?.createdAt;
-  return { left, comparison, comparisonDate: rightDate ?? draftDate ?? null, isNewestCurrent };
+  return { left, comparison, comparisonDate: rightDate ?? draftDate, draftDate, isNewestCurrent };
 }
