@@ -83,4 +83,9 @@ test('a search waits for the writer in its novel, and forgets what was chosen wh
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await type('heron');
   await page.locator('aside ::-p-text(No matches found.)').wait();
+
+  // Enter looks again for the same.
+  await call('chat.createConversation', { novelId, title: 'The heron' });
+  await page.keyboard.press('Enter');
+  await finds(['The heron']);
 });

@@ -8,7 +8,7 @@ import type { GlobalSearchUiState } from './search-state';
 const pause = 120;
 const shortest = 2;
 
-/** Looks for what the writer types, as they type; `searchNow` does not wait for the pause. */
+/** Looks for what the writer types, as they type; `searchNow` does not wait for the pause, and looks again for the same. */
 export function useSearch(novelId: string, state: GlobalSearchUiState) {
   const [asked, setAsked] = useState(state);
   useEffect(() => {
@@ -18,7 +18,7 @@ export function useSearch(novelId: string, state: GlobalSearchUiState) {
 
   const request = { ...asked, novelId, query: asked.query.trim() };
   const isLongEnough = state.query.trim().length >= shortest;
-  const { data, error, isFetching } = useQuery({
+  const { data, error, isFetching, refetch } = useQuery({
     queryKey: ['entitySearch', request],
     queryFn: async () => (await bridge.entitySearch.search(request)).data,
     enabled: isLongEnough && request.query.length >= shortest,
@@ -30,7 +30,10 @@ export function useSearch(novelId: string, state: GlobalSearchUiState) {
     error: isLongEnough ? error : null,
     isSearching: isFetching || asked !== state,
     isLongEnough,
-    searchNow: () => setAsked(state),
+    searchNow() {
+      if (asked !== state) setAsked(state);
+      else if (isLongEnough) void refetch();
+    },
   };
 }
 
