@@ -342,6 +342,25 @@ test('a reply is stopped in the window to which its chat has moved', async () =>
   await eventually(async () => expect(await running.windows()).toHaveLength(1));
 });
 
+test('a double click begins one chat', async () => {
+  const chats = async () =>
+    ((await running.call('chat.listConversations', { novelId: 'novel' })) as { data: { id: string }[] }).data;
+  const goTo = (path: string) =>
+    page.evaluate((hash) => {
+      location.hash = hash;
+    }, `#/novels/novel/${path}`);
+  await goTo('chats');
+  const before = (await chats()).length;
+  await page.locator('header [aria-label="Create new chat"]').click({ count: 2 });
+  // The page has asked for all that it wants.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  await eventually(async () => expect((await chats()).length).toBeGreaterThan(before));
+  const [begun, ...others] = await chats();
+  expect(others).toHaveLength(before);
+  await running.call('chat.deleteConversation', { conversationId: begun!.id });
+  await goTo('manuscript');
+});
+
 test.each([
   ['light', 'en'],
   ['dark', 'en'],

@@ -23,21 +23,16 @@ import { Waiting } from '../../shell/lists/Waiting';
 
 interface CharacterChatDialogProps {
   novelId: string | null;
-  isSubmitting?: boolean;
   onClose: () => void;
-  onCreate: (character: LoreEntryOutline) => void;
+  /** Until it is done, nothing else can be chosen. */
+  onCreate: (character: LoreEntryOutline) => Promise<unknown>;
 }
 
 const isEligible = ({ type, aiVisibility, state }: LoreEntryOutline) =>
   type === 'character' && aiVisibility !== 'hidden' && state === 'active';
 
 /** Lets the writer choose who answers in a new chat. */
-export function CharacterChatDialog({
-  novelId,
-  isSubmitting = false,
-  onClose,
-  onCreate,
-}: CharacterChatDialogProps) {
+export function CharacterChatDialog({ novelId, onClose, onCreate }: CharacterChatDialogProps) {
   const translate = useTranslate();
   const { isLoading, error } = useLoreOfNovel(novelId);
   const characters = (useLoreByName(novelId) ?? []).filter(isEligible);
@@ -46,7 +41,14 @@ export function CharacterChatDialog({
   const shown = characters.filter(({ name, aliases, tags }) => isFound(search, name, ...aliases, ...tags));
   // A search may hide who was chosen before.
   const selected = characters.find(({ id }) => id === selectedId);
+  const [isSubmitting, setSubmitting] = useState(false);
   const close = () => isSubmitting || onClose();
+  const create = async () => {
+    if (!selected) return;
+    setSubmitting(true);
+    await onCreate(selected);
+    setSubmitting(false);
+  };
   return (
     <Dialog open onClose={close} fullWidth maxWidth="xs" aria-labelledby="character-chat">
       <DialogTitle id="character-chat">{translate('chat.characterDialog.title')}</DialogTitle>
@@ -71,11 +73,7 @@ export function CharacterChatDialog({
         <Button disabled={isSubmitting} onClick={close}>
           {translate('ra.action.cancel')}
         </Button>
-        <Button
-          variant="contained"
-          disabled={!selected || isSubmitting}
-          onClick={() => selected && onCreate(selected)}
-        >
+        <Button variant="contained" disabled={!selected || isSubmitting} onClick={create}>
           {translate('chat.characterDialog.create')}
         </Button>
       </DialogActions>

@@ -23,7 +23,12 @@ export function NewChatSplitButton(props: NewChatSplitButtonProps) {
   return (
     <>
       <ButtonGroup variant="outlined" disabled={disabled} sx={{ flexShrink: 0 }}>
-        <Button startIcon={<Add />} aria-label={translate('chat.sidebar.newAria')} onClick={onCreateStandard}>
+        <Button
+          startIcon={<Add />}
+          aria-label={translate('chat.sidebar.newAria')}
+          // Who clicks twice wants one chat.
+          onClick={({ detail }) => detail < 2 && onCreateStandard()}
+        >
           {translate('chat.sidebar.new', { context: 'chat' })}
         </Button>
         {onCreateCharacter && (
