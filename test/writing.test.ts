@@ -169,6 +169,23 @@ test('a caret that moves in the very moment in which the model writes stays wher
   await press('Stop');
 });
 
+test('who writes from the preview finds it again after the next text', async () => {
+  await open(beat('seen'));
+  const openTweaker = async () => {
+    await page.locator('.scene button[aria-label="Open Prompt Actions"]').click();
+    await page.locator('[role=menuitem]::-p-text(Tweak and Preview)').click();
+  };
+  await openTweaker();
+  await page.locator('[role=dialog] button[value=preview]').click();
+  await page.locator('[role=dialog] [aria-label="System Message"]').wait();
+  await page.locator('[role=dialog] button::-p-text(Generate)').click();
+  await press('Discard');
+  await openTweaker();
+  await page.locator('[role=dialog] [aria-label="System Message"]').wait();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
 test('what was stopped, discarded and tried again leaves nothing behind', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('second'));
   models.setting.pace = 150;

@@ -6,7 +6,7 @@ import { useModels } from '../../src/ui/models/use-models';
 import type { PromptInputValues } from '../../src/ui/prompts/choices/input-values';
 import { PromptInputsInline } from '../../src/ui/prompts/choices/PromptInputsInline';
 import { PromptSelector } from '../../src/ui/prompts/choices/PromptSelector';
-import { PromptTweakerDialog } from '../../src/ui/prompts/choices/PromptTweakerDialog';
+import { PromptTweakerDialog, type TweakerTab } from '../../src/ui/prompts/choices/PromptTweakerDialog';
 import { screens } from '../../src/ui/shell/areas';
 import { useWholeList } from '../../src/ui/shell/whole-list';
 
@@ -20,6 +20,7 @@ function Bench() {
   const [effort, setEffort] = useState<ReasoningEffort>('medium');
   const [values, setValues] = useState<PromptInputValues>({});
   const [isTweaking, setTweaking] = useState(false);
+  const [tab, setTab] = useState<TweakerTab>('tweak');
   const [generated, setGenerated] = useState(0);
   const prompt = prompts.data?.find(({ id }) => id === promptId) ?? null;
   const model = models.modelOptions.find(({ key }) => key === modelKey);
@@ -59,6 +60,8 @@ function Bench() {
         {...choices}
         open={isTweaking}
         onClose={() => setTweaking(false)}
+        tab={tab}
+        onTab={setTab}
         prompt={prompt}
         inputDefinitions={inputs}
         inputValues={values}

@@ -21,9 +21,14 @@ import { PromptInputTweaker } from './PromptInputTweaker';
 import { PromptPreviewPanel } from './PromptPreviewPanel';
 import { TweakerFooter, type TweakerFooterProps } from './TweakerFooter';
 
+export type TweakerTab = 'tweak' | 'preview';
+
 export interface PromptTweakerDialogProps extends TweakerFooterProps {
   open: boolean;
   onClose: () => void;
+  /** Whoever looks at the preview time and again finds it open. */
+  tab: TweakerTab;
+  onTab: (tab: TweakerTab) => void;
   prompt: Pick<Prompt, 'id'> | null;
   /** The prompt or the story is still on its way. */
   isLoading: boolean;
@@ -40,9 +45,8 @@ export interface PromptTweakerDialogProps extends TweakerFooterProps {
  * to the caller, who also closes the dialog once a text is on its way.
  */
 export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
-  const { open, prompt } = props;
+  const { open, tab, prompt } = props;
   const translate = useTranslate();
-  const [tab, setTab] = useState<Tab>('tweak');
   const [isEditing, setEditing] = useState(false);
   const title = translate('prompts.tweakerDialog.generateText', { context: 'title' });
   const close = () => {
@@ -67,7 +71,7 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
             <Box
               sx={{ display: 'flex', gap: 2, order: { xs: 1, md: 0 }, flexBasis: { xs: '100%', md: 'auto' } }}
             >
-              <TabButtons tab={tab} onChange={setTab} />
+              <TabButtons tab={tab} onChange={props.onTab} />
               <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
                 {translate('prompts.tweakerDialog.edit', { context: 'action_command' })}
               </Button>
@@ -92,8 +96,6 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   );
 }
 
-type Tab = 'tweak' | 'preview';
-
 function BackButton({ onClick }: { onClick: () => void }) {
   const translate = useTranslate();
   return (
@@ -103,14 +105,14 @@ function BackButton({ onClick }: { onClick: () => void }) {
   );
 }
 
-function TabButtons({ tab, onChange }: { tab: Tab; onChange: (tab: Tab) => void }) {
+function TabButtons({ tab, onChange }: { tab: TweakerTab; onChange: (tab: TweakerTab) => void }) {
   const translate = useTranslate();
   return (
     <ToggleButtonGroup
       exclusive
       size="small"
       value={tab}
-      onChange={(_, chosen: Tab | null) => chosen && onChange(chosen)}
+      onChange={(_, chosen: TweakerTab | null) => chosen && onChange(chosen)}
     >
       {(['tweak', 'preview'] as const).map((name) => (
         <ToggleButton key={name} value={name} sx={{ px: 2, textTransform: 'none' }}>

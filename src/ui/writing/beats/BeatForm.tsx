@@ -26,7 +26,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
     inputs,
     values: entered.values,
     onValueChange: entered.change,
-    onOpenTweaker: tweaker.open,
+    onOpenTweaker: tweaker.openInputs,
   };
   return (
     <Box
@@ -57,6 +57,8 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
           {...selector}
           open
           onClose={tweaker.close}
+          tab={tweaker.tab}
+          onTab={tweaker.setTab}
           prompt={beat.prompt}
           inputDefinitions={inputs}
           inputValues={entered.values}

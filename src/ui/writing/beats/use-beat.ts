@@ -4,6 +4,7 @@ import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
 import { distanceFromScreen } from '../../novel/nearest-first';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
+import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
 import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { runAt } from '../runs';
@@ -21,6 +22,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const { ensureSaved } = useSavingRegister();
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
+  const [tab, setTab] = useState<TweakerTab>('tweak');
   const placeOf = useScenePlaces();
   const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
@@ -93,7 +95,18 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     request,
     run: () => runAt(beatKey(sceneId, beatId)),
     generate,
-    tweaker: { isOpen: isTweaking, open: () => setTweaking(true), close: () => setTweaking(false) },
+    tweaker: {
+      isOpen: isTweaking,
+      open: () => setTweaking(true),
+      /** From an input that is entered there. */
+      openInputs: () => {
+        setTab('tweak');
+        setTweaking(true);
+      },
+      close: () => setTweaking(false),
+      tab,
+      setTab,
+    },
     selector: {
       ...model.selector,
       prompts,
