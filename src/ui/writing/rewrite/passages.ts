@@ -20,17 +20,26 @@ export function rangeTouchesNode(
   return isTouched;
 }
 
-/** The stretches of a scene between its beats and what is hidden from models. Those are never sent and never replaced. */
+/**
+ * The stretches of a scene between its beats and what is hidden from models. Those are never sent and never replaced,
+ * also where they stand in a section.
+ */
 export function rewriteSceneSegments(doc: Node): DocumentRange[] {
   const segments: DocumentRange[] = [];
-  let isOpen = false;
-  doc.forEach((block, from) => {
-    const isKept = isBeat(block) || isHiddenFromAi(block);
-    const to = from + block.nodeSize;
-    if (!isKept && isOpen) segments.at(-1)!.to = to;
-    else if (!isKept) segments.push({ from, to });
-    isOpen = !isKept;
-  });
+  const isKept = (node: Node) => isBeat(node) || isHiddenFromAi(node);
+  const collect = (parent: Node, start: number) => {
+    let isOpen = false;
+    parent.forEach((block, offset) => {
+      const from = start + offset;
+      const to = from + block.nodeSize;
+      const holdsKept = rangeTouchesNode(doc, { from, to }, isKept);
+      if (holdsKept && block.type.name === 'collapsible' && !isKept(block)) collect(block, from + 1);
+      else if (!holdsKept && isOpen) segments.at(-1)!.to = to;
+      else if (!holdsKept) segments.push({ from, to });
+      isOpen = !holdsKept;
+    });
+  };
+  collect(doc, 0);
   return segments.filter(({ from, to }) => doc.textBetween(from, to).trim());
 }
 

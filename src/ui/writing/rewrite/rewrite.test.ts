@@ -23,10 +23,18 @@ test('a scene is rewritten between its beats and what is hidden from models', ()
       { type: 'paragraph' },
       block('beat', 'And on.'),
       ...paragraph('Last.').content!,
+      {
+        type: 'collapsible',
+        content: [
+          ...paragraph('Within.').content!,
+          block('beat', 'Go on there.'),
+          ...paragraph('Behind.').content!,
+        ],
+      },
     ],
   });
   const read = rewriteSceneSegments(doc).map((segment) => readPassage(doc, segment).sourceText);
-  expect(read).toEqual(['One.\n\nTwo.', 'Open.', 'Last.']);
+  expect(read).toEqual(['One.\n\nTwo.', 'Open.', 'Last.', 'Within.', 'Behind.']);
 });
 
 test.each([
