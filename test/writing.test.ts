@@ -241,6 +241,25 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
 });
 
+test('the words that were marked are rewritten, whatever a model writes above while the writer still thinks', async () => {
+  const scene = await open(beat('above'), paragraph('It was late and cold.', 'a'));
+  await putCaretAfter(scene, 'late');
+  await page.keyboard.down('Shift');
+  for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Custom instruction)').click();
+  await page.locator('[role=dialog] textarea').fill('As a river.');
+  // The dialog lies over the button of the beat.
+  await page.$eval('.scene button::-p-text(General Prose Generation)', (button) =>
+    (button as HTMLElement).click(),
+  );
+  await page.waitForSelector('.scene button::-p-text(Apply)');
+  await page.locator('[role=dialog] button::-p-text(Start the rewrite)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
+});
+
 test('the summary follows the prose that the writer takes, and goes back with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   const novelId = await novelInSight();

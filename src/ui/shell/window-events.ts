@@ -14,9 +14,9 @@ export type RewriteTarget =
 
 export interface RewriteRequest {
   target: RewriteTarget;
+  /** The selection is read when the rewriting begins: until then the text around it may change. */
   scope: 'selection' | 'scene';
   mode: 'make_longer' | 'make_shorter' | 'custom' | 'prompt';
-  selection?: { from: number; to: number };
 }
 
 /** What parts of one page tell each other, with what goes along. Other windows do not hear it. */

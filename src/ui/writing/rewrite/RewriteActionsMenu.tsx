@@ -56,8 +56,7 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
           label: text(`actions.${name}`, context),
           apply(chain) {
             if (!editor || !target) return chain;
-            const { from, to } = editor.state.selection;
-            const request: RewriteRequest = { target, scope: 'selection', mode, selection: { from, to } };
+            const request: RewriteRequest = { target, scope: 'selection', mode };
             // The editor takes the focus first.
             queueMicrotask(() => announce('tamberlyn:textEnhancementRequested', request));
             return chain;

@@ -4,6 +4,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { isModelAt } from '../../editor/model-at-work';
+import type { DocumentRange } from '../../editor/transactions';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { bridge } from '../../shell/bridge';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
@@ -30,6 +31,7 @@ interface Rewritten {
 
 /** One rewriting of a text: of a selection, or of a whole scene part by part. */
 export interface RewritePass extends RewriteRequest {
+  selection: DocumentRange;
   prompt: Prompt;
   prompts: Prompt[];
   spellcheckSettings: SpellcheckSettings | null;
@@ -85,9 +87,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const spellcheckSettings = preferences?.data?.spellcheckSettings ?? null;
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
     const prompt = rewriting.find(({ id }) => id === promptId) ?? usualRewritePrompt(rewriting);
-    const { from, to } = editor.state.selection;
-    const { doc } = editor.state;
-    const selection = withoutOuterBlanks(doc, request.selection ?? { from, to });
+    const { doc, selection: marked } = editor.state;
+    const selection = withoutOuterBlanks(doc, marked);
     if (!prompt) warn('errors.unavailableNoPrompt');
     else if (runAt(key)) warn('disabledAtWork');
     else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
