@@ -60,7 +60,8 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
   const latest = useRef(request);
   latest.current = request;
   useEffect(() => {
-    if (!key || !isOnScreen || key === known?.key) return;
+    // What was being estimated may not be asked for any more.
+    if (!key || !isOnScreen || key === known?.key) return setEstimating(false);
     const controller = new AbortController();
     const { signal } = controller;
     const timer = setTimeout(async () => {
