@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { sceneRevisions } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
-import type { SceneRevision } from '#shared/records/revisions';
+import type { RevisionEntry, SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
@@ -102,6 +102,20 @@ test('a named revision is saved, listed and compared', async () => {
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
   await page.locator('button::-p-text(Changes only)').click();
   await shows(['[More] rain.', '{Rain, more} rain.']);
+});
+
+test('two versions are compared, and the draft can be chosen again by its date', async () => {
+  const history = await call<RevisionEntry[]>('novelRevisions.getHistory', novelId);
+  const [right, left] = history.slice(-2).map(({ id }) => id);
+  await go(`/novels/${novelId}/diff?revisionId=${left}&rightRevisionId=${right}&sceneId=${sceneId}`);
+  await shows(['[Dawn.]', '{Noon.}']);
+  await page.locator('#main-content [role=combobox][aria-labelledby]::-p-text(Revision 2 -)').click();
+  await page.locator('[role=option]::-p-text(Current - )').wait();
+  expect(await page.$eval('[role=option]', (option) => option.textContent)).toMatch(
+    /^Current - \w+ \d+, \d{4}/,
+  );
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=listbox]', { hidden: true });
 });
 
 test('the list counts what was written since it was last open', async () => {
