@@ -95,6 +95,13 @@ describe('spelling', () => {
     expect(misspelt('uk-UA', 'Проєкт і садд', standard('1992'))).toEqual({ Проєкт: 'Проект', садд: 'сад' });
   });
 
+  it('reads a word the same with every apostrophe', () => {
+    const options = { additionalWords: ["Лук'яна"] };
+    expect(misspelt('uk-UA', "П'ять, п’ять, пʼять. Лук’яна, Лукʼяна і пʼядь", options)).toEqual({
+      пʼядь: "п'ять",
+    });
+  });
+
   it('refuses damaged data with a reason', async () => {
     const rootPath = mkdtempSync(join(tmpdir(), 'grammar-'));
     await expect(createTool({ language: 'uk-UA', assets: { rootPath } })).rejects.toThrow(/uk\.(aff|dic)/);

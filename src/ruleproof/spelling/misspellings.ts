@@ -1,5 +1,5 @@
 import { likeOriginal } from '../rules/phrases';
-import type { Passage, Span, Token } from '../text/passage';
+import { type Passage, type Span, type Token, withStraightApostrophes } from '../text/passage';
 import { inStandard, type Standard } from './orthography';
 import { SimilarWords } from './similar';
 import type { Speller } from './speller';
@@ -38,7 +38,7 @@ export function findMisspellings(
     if (wanted) add(token, token.text, [likeOriginal(wanted, token.text)]);
     if (wanted || (token.text.includes('-') && speller.isCorrect(token.text))) continue;
     for (const part of partsOf(token)) {
-      const word = part.text.replaceAll('’', "'");
+      const word = withStraightApostrophes(part.text);
       if (own.accepts(word) || isWord(word, passage.text[part.to], speller, own)) continue;
       unknown.add(word);
       add(part, word, unknown.size > LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
@@ -103,4 +103,4 @@ class OwnWords {
   }
 }
 
-const keyOf = (word: string) => word.toLowerCase().replaceAll('’', "'");
+const keyOf = (word: string) => withStraightApostrophes(word.toLowerCase());

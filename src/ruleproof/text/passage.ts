@@ -56,6 +56,9 @@ function findParagraphs(text: string): Span[] {
   }));
 }
 
+/** The curly one, and the letter that Ukrainian keyboards type. */
+export const withStraightApostrophes = (text: string) => text.replace(/[’ʼ]/g, "'");
+
 function findTokens(text: string): Token[] {
   let last = 0;
   return Array.from(text.matchAll(tokenPattern), ({ 0: piece, index }) => {
@@ -63,7 +66,7 @@ function findTokens(text: string): Token[] {
     last = index + piece.length;
     return {
       text: piece,
-      lower: piece.toLowerCase().replaceAll('’', "'"),
+      lower: withStraightApostrophes(piece.toLowerCase()),
       from: index,
       to: last,
       kind: kindOf(piece),
