@@ -324,7 +324,7 @@ test('a chat moves to a window of its own in the middle of a reply, and back', a
   );
 });
 
-test('a reply is stopped in the window to which its chat has moved', async () => {
+test('a reply is stopped in the window to which its chat has moved, and a link leads there', async () => {
   await beginWith('Nothing.');
   // The model still answers when the window has come, however busy the machine is.
   const endless = ANSWER.repeat(100);
@@ -338,6 +338,13 @@ test('a reply is stopped in the window to which its chat has moved', async () =>
   await isOver(window);
   expect((await stored()).at(-1)!.content.length).toBeLessThan(endless.length);
   expect(await page.$('[role=alert]::-p-text(aborted)')).toBeNull();
+
+  const focus = vi.spyOn(running.program.desktop.windows[1]!, 'focus');
+  const conversationId = window.url().split('/').at(-1);
+  await page.evaluate((link) => {
+    location.hash = link;
+  }, `#/novels/novel/chats?conversationId=${conversationId}`);
+  await eventually(() => expect(focus).toHaveBeenCalled());
   await press('Merge chat back to the main window', window);
   await eventually(async () => expect(await running.windows()).toHaveLength(1));
 });

@@ -5,6 +5,7 @@ import { useSearchParams } from 'react-router';
 import type { ChatConversationSummary } from '#shared/records/chat';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { LoadFailure, NovelNotFound } from '../../novels/Notices';
+import { bridge } from '../../shell/bridge';
 import { Waiting } from '../../shell/lists/Waiting';
 import { useNovelSidebar } from '../../shell/NovelSidebarProvider';
 import { showInSidebar } from '../../shell/sidebar/pending-chat-merge';
@@ -31,9 +32,13 @@ function NovelChats({ novelId }: { novelId: string }) {
   useLoadWarning(error);
   const chats = (data ?? []).filter((chat) => !chat.novelId || chat.novelId === novelId);
   const show = (conversationId: string) => showInSidebar({ conversationId, novelId });
-  useAskedChat(chats, show);
   const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
   const { begin, clone, remove, openWindow, dialog } = useChatActions();
+  useAskedChat(chats, async (id) => {
+    const { data: detachedIds } = await bridge.chat.listDetached();
+    if (detachedIds.includes(id)) await openWindow({ id });
+    else show(id);
+  });
 
   const beginChat = async (character?: { id: string }) => {
     const kind = character && { kind: 'character' as const, characterLoreEntryId: character.id };
