@@ -95,7 +95,25 @@ export function suggestionsInPlace(
 ): string[] {
   const [before, after] = [textBefore(doc, from), textAfter(doc, to)];
   const around = { before: before.at(-1), after: after[0] };
-  return unique(suggestions.map((suggestion) => smartenText(suggestion, settings, {}, around)));
+  const smarten = (suggestion: string) =>
+    smartenText(withUsualApostrophes(suggestion, doc), settings, {}, around);
+  return unique(suggestions.map(smarten));
+}
+
+const apostrophesInWords = /(?<=\p{L})['’ʼ](?=\p{L})/gu;
+const usualApostrophes = new WeakMap<Node, string | undefined>();
+
+/** The novel may leave the choice to its texts: then a new word looks like the others there. */
+function withUsualApostrophes(suggestion: string, doc: Node): string {
+  if (suggestion.search(apostrophesInWords) < 0) return suggestion;
+  if (!usualApostrophes.has(doc)) usualApostrophes.set(doc, findUsualApostrophe(doc));
+  return suggestion.replace(apostrophesInWords, (own) => usualApostrophes.get(doc) ?? own);
+}
+
+function findUsualApostrophe(doc: Node): string | undefined {
+  const found = doc.textBetween(0, doc.content.size, '\n', '\n').match(apostrophesInWords) ?? [];
+  const count = (mark: string) => found.filter((other) => other === mark).length;
+  return unique(found).sort((one, other) => count(other) - count(one))[0];
 }
 
 /** Of the same block; a hard break is a line feed. */

@@ -4,7 +4,9 @@ import { expect, test } from 'vitest';
 import { buildEditorExtensions } from '../editor/extensions';
 import { rectAt, rectsIntersect } from '../editor/popover-placement';
 import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
+import { defaultNovelSpellcheckSettings } from '../novels/spellcheck-settings';
 import { placeCard } from './card-placement';
+import { type SpellingItem, suggestionsInPlace } from './items';
 import { widenGrammarReplacementRange } from './mending';
 
 const schema = getSchema(buildEditorExtensions({}));
@@ -35,6 +37,26 @@ test('only what a check has found is misspelt, whatever the word is', () => {
   const source = { teh: { word: 'teh', normalizedWord: 'teh', suggestions: ['the'] } };
   const checked = state.apply(state.tr.setMeta(spellcheckKey, { source }));
   expect(misspeltIn(checked).map(({ word }) => word)).toEqual(['Teh', 'teh']);
+});
+
+test.each([
+  ["It’s late and I shoudn’t, but it's fun.", 'consistent', 'shouldn’t'],
+  ["It's late and I shoudnt.", 'consistent', "shouldn't"],
+  ['I shoudnt.', 'consistent', "shouldn't"],
+  ['It’s late and I shoudnt.', 'typewriter', "shouldn't"],
+] as const)('in "%s" (%s) the word becomes %s', (text, apostrophePolicy, expected) => {
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, [schema.text(text)])]);
+  const [word] = /shoud\S*\w/.exec(text)!;
+  const from = text.indexOf(word) + 1;
+  const item: SpellingItem = {
+    type: 'spelling',
+    from,
+    to: from + word.length,
+    text: word,
+    suggestions: ["shouldn't"],
+  };
+  const settings = { ...defaultNovelSpellcheckSettings(), apostrophePolicy };
+  expect(suggestionsInPlace(item, doc, settings)).toEqual([expected]);
 });
 
 const card = { width: 380, height: 300 };
