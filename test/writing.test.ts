@@ -239,6 +239,17 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
+
+  // What the writer deletes without a decision is in nobody's way.
+  await rewrite();
+  await page.focus(textIn(scene));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+  await page.keyboard.type('So late and cold.');
+  await rewrite();
+  expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
 test('the words that were marked are rewritten, whatever a model writes above while the writer still thinks', async () => {

@@ -38,5 +38,9 @@ export const useRun = (key: string): TextRunState | null =>
     return state && !state.isHidden ? state : null;
   });
 
-/** Whether a place is taken, also by a text that the writer has deleted and may bring back. */
-export const useIsTaken = (key: string): boolean => useSyncExternalStore(subscribeRuns, () => runs.has(key));
+/** Whether a model writes at a place, or its text waits there. One that the writer has deleted makes way. */
+export const isTaken = (key: string): boolean => runs.get(key)?.state.isHidden === false;
+export const useIsTaken = (key: string): boolean => useSyncExternalStore(subscribeRuns, () => isTaken(key));
+
+/** Also true for a text that the writer has deleted and may bring back. */
+export const useHasRun = (key: string): boolean => useSyncExternalStore(subscribeRuns, () => runs.has(key));

@@ -12,7 +12,7 @@ import { bridge } from '../../shell/bridge';
 import { useNovelPreferences } from '../../shell/novel-preferences';
 import { useWholeList } from '../../shell/whole-list';
 import { GenerationControls } from '../GenerationControls';
-import { runAt, useRun } from '../runs';
+import { isTaken, runAt, useRun } from '../runs';
 import { dialogueKey, writeDialogueLine } from './dialogue-line';
 
 const errorFor = 4000;
@@ -50,8 +50,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
   }, [hasCaret, hasPrompt, activeSourceId, errorSourceId]);
 
   const ask = (sourceId: string, caret = getTrackedCaret()) => {
-    // A line that the writer has deleted makes way.
-    if (!prompt || (runAt(dialogueKey) && !runAt(dialogueKey)!.state.isHidden)) return;
+    if (!prompt || isTaken(dialogueKey)) return;
     const from = caret?.from ?? 0;
     if (!caret || caret.editor.isDestroyed || isModelAt(caret.editor.state, { from: from - 1, to: from + 1 }))
       return setErrorSourceId(sourceId);

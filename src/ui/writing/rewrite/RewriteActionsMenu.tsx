@@ -7,7 +7,7 @@ import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
 import type { SelectionToolProps } from '../../editor/places';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../shell/window-events';
-import { runAt } from '../runs';
+import { isTaken } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
 import { useRewritePrompts } from './rewrite-prompts';
 import { rewriteKey } from './rewrite-run';
@@ -29,7 +29,7 @@ function whyNotRewrite(editor: Editor, target: RewriteTarget, prompts: readonly 
   if (touches(isHiddenFromAi)) return 'disabledHiddenSectionSelection';
   if (touches(isBeat)) return 'disabledBeatSelection';
   if (prompts?.length === 0) return 'disabledNoPrompt';
-  return isModelAt(state, { from, to }) || runAt(rewriteKey(target)) ? 'disabledAtWork' : null;
+  return isModelAt(state, { from, to }) || isTaken(rewriteKey(target)) ? 'disabledAtWork' : null;
 }
 
 /** Has the selected text written anew; says why when that cannot be. */

@@ -10,7 +10,7 @@ import { bridge } from '../../shell/bridge';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { readWholeList } from '../../shell/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
-import { runAt, useIsTaken } from '../runs';
+import { isTaken, runAt, useHasRun } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import {
   isHiddenFromAi,
@@ -90,7 +90,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const { doc, selection: marked } = editor.state;
     const selection = withoutOuterBlanks(doc, marked);
     if (!prompt) warn('errors.unavailableNoPrompt');
-    else if (runAt(key)) warn('disabledAtWork');
+    else if (isTaken(key)) warn('disabledAtWork');
     else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
       warn('disabledHiddenSectionSelection');
     else {
@@ -114,7 +114,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     else void start(request, text(`instructions.${modeTexts[mode]}`, 'action_instruction'));
   });
 
-  const isKept = useIsTaken(key);
+  const isKept = useHasRun(key);
   // The passage has gone, and the run with it.
   useEffect(() => {
     if (!isKept) setPass(null);
