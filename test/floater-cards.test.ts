@@ -146,8 +146,13 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   await clickOn('MQ');
   await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]');
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
-  const field = await frame.waitForSelector('textarea:not([disabled]):not([aria-hidden])');
-  await field!.type('Who are you?');
+  const openField = 'textarea:not([disabled]):not([aria-hidden])';
+  await (await frame.waitForSelector(openField))!.type('Who are you?');
+  // The question is still there after a look at the text below the card.
+  await frame.click('[aria-label="Show compact floater Mara Quill"]');
+  await frame.waitForSelector('textarea', { hidden: true });
+  await frame.click('[aria-label="Show character chat for Mara Quill"]');
+  await (await frame.waitForSelector(openField))!.focus();
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');

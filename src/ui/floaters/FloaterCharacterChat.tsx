@@ -33,7 +33,11 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     onConversation: (id) => overlay.setConversation(floater.id, id),
     onGone: () => overlay.fallBackToPreview(floater.id),
   });
-  const [draft, setDraft] = useState('');
+  const [draft, showDraft] = useState(overlay.chatDrafts.get(floater.sourceId) ?? '');
+  const setDraft = (text: string) => {
+    overlay.chatDrafts.set(floater.sourceId, text);
+    showDraft(text);
+  };
   const canSend = Boolean(talk && draft.trim() && !isLoading && !reply);
   const submit = () => {
     if (!canSend) return;

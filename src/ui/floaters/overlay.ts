@@ -70,6 +70,8 @@ export class FloaterOverlay {
       errorSourceId: null,
     },
   };
+  /** What stands unsent in the chats, by character: a card may be closed in the middle of a question. */
+  readonly chatDrafts = new Map<string, string>();
   private readonly listeners = new Set<() => void>();
   private size = { width: window.innerWidth, height: window.innerHeight };
   private seriesId: string | null = null;
