@@ -27,6 +27,7 @@ import { bridge } from '../../shell/bridge';
 import type { TamberPromptEditorSchema } from '../language/schema';
 import { tamberPromptLanguageSupport } from '../language/support';
 import { tamberPromptEditorTheme } from '../language/theme';
+import { changeTo } from './change-to';
 
 interface TemplateEditorProps {
   value: string;
@@ -108,12 +109,8 @@ export function TemplateEditor(props: TemplateEditorProps) {
     editor.view?.dispatch({ effects: editor.settings.reconfigure(settings) });
   }, [editor, settings]);
   useLayoutEffect(() => {
-    const { view } = editor;
-    if (!view || view.state.doc.toString() === value) return;
-    view.dispatch({
-      changes: difference(view.state.doc.toString(), value),
-      annotations: fromOutside.of(true),
-    });
+    const changes = editor.view && changeTo(value, editor.view.state);
+    if (changes) editor.view?.dispatch({ changes, annotations: fromOutside.of(true) });
   }, [editor, value]);
 
   return (
@@ -134,16 +131,6 @@ export function TemplateEditor(props: TemplateEditorProps) {
       }}
     />
   );
-}
-
-/** As one change, so that the caret stays where its words are. */
-function difference(before: string, after: string) {
-  const shorter = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < shorter && before[from] === after[from]) from += 1;
-  let rest = 0;
-  while (rest < shorter - from && before.at(-1 - rest) === after.at(-1 - rest)) rest += 1;
-  return { from, to: before.length - rest, insert: after.slice(from, after.length - rest) };
 }
 
 function problemsOf(state: EditorState): Diagnostic[] {

@@ -1,0 +1,16 @@
+import { EditorState } from '@codemirror/state';
+import { expect, test } from 'vitest';
+import { changeTo } from './change-to';
+
+test.each([
+  ['One voice speaks', 'Only one voice speaks', 'Only one voice speaks'],
+  ['aaa', 'aa', 'aa'],
+  ['!Be brief.\r\nBe kind.', 'Be brief.\r\nBe kind.', 'Be brief.\nBe kind.'],
+])('%j becomes %j, and the caret stays at the end', (before, text, after) => {
+  const state = EditorState.create({ doc: before });
+  const atEnd = state.update({ selection: { anchor: state.doc.length } }).state;
+  const changed = atEnd.update({ changes: changeTo(text, atEnd)! }).state;
+  expect(changed.doc.toString()).toBe(after);
+  expect(changed.selection.main.head).toBe(after.length);
+  expect(changeTo(text, changed)).toBeNull();
+});
