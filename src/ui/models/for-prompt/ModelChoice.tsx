@@ -30,6 +30,8 @@ export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: Mod
   const connection = enabledConnections.find((one) => one.id === draft.connectionId);
   const models = allowedModels(connection, availabilityMap);
   const isMissing = draft.modelId && !models.some((model) => model.id === draft.modelId);
+  // Who has chosen a model that has gone can at least go back to the default.
+  const hasChoice = models.length > 0 || Boolean(draft.modelId);
 
   const chooseConnection = (connectionId: string) => {
     if (connectionId === draft.connectionId) return;
@@ -82,8 +84,8 @@ export function ModelChoice({ modelId: id, draft, onType, visit, onChoose }: Mod
         size="small"
         label={text('modelLabel')}
         value={draft.modelId ?? ''}
-        disabled={models.length === 0}
-        helperText={text(models.length > 0 ? 'modelHint' : 'noModelsHint')}
+        disabled={!hasChoice}
+        helperText={text(hasChoice ? 'modelHint' : 'noModelsHint')}
         onChange={({ target }) => chooseModel(target.value)}
         slotProps={{ ...shrunk, select: { displayEmpty: true } }}
       >
