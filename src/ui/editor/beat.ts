@@ -128,24 +128,13 @@ export const Beat = Node.create<BeatOptions>({
 });
 
 function textWrittenFrom(beat: ProseMirrorNode, doc: ProseMirrorNode) {
-  let position: number | undefined;
-  doc.descendants((node, at) => {
-    if (node === beat) position = at;
-    return position === undefined && !node.isTextblock;
+  let from = -1;
+  let to = doc.content.size;
+  doc.forEach((node, position) => {
+    if (node === beat) from = position + node.nodeSize;
+    else if (from >= 0 && node.type === beat.type) to = Math.min(to, position);
   });
-  if (position === undefined) return;
-  const $beat = doc.resolve(position);
-  const from = position + beat.nodeSize;
-  let to = from;
-  for (const block of $beat.parent.content.content.slice($beat.index() + 1)) {
-    if (holdsBeat(block)) break;
-    to += block.nodeSize;
-  }
-  return { from, to };
-}
-
-function holdsBeat(block: ProseMirrorNode): boolean {
-  return block.type.name === 'beat' || block.children.some(holdsBeat);
+  return from < 0 ? undefined : { from, to };
 }
 
 /** With the caret at the start of a text block of a beat, an empty paragraph above the beat goes first. */

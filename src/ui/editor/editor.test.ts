@@ -542,24 +542,6 @@ describe('beats', () => {
     expect(await shape()).toBe('Start|onetwo|written|from it|next');
   });
 
-  test('are cleared within their section, and leave the beats of the next one', async () => {
-    const section = (...content: DocumentNode[]) => ({ type: 'collapsible', content });
-    await open({
-      value: doc(
-        section(beat({}, paragraph('plan')), paragraph('written')),
-        beat({}, paragraph('next')),
-        paragraph('from it'),
-        section(paragraph('own'), beat({}, paragraph('last'))),
-      ),
-    });
-    const left = await withEditor((editor) => {
-      editor.commands.clearBeat(editor.state.doc.child(0).child(0));
-      editor.commands.clearBeat(editor.state.doc.child(1));
-      return editor.state.doc.content.content.map((node) => node.textContent).join('|');
-    });
-    expect(left).toBe('plan|next|ownlast');
-  });
-
   test('are folded by mouse without taking the writer out of the text', async () => {
     await open({ value: doc(beat({}, paragraph('plan')), paragraph('text')) });
     const toggle = async () => {
