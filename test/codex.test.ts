@@ -292,3 +292,22 @@ test('the name of a new detail, and of what can be chosen in it, gives way once 
   await page.keyboard.press('Escape');
   await page.waitForSelector('#lore-settings-title', { hidden: true });
 });
+
+test('an entry that was written in before it had a name takes the first one that is typed', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.focus(field('Aliases and nicknames'));
+  await page.keyboard.type('Old Tom');
+  await page.waitForFunction(
+    (name) => document.querySelector<HTMLInputElement>(name)?.value,
+    {},
+    field('Lore entry name'),
+  );
+  await page.click(field('Lore entry name'));
+  await page.keyboard.type('Tom');
+  await eventually(async () =>
+    expect(await entries()).toMatchObject([{ name: 'Tom', aliases: ['Old Tom'] }]),
+  );
+});

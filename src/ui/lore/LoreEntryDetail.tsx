@@ -2,6 +2,7 @@ import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
+import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { messageOf } from '../shell/errors';
 import { Waiting } from '../shell/lists/Waiting';
@@ -143,7 +144,11 @@ function NameField() {
       value={name.value ?? ''}
       onChange={(event) => name.change(event.target.value)}
       placeholder={translate('lore.unnamedEntry')}
-      inputProps={{ ...historyOfEntry, 'aria-label': translate('lore.entryDetail.nameAriaLabel') }}
+      inputProps={{
+        ...historyOfEntry,
+        'aria-label': translate('lore.entryDetail.nameAriaLabel'),
+        onClick: offerNewTitle,
+      }}
       sx={{ my: 0.5, fontSize: '1.4rem', fontWeight: 500 }}
     />
   );

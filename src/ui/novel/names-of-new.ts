@@ -5,6 +5,7 @@ const namesOfNew = new Map([
   ['Untitled Act', 'novels.manuscript.novelViewSwitcher.untitledAct'],
   ['Untitled Chapter', 'novels.manuscript.novelViewSwitcher.untitledChapter'],
   ['Untitled Section', 'fancyEditor.collapsibleBlock.untitledSection'],
+  ['Untitled Entry', 'lore.unnamedEntry'],
 ]);
 
 /** The title as the page shows it: the names above in its own language, what the writer chose as it is. */
@@ -14,4 +15,4 @@ export function shownTitle<Title extends string | null | undefined>(title: Title
 }
 
 export const isNameOfNew = (title: string) =>
-  [...namesOfNew.keys()].some((name) => shownTitle(name) === title);
+  [...namesOfNew.keys()].some((name) => name === title || shownTitle(name) === title);
