@@ -349,6 +349,29 @@ test('a reply is stopped in the window to which its chat has moved, and a link l
   await eventually(async () => expect(await running.windows()).toHaveLength(1));
 });
 
+test('a question that waits for its model when the page goes away can be asked again', async () => {
+  await beginWith('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
+  await say('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await say('Who rang it?');
+  await rows(2);
+  await page.evaluate(() => {
+    document.body.id = 'former';
+    setTimeout(() => location.reload());
+  });
+  await page.waitForSelector('body:not(#former) aside [role=tab]');
+  await pressTab('Chat');
+  await page.waitForSelector('aside [role=textbox]::-p-text(Who rang it?)');
+  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman.' }) });
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('article::-p-text(The ferryman.)');
+  await isOver();
+});
+
 test('a double click begins one chat', async () => {
   const chats = async () =>
     ((await running.call('chat.listConversations', { novelId: 'novel' })) as { data: { id: string }[] }).data;

@@ -5,6 +5,7 @@ import { readAgain } from '../shell/refreshers';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
+import { keepWaitingQuestion } from './waiting-questions';
 
 /** On every page: whatever a chat has become, in whichever window, it is shown so everywhere. */
 export function ChatChangeRefresher() {
@@ -38,5 +39,9 @@ export function ChatChangeRefresher() {
       for (const end of ends) end?.();
     };
   }, [client]);
+  useEffect(() => {
+    window.addEventListener('beforeunload', keepWaitingQuestion);
+    return () => window.removeEventListener('beforeunload', keepWaitingQuestion);
+  }, []);
   return null;
 }
