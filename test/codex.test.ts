@@ -272,8 +272,10 @@ test('the name of a new detail, and of what can be chosen in it, gives way once 
   await openNovel();
   await page.locator('[aria-label="Lore settings"]').click();
   await choose('Custom Details');
+  await page.waitForSelector('[role=menu]', { hidden: true });
   await page.locator('[aria-label="Create new custom detail"]').click();
   await choose('Dropdown');
+  await page.waitForSelector('[role=menu]', { hidden: true });
   await page.waitForSelector('#lore-detail-name:focus');
   await page.keyboard.type('Eye');
   await page.locator('[role=tab]::-p-text(Options)').click();
