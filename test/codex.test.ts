@@ -268,6 +268,28 @@ test('the toolbar that the texts of an entry share is reached and left without t
   );
 });
 
+test('the toolbar that the texts of an entry share is put away without leaving the place that is read', async () => {
+  const description = Array.from({ length: 60 }, (_, line) => `Line ${line}`).join('\n\n');
+  const { id } = await call<LoreEntry>('loreEntries.create', {
+    ...{ novelId, name: 'Mara', type: 'character' },
+    description,
+  });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror p').click();
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
+  const last = (await page.waitForSelector('[role=dialog] .ProseMirror p:last-of-type'))!;
+  await last.evaluate((line) => line.scrollIntoView({ block: 'center' }));
+  await page.locator(field('Hide formatting')).click();
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus');
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  expect(await last.isIntersectingViewport()).toBe(true);
+});
+
 test('the name of a new detail, and of what can be chosen in it, gives way once and is then corrected', async () => {
   await openNovel();
   await page.locator('[aria-label="Lore settings"]').click();

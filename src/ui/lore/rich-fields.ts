@@ -43,7 +43,8 @@ export function useSharedToolbar() {
     bar,
     hide() {
       setShown(false);
-      present?.editor.commands.focus();
+      // The writer may have read on, far from the caret.
+      present?.editor.commands.focus(null, { scrollIntoView: false });
     },
     /** By keyboard, from a text. */
     goThere() {
