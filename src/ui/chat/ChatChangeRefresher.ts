@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../shell/bridge';
 import { readAgain } from '../shell/refreshers';
+import { usePageEvent } from '../shell/window-events';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
@@ -39,6 +40,7 @@ export function ChatChangeRefresher() {
       for (const end of ends) end?.();
     };
   }, [client]);
+  usePageEvent('tamberlyn:windowCloses', keepWaitingQuestion);
   useEffect(() => {
     window.addEventListener('beforeunload', keepWaitingQuestion);
     return () => window.removeEventListener('beforeunload', keepWaitingQuestion);

@@ -4,6 +4,7 @@ import { createPath, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
+import { announce } from './window-events';
 
 /** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
 export function UnsavedChangesGuard() {
@@ -15,7 +16,9 @@ export function UnsavedChangesGuard() {
     () =>
       bridge.windowControls?.onCloseRequest(async () => {
         const { confirmClose, declineClose } = bridge.windowControls;
-        await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());
+        if (!(await saveBeforeLeaving())) return declineClose();
+        announce('tamberlyn:windowCloses');
+        await confirmClose();
       }),
     [saveBeforeLeaving],
   );
