@@ -68,7 +68,8 @@ export class DesktopWindow extends FramePage {
     this.notes.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.followPointer(payload as Point);
       if (name === 'loaded') this.greet();
-      if (name === 'resized') this.followSize();
+      // The browser may end before it answers.
+      if (name === 'resized') this.followSize().catch(() => {});
     });
   }
 
@@ -292,7 +293,10 @@ export class DesktopWindow extends FramePage {
     clearTimeout(this.rest);
     if (this.state !== 'normal' || (width >= minWidth && height >= minHeight)) return;
     this.rest = setTimeout(
-      () => this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
+      () =>
+        this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }).catch(
+          () => {},
+        ),
       RESIZE_REST,
     );
   }
