@@ -252,6 +252,28 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
+test('a rewritten text that was deleted comes back with its choices, whatever was asked for meanwhile', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const rewriteScene = async () => {
+    await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+    await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
+    await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  };
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await page.focus(textIn(scene));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+  await rewriteScene();
+  await page.waitForSelector('.MuiSnackbar-root');
+  await page.focus(textIn(scene));
+  await undo();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  expect(await shown(scene)).toBe('It was late.');
+});
+
 test('the words that were marked are rewritten, whatever a model writes above while the writer still thinks', async () => {
   const scene = await open(beat('above'), paragraph('It was late and cold.', 'a'));
   await putCaretAfter(scene, 'late');

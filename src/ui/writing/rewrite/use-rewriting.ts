@@ -74,7 +74,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       setPass(next);
       return true;
     }
-    setPass(null);
     return false;
   };
 
