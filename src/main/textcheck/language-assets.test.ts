@@ -57,13 +57,12 @@ function start({
   silence = 30_000,
   free = 1024 ** 4,
   freeBytes = async () => free,
-  letGo = async () => {},
 } = {}) {
   const statuses: LanguageAssetInstallStatus[] = [];
   const service = new LanguageAssetService({
     feed: new LanguageFeed(baseUrl, silence),
     onStatus: (status) => statuses.push(status),
-    onBeforeValidation: letGo,
+    onBeforeValidation: async () => {},
     freeBytes,
   });
   const phases = () => statuses.map(({ phase }) => phase).filter((phase, at, all) => phase !== all[at - 1]);
@@ -221,15 +220,6 @@ it('can be cancelled half-way, and holds back what would meet it', async () => {
   await service.removeAssets('uk');
   expect(stored()).toEqual({});
   expect(service.getStatus()).toMatchObject({ phase: 'idle', language: null });
-});
-
-it('removes files when no check holds them open any more', async () => {
-  await start().service.ensureInstalled('uk');
-  const there: boolean[] = [];
-  const letGo = async () => void there.push(existsSync(join(root, 'uk', 'uk.dic')));
-  await start({ letGo }).service.removeAssets('uk');
-  // Then once more: a check may have looked for them meanwhile.
-  expect(there).toEqual([true, false]);
 });
 
 it('plans with the room that a broken download has taken', async () => {

@@ -128,8 +128,6 @@ export class LanguageAssetService {
       const folder = join(resolveAssetRoot(), language);
       const files = getLanguageAssetDefinitions(language).map(({ installFileName }) => installFileName);
       const paths = [...files, 'manifest.json'].map((file) => join(folder, file));
-      // Windows removes no file that a check holds open.
-      await this.collaborators.onBeforeValidation(language);
       for (const path of [...paths, stagingFolder(resolveAssetRoot(), language)])
         await rm(path, { recursive: true, force: true });
       await this.collaborators.onBeforeValidation(language);
