@@ -19,8 +19,20 @@ function startedBy(pid: number): number[] {
   return own.flatMap((child) => [child, ...startedBy(child)]);
 }
 
+/** Everybody's processes end at once; the keys that the browser itself had not passed on yet would go with them. */
+async function logOut(
+  { call, program, stop }: Awaited<ReturnType<typeof startProgram>>,
+  processes: number[],
+) {
+  await call('appInfo.getInfo');
+  for (const pid of processes) process.kill(pid, 'SIGTERM');
+  await program.ended;
+  await stop();
+}
+
 test('who is logged out in the middle of a word finds it after the next start', async () => {
-  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const started = await startProgram({ scripted: false, dataDir });
+  const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
   const { data: acts } = (await call('acts.getOutline', novel.id)) as { data: Act[] };
   const sceneId = acts[0]!.chapters![0]!.scenes![0]!.id;
@@ -35,9 +47,7 @@ test('who is logged out in the middle of a word finds it after the next start', 
   await page.keyboard.type('First line.');
   await page.keyboard.press('Enter');
   await page.keyboard.type('The river ro');
-  for (const pid of processes) process.kill(pid, 'SIGTERM');
-  await program.ended;
-  await stop();
+  await logOut(started, processes);
 
   const next = await startProgram({ scripted: false, dataDir });
   const { data: scene } = (await next.call('scenes.getOne', sceneId)) as { data: Scene };
@@ -47,7 +57,8 @@ test('who is logged out in the middle of a word finds it after the next start', 
 });
 
 test('so does who writes in the codex', async () => {
-  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const started = await startProgram({ scripted: false, dataDir });
+  const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };
   const { data: mara } = (await call('loreEntries.create', { novelId: novel.id, name: 'Mara' })) as {
     data: LoreEntry;
@@ -59,9 +70,7 @@ test('so does who writes in the codex', async () => {
   await page.locator('[role=dialog] .ProseMirror').click();
   const processes = startedBy(process.pid);
   await page.keyboard.type('She rows agai');
-  for (const pid of processes) process.kill(pid, 'SIGTERM');
-  await program.ended;
-  await stop();
+  await logOut(started, processes);
 
   const next = await startProgram({ scripted: false, dataDir });
   const { data: entry } = (await next.call('loreEntries.getOne', mara.id)) as { data: LoreEntry };
@@ -70,7 +79,8 @@ test('so does who writes in the codex', async () => {
 });
 
 test('and who names a note', async () => {
-  const { page, call, program, stop } = await startProgram({ scripted: false, dataDir });
+  const started = await startProgram({ scripted: false, dataDir });
+  const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
   const { data: note } = (await call('notes.create', { novelId: novel.id, name: 'Bo' })) as { data: Note };
   await page.evaluate((hash) => {
@@ -81,9 +91,7 @@ test('and who names a note', async () => {
   await page.waitForSelector('[aria-label="Note name"]:focus');
   const processes = startedBy(process.pid);
   await page.keyboard.type('ats and oar');
-  for (const pid of processes) process.kill(pid, 'SIGTERM');
-  await program.ended;
-  await stop();
+  await logOut(started, processes);
 
   const next = await startProgram({ scripted: false, dataDir });
   const { data: found } = (await next.call('notes.getOne', note.id)) as { data: Note };
