@@ -137,6 +137,14 @@ test('two undos at once take back the letter that was typed, then the prose befo
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
 
+test('a beat that was folded when the novel was opened writes as soon as it is unfolded', async () => {
+  const scene = await open({ ...beat('folded'), attrs: { id: 'folded', collapsed: true } });
+  await press('Show');
+  await generate();
+  await press('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+});
+
 test('what the writer is warned of goes with the key that mends it, and the button below stays where it is', async () => {
   await open({ type: 'beat', attrs: { id: 'fresh' }, content: [{ type: 'paragraph' }] });
   const warning = '.scene li::-p-text(The beat is)';

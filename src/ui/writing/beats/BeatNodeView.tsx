@@ -5,6 +5,7 @@ import { BeatView } from '../../editor/BeatView';
 import { texts } from '../../i18n';
 import { keepFocus } from '../../shell/bars/keep-focus';
 import { part } from '../../shell/parts';
+import type { BeatControlsProps } from './BeatControls';
 import { useNearScreen } from './near-screen';
 
 const BeatControls = part(() => import('./BeatControls'), 'BeatControls');
@@ -12,27 +13,32 @@ const BeatControls = part(() => import('./BeatControls'), 'BeatControls');
 /** About as high as the controls, so that little moves when they come. */
 const expectedHeight = 96;
 
-/** A beat in the manuscript, with all that turns it into prose once the writer is near. */
+/** A beat in the manuscript, with all that turns it into prose. */
 export function BeatNodeView(props: ReactNodeViewProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const isNear = useNearScreen(place);
   const { node, editor, extension } = props;
   const { sceneId } = extension.options;
   const beatId = node.attrs.id;
   return (
     <BeatView {...props}>
-      {editor.isEditable && sceneId && beatId && (
-        <Box
-          ref={place}
-          contentEditable={false}
-          lang={texts.getLocale()}
-          onMouseDown={keepFocus}
-          sx={[controls, { minHeight: isNear ? undefined : expectedHeight }]}
-        >
-          {isNear && <BeatControls {...props} sceneId={sceneId} beatId={beatId} />}
-        </Box>
-      )}
+      {editor.isEditable && sceneId && beatId && <Controls {...props} sceneId={sceneId} beatId={beatId} />}
     </BeatView>
+  );
+}
+
+/** They come once the writer is near. */
+function Controls(props: BeatControlsProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearScreen(place);
+  return (
+    <Box
+      ref={place}
+      contentEditable={false}
+      lang={texts.getLocale()}
+      onMouseDown={keepFocus}
+      sx={[controls, { minHeight: isNear ? undefined : expectedHeight }]}
+    >
+      {isNear && <BeatControls {...props} />}
+    </Box>
   );
 }
 
