@@ -335,6 +335,13 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await names()).toEqual(before));
   await add();
+  await page.keyboard.type('Klingon');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => !document.querySelector('[role=listbox]'));
+  await page.keyboard.press('Escape');
+  before.push('Klingon');
+  await eventually(async () => expect(await names()).toEqual(before));
+  await add();
   await page.keyboard.type(` ${before[0]!.toUpperCase()}`);
   await add();
   await eventually(async () =>

@@ -79,8 +79,15 @@ function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFiel
   const isFirstVisit = useRef(isNew);
   const nameBefore = useRef(name.value);
   const input = useFocusOfNewRow(isNew, onNewRowFocused);
+  const [isOpen, setOpen] = useState(false);
 
+  /** From here on Escape leads back to this name. */
+  const settle = (settled: string) => {
+    isFirstVisit.current = false;
+    nameBefore.current = settled;
+  };
   const choose = (chosen: string) => {
+    settle(chosen);
     if (chosen.trim() === '' || isTaken(chosen)) return name.discard();
     name.change(chosen.trim());
     name.flush().catch(() => undefined);
@@ -90,6 +97,9 @@ function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFiel
       freeSolo
       disableClearable
       openOnFocus
+      open={isOpen}
+      onOpen={() => setOpen(true)}
+      onClose={() => setOpen(false)}
       fullWidth
       size="small"
       options={suggestions}
@@ -110,6 +120,10 @@ function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFiel
         return found.length > 0 ? found : options;
       }}
       onKeyDown={(event) => {
+        if (event.key === 'Enter') {
+          settle(name.value);
+          setOpen(false);
+        }
         if (event.key !== 'Escape') return;
         event.stopPropagation();
         if (isFirstVisit.current) onCancel();
