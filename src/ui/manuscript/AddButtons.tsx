@@ -67,7 +67,7 @@ interface AddSceneButtonProps {
   onAddScene: (chapterId: string) => void;
 }
 
-/** In a novel without chapters to be seen. */
+/** In a novel without chapters to be seen, or in a chapter that is still empty. */
 export function AddSceneButton({ chapterId, disabled, onAddScene }: AddSceneButtonProps) {
   const translate = useTranslate();
   const text = translate('novels.manuscript.structureActionButtons.newScene');

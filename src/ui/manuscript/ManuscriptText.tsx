@@ -58,6 +58,8 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   const positionOf = new Map(acts.flatMap((act) => act.chapters.map(({ id }) => [id, act.position])));
   const firstPosition = acts[0]?.position ?? 1;
   const withActs = structureMode === 'acts_chapters_scenes';
+  // These have the buttons of their act below them.
+  const lastChapters = new Set(acts.map((act) => act.chapters.at(-1)));
 
   const scenes = (list: PlacedScene[], heading?: ReactNode) =>
     stretchesOf(list, ({ scene }) => scene.id).map(({ key, items }, stretchIndex) => (
@@ -95,6 +97,10 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
           }
         />,
       )}
+      {chapter.scenes.length === 0 &&
+        !lastChapters.has(chapter) &&
+        view !== 'scene' &&
+        underText(<AddSceneButton chapterId={chapter.id} disabled={isBusy} onAddScene={addScene} />)}
     </section>
   );
   const underText = (buttons: ReactNode) => <Row main={buttons} outline={isOutlineSidebarOpen && <span />} />;

@@ -33,7 +33,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     '.card-tools': { display: 'flex' },
     ...toolsWhereAttended({
       '.act-card > header, .chapter-card > header, .scene-card': '.card-tools',
-      '.chapter-card': '.add-scene',
+      '.chapter-card:has(.scene-card)': '.add-scene',
       '.scene-card': '.scene-menus, .MuiChip-deleteIcon',
     }),
     '& :is(.act-card > header, .chapter-card > header, .scene-card):is(:hover, :focus-within) .card-count': {
