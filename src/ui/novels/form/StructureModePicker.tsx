@@ -177,6 +177,7 @@ export function StructurePreviewChip({ label }: { label: string }) {
       sx={{
         ...capitals,
         display: 'block',
+        fontFamily: 'fontFamily',
         px: 0.75,
         py: 0.25,
         borderRadius: 0.5,
