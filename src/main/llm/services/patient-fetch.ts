@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { ReadableStream } from 'node:stream/web';
@@ -18,6 +19,8 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
     if (credentials) headers.set('authorization', `Basic ${Buffer.from(credentials).toString('base64')}`);
     const { method = 'GET', signal } = init;
     signal?.throwIfAborted();
+    // A test asks for many models at once, and one signal ends it.
+    if (signal) setMaxListeners(0, signal);
     const answer = await new Promise<IncomingMessage>((resolve, reject) => {
       const request = url.protocol === 'https:' ? requestHttps : requestHttp;
       const options = {

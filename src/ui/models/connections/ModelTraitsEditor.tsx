@@ -38,7 +38,7 @@ export function ModelTraitsEditor({ connectionId, row, all, onClose }: ModelTrai
   return (
     <Dialog open onClose={onClose} maxWidth="sm" fullWidth aria-label={title}>
       <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
-        <DialogTitle sx={{ flexGrow: 1, overflowWrap: 'anywhere' }}>{title}</DialogTitle>
+        <DialogTitle sx={{ flex: 1, overflowWrap: 'anywhere' }}>{title}</DialogTitle>
         <IconButton
           aria-label={translate('ai.providers.dialog.closeAria', { context: 'action_command' })}
           onClick={onClose}
