@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
-import type { ChatMessage } from '#shared/records/chat';
+import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { storeLongTalk } from './support/long-talk';
 import { startModels } from './support/models';
@@ -99,12 +99,12 @@ const distanceToEnd = () =>
   page.$eval('[role=feed]', ({ parentElement: list }) =>
     Math.round(list!.scrollHeight - list!.scrollTop - list!.clientHeight),
   );
+/** The novel's chats, the newest first. */
+const chats = async () =>
+  ((await running.call('chat.listConversations', { novelId: 'novel' })) as { data: ChatConversation[] }).data;
 /** What the newest chat holds, as the program keeps it. */
 const stored = async () => {
-  const listed = (await running.call('chat.listConversations', { novelId: 'novel' })) as {
-    data: { id: string; activeBranchId: string }[];
-  };
-  const { id: conversationId, activeBranchId: branchId } = listed.data[0]!;
+  const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
   const held = (await running.call('chat.listMessages', { conversationId, branchId })) as {
     data: ChatMessage[];
   };
@@ -372,9 +372,31 @@ test('a question that waits for its model when the page goes away can be asked a
   await isOver();
 });
 
+test('a double click copies a chat once', async () => {
+  await beginWith('Nothing.');
+  const before = (await chats()).length;
+  await page.locator('aside [aria-label^="Clone chat"]').click({ count: 2 });
+  await page.waitForSelector('aside [role=combobox]::-p-text((Copy))');
+  expect(await chats()).toHaveLength(before + 1);
+});
+
+test('what is pinned in one go stays pinned', async () => {
+  for (const name of ['Mara', 'Old Tom', 'The Weir'])
+    await running.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
+  await beginWith('Nothing.');
+  await press('Attach story context');
+  const pins = '[role=dialog] [aria-label^="Pin "]';
+  await page.waitForFunction((all) => document.querySelectorAll(all).length === 3, {}, pins);
+  await page.$$eval(pins, (all) => {
+    for (const pin of all as HTMLElement[]) pin.click();
+  });
+  await page.waitForFunction(() => document.querySelectorAll('[role=dialog] [aria-label^="Unpin "]').length === 3);
+  expect((await chats())[0]!.permanentAttachments).toHaveLength(3);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
 test('a double click begins one chat', async () => {
-  const chats = async () =>
-    ((await running.call('chat.listConversations', { novelId: 'novel' })) as { data: { id: string }[] }).data;
   const goTo = (path: string) =>
     page.evaluate((hash) => {
       location.hash = hash;

@@ -12,10 +12,16 @@ interface IconActionProps {
   children: ReactNode;
 }
 
-export const IconAction = ({ tooltip, label = tooltip, children, ...button }: IconActionProps) => (
+export const IconAction = ({ tooltip, label = tooltip, onClick, children, ...button }: IconActionProps) => (
   <Tooltip title={tooltip}>
     <span>
-      <IconButton size="small" aria-label={label} {...button}>
+      <IconButton
+        size="small"
+        aria-label={label}
+        // Who clicks twice wants it once.
+        onClick={({ detail }) => detail < 2 && onClick()}
+        {...button}
+      >
         {children}
       </IconButton>
     </span>

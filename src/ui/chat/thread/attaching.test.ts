@@ -9,12 +9,13 @@ test.each([
   ['goes without a question when it is no longer pinned', [novel, scene], 0, [scene]],
 ])('a novel in a chat without one %s', async (_, permanentAttachments, questions, kept) => {
   const updateConversation = vi.fn();
-  vi.stubGlobal('chat', { updateConversation });
+  const chat = { id: 'plot', novelId: null, permanentAttachments };
+  vi.stubGlobal('chat', { getConversation: async () => ({ data: chat }), updateConversation });
   vi.stubGlobal('novels', { getOne: async () => ({ data: { title: 'The ferry' } }) });
   const ask = vi.fn(async () => false);
   const talk = { ask, translate: (text: string) => text, attempt: <T>(work: () => Promise<T>) => work() };
 
-  await togglePin(talk, { id: 'plot', novelId: null, permanentAttachments }, novel);
+  await togglePin(talk, chat, novel);
   expect(ask).toHaveBeenCalledTimes(questions);
   expect(updateConversation.mock.calls).toEqual([
     [{ conversationId: 'plot', data: { permanentAttachments: kept } }],

@@ -1,6 +1,6 @@
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../shell/bridge';
-import { isSameAttachment } from '../composer/attachments';
+import { isAmong, isSameAttachment } from '../composer/attachments';
 import type { OpenTalk } from './changes';
 
 /** What has to be settled before something is attached: a chat that gets a novel may belong to it from then on. */
@@ -20,18 +20,24 @@ export async function offerNovel(
     await attempt(() => bridge.chat.updateConversation({ conversationId, data: { novelId: entityId } }));
 }
 
+/** Each change of what is pinned builds on the one before it, which the page may not show yet. */
+let pinning: Promise<unknown> = Promise.resolve();
+
 /** Pinned, it goes along with every message; pinned again, no longer. */
 export async function togglePin(
   talk: Parameters<typeof offerNovel>[0],
   conversation: Pick<ChatConversation, 'id' | 'novelId' | 'permanentAttachments'>,
   attachment: ChatAttachmentRef,
 ): Promise<void> {
-  const { id: conversationId, permanentAttachments: pinned = [] } = conversation;
-  const others = pinned.filter((other) => !isSameAttachment(other, attachment));
-  const isPinned = others.length < pinned.length;
+  const { id: conversationId, permanentAttachments: shown = [] } = conversation;
+  const isPinned = isAmong(shown, attachment);
   if (!isPinned) await offerNovel(talk, conversation, attachment);
-  const permanentAttachments = isPinned ? others : [...pinned, attachment];
-  await talk.attempt(() =>
-    bridge.chat.updateConversation({ conversationId, data: { permanentAttachments } }),
-  );
+  const change = async () => {
+    const { data } = await bridge.chat.getConversation({ conversationId });
+    const others = (data?.permanentAttachments ?? []).filter((other) => !isSameAttachment(other, attachment));
+    const permanentAttachments = isPinned ? others : [...others, attachment];
+    await bridge.chat.updateConversation({ conversationId, data: { permanentAttachments } });
+  };
+  pinning = pinning.then(() => talk.attempt(change));
+  await pinning;
 }
