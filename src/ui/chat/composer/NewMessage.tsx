@@ -56,20 +56,19 @@ export function NewMessage(props: OwnProps) {
     if (isStreaming || isSendDisabled || !text) return;
     composed.clear();
     const isSaid = await props.onSend({ text, attachments: attached });
-    if (!isSaid && composed.isEmpty()) change(draft);
+    // The writer may have gone on meanwhile.
+    if (!isSaid) change((now) => joinDrafts({ text, attachments: attached }, now));
   };
   const toggle = async (attachment: ChatAttachmentRef) => {
-    const others = attached.filter((other) => !isSameAttachment(other, attachment));
-    if (others.length < attached.length) change({ attachments: others });
-    else if (await props.onAttachmentIntent(attachment)) change({ attachments: [...attached, attachment] });
+    if (isAmong(attached, attachment)) change(without(attachment));
+    else if (await props.onAttachmentIntent(attachment)) change(withAttachment(attachment));
   };
   const { onTogglePermanentAttachment } = props;
   const togglePin =
     onTogglePermanentAttachment &&
     ((attachment: ChatAttachmentRef) => {
       // What is no longer pinned still goes along with the next message.
-      const others = attached.filter((other) => !isSameAttachment(other, attachment));
-      change({ attachments: isAmong(pinned, attachment) ? [...others, attachment] : others });
+      change(isAmong(pinned, attachment) ? withAttachment(attachment) : without(attachment));
       onTogglePermanentAttachment(attachment);
     });
   const choice = { attached, pinned, options, onToggle: toggle, onTogglePin: togglePin };
@@ -113,3 +112,19 @@ export function NewMessage(props: OwnProps) {
     </>
   );
 }
+
+const without = (attachment: ChatAttachmentRef) => (draft: ChatDraft) => ({
+  attachments: draft.attachments.filter((other) => !isSameAttachment(other, attachment)),
+});
+
+const withAttachment = (attachment: ChatAttachmentRef) => (draft: ChatDraft) => ({
+  attachments: [...without(attachment)(draft).attachments, attachment],
+});
+
+const joinDrafts = (first: ChatDraft, then: ChatDraft): ChatDraft => ({
+  text: [first.text, then.text].filter(Boolean).join('\n'),
+  attachments: [
+    ...first.attachments,
+    ...then.attachments.filter((attachment) => !isAmong(first.attachments, attachment)),
+  ],
+});

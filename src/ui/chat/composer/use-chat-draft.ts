@@ -9,7 +9,8 @@ export function useChatDraft(key: string | null) {
   const latest = useRef(draft);
   const adopted = useRef<string | null>(null);
 
-  const change = useCallback((part: Partial<ChatDraft>) => {
+  const change = useCallback((next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
+    const part = next instanceof Function ? next(latest.current) : next;
     latest.current = { ...latest.current, ...part };
     setDraft(latest.current);
     if (adopted.current) writeChatDraft(adopted.current, latest.current);
@@ -17,8 +18,10 @@ export function useChatDraft(key: string | null) {
   useLayoutEffect(() => {
     const isFirst = adopted.current === null;
     adopted.current = key;
+    if (!key) return;
     // What was typed before the novel was known stays.
-    if (key && !(isFirst && hasContent(latest.current))) change(takeChatDraft(key) ?? nothing);
+    const isTyped = isFirst && hasContent(latest.current);
+    change(isTyped ? latest.current : (takeChatDraft(key) ?? nothing));
   }, [key, change]);
-  return { draft, change, clear: () => change(nothing), isEmpty: () => !hasContent(latest.current) };
+  return { draft, change, clear: () => change(nothing) };
 }

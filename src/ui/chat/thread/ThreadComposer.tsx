@@ -1,6 +1,6 @@
 import type { ChatAttachmentRef } from '#shared/records/chat';
-import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import { useOpenNovelId } from '../../shell/refreshers';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { ChatDraft } from '../composer/drafts';
 import type { EstimateConfig } from '../composer/token-estimate';
@@ -19,7 +19,7 @@ interface ThreadComposerProps {
 /** The composer of a chat: what is written there is said here. */
 export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerProps) {
   const { conversation, branchId, choices, editing, translate } = thread;
-  const novelId = useNovelEditor().novelStructure?.id ?? conversation?.novelId ?? null;
+  const novelId = useOpenNovelId() ?? conversation?.novelId ?? null;
   const chat = conversation && branchId ? { conversationId: conversation.id, branchId } : null;
   const ensureChat = async () => chat ?? (await onEnsureConversation?.()) ?? null;
 
