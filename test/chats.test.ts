@@ -349,27 +349,42 @@ test('a reply is stopped in the window to which its chat has moved, and a link l
   await eventually(async () => expect(await running.windows()).toHaveLength(1));
 });
 
-test('a question that waits for its model when the page goes away can be asked again', async () => {
+test('questions that wait for their model when the page goes away stand in their chats, and can be asked again', async () => {
   await beginWith('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await say('Tell me all.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
-  await press('Create new chat');
-  await page.waitForSelector('article', { hidden: true });
-  await say('Who rang it?');
-  await rows(2);
+  for (const question of ['Who rang it?', 'And when?']) {
+    await press('Create new chat');
+    await page.waitForSelector('article', { hidden: true });
+    await say(question);
+    await rows(2);
+  }
   await page.evaluate(() => {
     document.body.id = 'former';
     setTimeout(() => location.reload());
   });
   await page.waitForSelector('body:not(#former) aside [role=tab]');
   await pressTab('Chat');
-  await page.waitForSelector('aside [role=textbox]::-p-text(Who rang it?)');
-  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman.' }) });
-  await page.locator('aside [role=textbox]').click();
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('article::-p-text(The ferryman.)');
-  await isOver();
+  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman, at night.' }) });
+  const [newest, former] = await chats();
+  for (const [chat, question] of [
+    [newest, 'And when?'],
+    [former, 'Who rang it?'],
+  ] as const) {
+    await page.evaluate((id) => {
+      location.hash = `#/novels/novel/chats?conversationId=${id}`;
+    }, chat!.id);
+    await page.waitForSelector(`aside article::-p-text(${question})`);
+    await rows(1);
+    await pressText('Retry');
+    await page.waitForSelector('aside article::-p-text(The ferryman, at night.)');
+    await isOver();
+    await rows(2);
+  }
+  await page.evaluate(() => {
+    location.hash = '#/novels/novel/manuscript';
+  });
 });
 
 test('a double click copies a chat once', async () => {
@@ -390,7 +405,9 @@ test('what is pinned in one go stays pinned', async () => {
   await page.$$eval(pins, (all) => {
     for (const pin of all as HTMLElement[]) pin.click();
   });
-  await page.waitForFunction(() => document.querySelectorAll('[role=dialog] [aria-label^="Unpin "]').length === 3);
+  await page.waitForFunction(
+    () => document.querySelectorAll('[role=dialog] [aria-label^="Unpin "]').length === 3,
+  );
   expect((await chats())[0]!.permanentAttachments).toHaveLength(3);
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });

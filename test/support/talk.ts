@@ -15,7 +15,7 @@ import { createLlmService } from '../../src/main/llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../../src/main/llm/stored-models';
 import type { DatabaseHandles } from '../../src/main/storage/database';
 import type { ChatSendRequest } from '../../src/shared/channels/chat';
-import type { ChatConversationInput } from '../../src/shared/records/chat';
+import type { ChatConversation, ChatConversationInput } from '../../src/shared/records/chat';
 import type { LlmMessage } from '../../src/shared/records/generation';
 import { createTestDatabase } from './database';
 
@@ -37,6 +37,7 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
   const stores = buildChatStores(db);
   const runs: PlayedRun[] = [];
   const titled: string[] = [];
+  const told: ChatConversation[] = [];
   const measured: TokenEstimateRequest[] = [];
   const played: LlmService = {
     generate: async (messages, callbacks, _model, options, more) => {
@@ -61,6 +62,7 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
     llmService,
     llmProvidersModel,
     toolRegistry,
+    onConversationUpdated: (conversation) => told.push(conversation),
     onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),
     sessionSelectionStore: new ChatSessionSelectionStore(db, {
       llmProvidersModel,
@@ -76,6 +78,8 @@ export async function startTalk({ handles = createTestDatabase(), isConnected }:
     runs,
     /** The chats for which a title was looked for. */
     titled,
+    /** What every window was told of the chats. */
+    told,
     /** What the model was asked to measure. */
     measured,
     llmProvidersModel,

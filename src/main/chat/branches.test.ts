@@ -131,6 +131,7 @@ test('deleting from a message on takes along what went on from there, and shows 
   expect(() => chat.deleteFromMessage({ messageId: why! })).toThrow('not found in active branch history');
 
   chat.setActiveBranch(conversationId, second.branchId);
+  expect(talk.told.at(-1)?.activeBranchId).toBe(second.branchId);
   expect(chat.deleteFromMessage({ messageId: how! })).toMatchObject({
     activeBranchId: deeper.branchId,
     anchorMessageId: second.answer,

@@ -129,7 +129,8 @@ export class ChatService {
 
   setActiveBranch(conversationId: string, branchId: string | null): ChatConversation {
     this.checkBranch(conversationId, branchId);
-    return this.options.conversationsModel.setActiveBranch(conversationId, branchId);
+    const conversation = this.options.conversationsModel.setActiveBranch(conversationId, branchId);
+    return this.tell({ conversation }).conversation;
   }
 
   async cloneConversation({
@@ -147,6 +148,10 @@ export class ChatService {
 
   sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
     return this.turns.sendMessage(request, callbacks);
+  }
+
+  keepQuestion(request: ChatSendRequest): void {
+    this.turns.keepQuestion(request);
   }
 
   isGenerating(conversationId: string): boolean {

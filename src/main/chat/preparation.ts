@@ -10,7 +10,7 @@ import type { ModelConfig } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import type { ChatAttachmentRenderer } from './attachment-renderer';
+import type { ChatAttachmentRenderer, RenderedAttachments } from './attachment-renderer';
 import { mergeAttachments } from './attachments';
 import { buildAutomaticCharacterAttachments } from './character-chats';
 import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
@@ -43,19 +43,12 @@ export interface PreparationCollaborators extends ChatStores {
 }
 
 /** All that a model is to know for its answer. */
-export async function prepareRun(
-  desk: PreparationCollaborators,
-  { conversation, request, question, promptId }: AskedQuestion,
-): Promise<PreparedRun> {
+export async function prepareRun(desk: PreparationCollaborators, asked: AskedQuestion): Promise<PreparedRun> {
+  const { conversation, request, question, promptId } = asked;
   const history = readBranchTree(desk, conversation.id).history(request.branchId);
   // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
-  const { snapshots, contextPack } = desk.attachmentRenderer.renderAttachments({
-    novelId: conversation.novelId,
-    attachments: attachmentsOf(desk.db, conversation, request.attachments),
-    isNsfw: desk.prompts.isNsfw(promptId),
-  });
-  desk.attachmentsModel.replace(question.id, snapshots);
+  const { snapshots, contextPack } = storeAttachments(desk, asked);
   const talk = talkOf(history.slice(0, end));
   const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
   if (!messages.some(({ role }) => role === 'system')) {
@@ -71,6 +64,21 @@ export async function prepareRun(
       snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
     ),
   };
+}
+
+/** What goes along with a question. Who names nothing asks once more with what went along before. */
+export function storeAttachments(
+  { db, attachmentRenderer, attachmentsModel, prompts }: PreparationCollaborators,
+  { conversation, request, question, promptId }: AskedQuestion,
+): RenderedAttachments {
+  const attached = request.attachments ?? attachmentsModel.list({ messageId: question.id }).data;
+  const rendered = attachmentRenderer.renderAttachments({
+    novelId: conversation.novelId,
+    attachments: attachmentsOf(db, conversation, attached),
+    isNsfw: prompts.isNsfw(promptId),
+  });
+  attachmentsModel.replace(question.id, rendered.snapshots);
+  return rendered;
 }
 
 /** A character brings along who they are, and a chat what is pinned to it. */

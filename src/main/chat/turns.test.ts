@@ -9,7 +9,7 @@ let place: { conversationId: string; branchId: string };
 
 beforeEach(async () => {
   talk = await startTalk();
-  insertSmallNovel(talk.db);
+  insertSmallNovel(talk.db, { ebb: 'The water fell.' });
   place = await talk.begin({ novelId: 'novel' });
 });
 afterEach(() => talk.sqlite.close());
@@ -48,6 +48,18 @@ test('two quick questions get one answer, which knows both', async () => {
   await eventually(() =>
     expect(talk.shown(place)).toEqual(['user: Who did it?', 'user: And why?', 'assistant: The cook.']),
   );
+});
+
+test('a question that waited is asked once, with what was attached to it', async () => {
+  const attachments = [{ type: 'scene' as const, entityId: 'ebb' }];
+  talk.chat.keepQuestion({ ...place, text: 'Who did it?', attachments });
+  expect(talk.shown(place)).toEqual(['user: Who did it?']);
+  await talk.send({ ...place, text: 'Who did it?' }).sent;
+  expect(talk.shown(place)[0]).toBe('user: Who did it?');
+  expect(talk.runs[0]!.messages.map(({ content }) => content)).toEqual([
+    expect.stringContaining('The water fell.'),
+    'Who did it?',
+  ]);
 });
 
 test('who stops an answer keeps what was written, and nothing comes after it', async () => {

@@ -1,6 +1,7 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import { given } from '../records/patches';
+import { type AskedQuestion, storeAttachments } from './preparation';
 import { storeQuestion } from './questions';
 import { readBranchTree } from './stores';
 import { type Answer, type ChatStreamCallbacks, ChatTurn, type TurnCollaborators } from './turn';
@@ -34,6 +35,30 @@ export class ChatTurns {
    * asks on before there is an answer gets one answer to all of it.
    */
   async sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
+    const { conversationId } = request;
+    const { isFirst, ...asked } = this.storeQuestion(request, () => this.abort(conversationId));
+
+    const turn = new ChatTurn(this.desk, asked, callbacks, (answer) => {
+      this.running.delete(conversationId);
+      if (isFirst && answer)
+        this.desk.onFirstAnswer?.({ conversationId, question: asked.question.content, ...answer });
+    });
+    this.running.set(conversationId, turn);
+    await turn.start();
+  }
+
+  /** What is asked while every model is busy. It is in the chat already when it is sent, and not said twice. */
+  keepQuestion(request: ChatSendRequest): void {
+    const asked = this.storeQuestion(request);
+    storeAttachments(this.desk, asked);
+    this.desk.searchIndex.syncMessageIndex([asked.question.id]);
+    this.desk.onConversationUpdated?.(asked.conversation);
+  }
+
+  private storeQuestion(
+    request: ChatSendRequest,
+    makeRoom?: () => void,
+  ): AskedQuestion & { isFirst: boolean } {
     const { conversationId, branchId, text } = request;
     const { conversationsModel, branchesModel, prompts } = this.desk;
     const stored = conversationsModel.getOne(conversationId);
@@ -42,26 +67,14 @@ export class ChatTurns {
     if (branchesModel.getOne(branchId)?.conversationId !== conversationId) {
       throw new Error('Chat branch not found.');
     }
-    this.abort(conversationId);
+    makeRoom?.();
 
     const promptId = prompts.resolveConversationPromptId(stored, request.promptId);
     const before = readBranchTree(this.desk, conversationId).history(branchId);
     const conversation = before.length > 0 ? stored : this.rememberChoice(stored, request, promptId);
     const question = storeQuestion(this.desk, request);
     const isFirst = before.every(({ id, role }) => role !== 'user' || id === question.id);
-
-    const turn = new ChatTurn(
-      this.desk,
-      { conversation, request, question, promptId },
-      callbacks,
-      (answer) => {
-        this.running.delete(conversationId);
-        if (isFirst && answer)
-          this.desk.onFirstAnswer?.({ conversationId, question: question.content, ...answer });
-      },
-    );
-    this.running.set(conversationId, turn);
-    await turn.start();
+    return { conversation, request, question, promptId, isFirst };
   }
 
   /** Ends the answer that is being written in the chat, and keeps what there is of it. */

@@ -88,6 +88,8 @@ export const chat = area('chat', {
     ['data', 'thinking', 'reasoning', 'tool', 'usage', 'complete', 'error'],
     (request) => request.conversationId || 'unknown',
   ),
+  /** A question that has to wait for its model. It stands in the chat from now on, whatever becomes of the page. */
+  keepQuestion: askFor<ChatSendRequest, Done>(),
   abort: tell<OfConversation>(),
   /** Whether a model answers in the chat, whichever window has asked. */
   isGenerating: askFor<OfConversation, One<boolean>>(),

@@ -2,11 +2,9 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { bridge } from '../shell/bridge';
 import { readAgain } from '../shell/refreshers';
-import { usePageEvent } from '../shell/window-events';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';
-import { keepWaitingQuestion } from './waiting-questions';
 
 /** On every page: whatever a chat has become, in whichever window, it is shown so everywhere. */
 export function ChatChangeRefresher() {
@@ -40,10 +38,5 @@ export function ChatChangeRefresher() {
       for (const end of ends) end?.();
     };
   }, [client]);
-  usePageEvent('tamberlyn:windowCloses', keepWaitingQuestion);
-  useEffect(() => {
-    window.addEventListener('beforeunload', keepWaitingQuestion);
-    return () => window.removeEventListener('beforeunload', keepWaitingQuestion);
-  }, []);
   return null;
 }

@@ -1,6 +1,6 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
-import { cancelActiveChatReplyJob } from '../jobs/queue';
+import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
 import { type AiJobStartOptions, startChatReplyJob } from '../jobs/requests';
 import { bridge } from '../shell/bridge';
 import {
@@ -27,7 +27,7 @@ export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<Repl
       completeChatStream(chat, asked);
       resolve(how);
     };
-    startChatReplyJob({
+    const { jobId } = startChatReplyJob({
       ...job,
       callbacks: {
         onRequest: (request) => {
@@ -47,6 +47,8 @@ export function askInChat(job: AiJobStartOptions<ChatSendRequest>): Promise<Repl
         onCancel: () => end('stopped'),
       },
     });
+    // Its turn may come after this page is gone.
+    if (newQuestion(asked) && isWaiting(jobId)) bridge.chat.keepQuestion(asked).catch(() => undefined);
   });
 }
 

@@ -95,6 +95,8 @@ function forgetOldest() {
   for (const { id } of finished.slice(AI_JOB_HISTORY_LIMIT)) jobs.delete(id);
 }
 
+export const isWaiting = (id: string): boolean => jobs.get(id)?.status === 'queued';
+
 /** Tells whether the job ends, or has ended, by this. */
 export function cancelAiJob(id: string): boolean {
   const job = jobs.get(id);

@@ -4,7 +4,6 @@ import { createPath, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
-import { announce } from './window-events';
 
 /** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
 export function UnsavedChangesGuard() {
@@ -16,9 +15,7 @@ export function UnsavedChangesGuard() {
     () =>
       bridge.windowControls?.onCloseRequest(async () => {
         const { confirmClose, declineClose } = bridge.windowControls;
-        if (!(await saveBeforeLeaving())) return declineClose();
-        announce('tamberlyn:windowCloses');
-        await confirmClose();
+        await ((await saveBeforeLeaving()) ? confirmClose() : declineClose());
       }),
     [saveBeforeLeaving],
   );

@@ -48,8 +48,6 @@ export interface PageEvents {
   'tamberlyn:textEnhancementRequested': RewriteRequest;
   'tamberlyn:open-llm-providers-dialog': undefined;
   'chat:pending-merge': undefined;
-  /** All is saved, and nothing holds the window any more. What it stores now it finds after the next start. */
-  'tamberlyn:windowCloses': undefined;
 }
 
 type Name = keyof PageEvents;

@@ -48,6 +48,10 @@ export function registerChat(router: Router, services: Services): void {
   answerData(router, members.estimateTokens, (request) => chat.estimateTokens(request));
   answerData(router, members.estimateDraftTokens, (request) => chat.estimateDraftTokens(request));
 
+  router.answer(members.keepQuestion, (request) => {
+    chat.keepQuestion(request);
+    return { success: true };
+  });
   answerData(router, members.isGenerating, ({ conversationId }) => chat.isGenerating(conversationId));
   serveStream(router, {
     stream: members.sendMessage,

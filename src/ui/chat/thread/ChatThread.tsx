@@ -3,7 +3,7 @@ import { Waiting } from '../../shell/lists/Waiting';
 import { ThreadActionsContext } from '../message/thread-actions';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
-import { CharacterIdentity, NothingSaid, PromptMissing, ReplyFailed } from './Notices';
+import { CharacterIdentity, NothingSaid, PromptMissing, ReplyMissing } from './Notices';
 import { type EnsureConversation, ThreadComposer } from './ThreadComposer';
 import { useThread } from './use-thread';
 
@@ -34,7 +34,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         )}
         <ContextUsage conversationId={conversationId} messages={messages} />
         {choices.isPromptMissing && <PromptMissing />}
-        <ReplyFailed conversationId={conversationId} />
+        <ReplyMissing thread={thread} />
         <ThreadComposer thread={thread} onEnsureConversation={onEnsureConversation} />
         {thread.dialog}
       </Box>

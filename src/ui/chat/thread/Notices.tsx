@@ -3,9 +3,11 @@ import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
+import type { AiJobView } from '../../jobs/job';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
+import type { Thread } from './use-thread';
 
 /** In the place of a talk that is still to begin. */
 export function NothingSaid() {
@@ -30,28 +32,55 @@ export function PromptMissing() {
   );
 }
 
+/** Why the last question has no answer, and the way to one. */
+export function ReplyMissing({ thread }: { thread: Thread }) {
+  const { conversation, branchId, talk, messages, isStreaming, editing, choices, say } = thread;
+  const latest = useAiJobs()
+    .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
+    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
+  if (latest?.status === 'failed') return <ReplyFailed job={latest} />;
+  const last = messages.at(-1);
+  const isAsked = last?.role === 'user' && talk?.branchId === branchId;
+  if (!isAsked || isStreaming || editing.session || choices.isPromptMissing) return null;
+  const { conversationId, content: text } = last;
+  return <Unanswered onAsk={() => say({ conversationId, branchId: talk.branchId, text })} />;
+}
+
+/** It was stopped, or its model was busy until the window closed. */
+function Unanswered({ onAsk }: { onAsk: () => void }) {
+  const translate = useTranslate();
+  return (
+    <Alert
+      severity="info"
+      action={
+        <Button color="inherit" size="small" onClick={onAsk}>
+          {translate('chat.thread.retryFailedSend')}
+        </Button>
+      }
+    >
+      {translate('chat.thread.unanswered')}
+    </Alert>
+  );
+}
+
 /** Shows until something else is asked. */
-export function ReplyFailed({ conversationId }: { conversationId: string | null }) {
+function ReplyFailed({ job }: { job: AiJobView }) {
   const translate = useTranslate();
   const notify = useNotify();
-  const latest = useAiJobs()
-    .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversationId)
-    .toSorted((one, other) => other.createdAt - one.createdAt)[0];
-  if (latest?.status !== 'failed') return null;
   const retry = async () => {
-    if (!(await retryAiJob(latest.id))) notify('ai.jobs.drawer.retryUnavailable', { type: 'warning' });
+    if (!(await retryAiJob(job.id))) notify('ai.jobs.drawer.retryUnavailable', { type: 'warning' });
   };
   return (
     <Alert
       severity="error"
       action={
-        <Button color="inherit" size="small" disabled={!latest.canRetry} onClick={retry}>
+        <Button color="inherit" size="small" disabled={!job.canRetry} onClick={retry}>
           {translate('chat.thread.retryFailedSend')}
         </Button>
       }
     >
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
-      {latest.errorMessage}
+      {job.errorMessage}
     </Alert>
   );
 }
