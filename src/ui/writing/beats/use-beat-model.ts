@@ -8,6 +8,7 @@ import {
   connectionDefaultModelId,
   connectionLabel,
   findModelOption,
+  firstUsableModel,
   type ModelOption,
   modelOptionKey,
   modelsOfPrompt,
@@ -24,7 +25,8 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   const translate = useTranslate();
   const notify = useNotify();
   const models = useModels();
-  const { connections, enabledConnections, modelOptions, isModelLoading, modelError, overrideMap } = models;
+  const { connections, enabledConnections, modelOptions, availabilityMap, overrideMap } = models;
+  const { isModelLoading, modelError } = models;
   const isKnown = !isModelLoading && !modelError;
   // One that is switched off comes back.
   const isGone = isKnown && own !== null && !connections.some(({ id }) => id === own.connectionId);
@@ -62,7 +64,10 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
       }));
   const reasoningControl = option?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
   const providerDefault = translate('prompts.selector.providerDefaultLabel');
-  const providerDefaultLabel = modelOptions[0] && `${providerDefault} • ${labelOf(modelOptions[0])}`;
+  const firstUsable = firstUsableModel({ connections, availability: availabilityMap });
+  const providerDefaultOption = findModelOption(modelOptions, firstUsable) ?? modelOptions[0];
+  const providerDefaultLabel =
+    providerDefaultOption && `${providerDefault} • ${labelOf(providerDefaultOption)}`;
   const selectedLabel = selected ? labelOf(selected) : (preferredModel?.modelId ?? undefined);
   const promptDefaultLabel = promptDefaultOption ? labelOf(promptDefaultOption) : undefined;
   const named = (source: string, label: string) => `${translate(`prompts.selector.${source}`)}: ${label}`;
