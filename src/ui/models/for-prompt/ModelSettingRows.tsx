@@ -116,6 +116,7 @@ const settingRow = {
   alignItems: 'center',
   columnGap: 2,
   py: 0.75,
+  '& .MuiFormControlLabel-root': { ml: -0.5 },
   '& > :last-child': { gridColumn: { xs: '1 / -1', sm: 'auto' } },
 } as const;
 

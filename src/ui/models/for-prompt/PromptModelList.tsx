@@ -10,10 +10,10 @@ import { firstChoice, type PromptModelDraft } from './prompt-model';
 
 /** Each tells its failures itself, but for `update`, which then fails. */
 export interface PromptModelChanges {
-  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId'>) => Promise<void>;
+  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId'>) => Promise<unknown>;
   update: (id: string, model: PromptModelDraft, undoGroupId: string) => Promise<void>;
   remove: (id: string) => Promise<void>;
-  clone: (id: string) => Promise<void>;
+  clone: (id: string) => Promise<unknown>;
   reorder: (models: PromptModel[]) => Promise<void>;
 }
 

@@ -1,5 +1,6 @@
 import Add from '@mui/icons-material/Add';
 import { Alert, Button, Typography } from '@mui/material';
+import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptMessage } from '#shared/records/prompts';
 import { SortableList } from '../../shell/sorting/SortableList';
@@ -25,8 +26,15 @@ export function PromptInstructionsTab({ prompt, missingComponents, ...row }: Pro
   const isComponent = prompt.type === 'component';
   const system = messages.find(({ role }) => role === 'system');
   const [others, showOthers] = useShownOrder(messages, isOther);
+  const [added, setAdded] = useState<string>();
   const rows = others.map((message) => (
-    <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
+    <PromptMessageRow
+      key={message.id}
+      message={message}
+      inputs={inputs}
+      isNew={message.id === added}
+      {...row}
+    />
   ));
   return (
     <>
@@ -63,7 +71,7 @@ export function PromptInstructionsTab({ prompt, missingComponents, ...row }: Pro
           <Button
             variant="outlined"
             startIcon={<Add />}
-            onClick={() => changes.create({ role: 'user', content: '' })}
+            onClick={async () => setAdded(await changes.create({ role: 'user', content: '' }))}
             sx={{ mt: 1 }}
           >
             {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}

@@ -15,12 +15,14 @@ interface PromptMessageRowProps {
   inputs: readonly PromptInput[];
   changes: PartChanges<'messages'>;
   isReadOnly: boolean;
+  /** The writer has just asked for it, and goes on in it. */
+  isNew?: boolean;
 }
 
 export const messageHandle = 'message-drag-handle';
 
 /** One message: who says it, and what. The system's own stays where it is. */
-export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
+export function PromptMessageRow({ message, inputs, changes, isReadOnly, isNew }: PromptMessageRowProps) {
   const translate = useTranslate();
   const notify = useNotify();
   const isSystem = message.role === 'system';
@@ -96,6 +98,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
         isSystem={isSystem}
         inputs={inputs}
         isReadOnly={isReadOnly}
+        hasFocus={isNew}
       />
     </Box>
   );

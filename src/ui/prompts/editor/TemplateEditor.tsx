@@ -40,6 +40,8 @@ interface TemplateEditorProps {
   label: string;
   placeholder?: string;
   isReadOnly?: boolean;
+  /** Takes the focus when this becomes true. */
+  hasFocus?: boolean;
   height: { height?: string; minHeight: string; maxHeight?: string };
 }
 
@@ -67,7 +69,7 @@ const tools = [
 ];
 
 export function TemplateEditor(props: TemplateEditorProps) {
-  const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
+  const { value, schema, label, placeholder = '', isReadOnly = false, hasFocus, height } = props;
   const translate = useTranslate();
   const theme = useTheme();
   const place = useRef<HTMLDivElement>(null);
@@ -112,6 +114,9 @@ export function TemplateEditor(props: TemplateEditorProps) {
     const changes = editor.view && changeTo(value, editor.view.state);
     if (changes) editor.view?.dispatch({ changes, annotations: fromOutside.of(true) });
   }, [editor, value]);
+  useEffect(() => {
+    if (hasFocus) editor.view?.focus();
+  }, [editor, hasFocus]);
 
   return (
     <Box
@@ -126,8 +131,8 @@ export function TemplateEditor(props: TemplateEditorProps) {
         minWidth: 0,
         '& .cm-editor': height,
         '& .cm-scroller': { overflow: 'auto' },
-        // The editor itself makes them as high as its lines.
-        '& .cm-content, & .cm-gutters': { minHeight: `${height.minHeight} !important` },
+        '& .cm-content': { minHeight: `${height.minHeight} !important` },
+        '& .cm-gutters': { height: 'auto !important', alignSelf: 'stretch' },
       }}
     />
   );

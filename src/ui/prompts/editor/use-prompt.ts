@@ -33,8 +33,8 @@ type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptI
 export interface PartChanges<Name extends PartName> {
   /** `undoGroupId`: the changes of one stay in a field are one step. Fails when nothing was stored. */
   update: (id: string, patch: PatchOf<Name>, undoGroupId: string) => Promise<void>;
-  /** The others tell a failure themselves. */
-  create: (part: Omit<PatchOf<Name>, 'position'>) => Promise<void>;
+  /** The others tell a failure themselves. Gives the id of what was made. */
+  create: (part: Omit<PatchOf<Name>, 'position'>) => Promise<string | undefined>;
   remove: (id: string) => Promise<void>;
   reorder: (parts: PartOf<Name>[]) => Promise<void>;
 }
@@ -43,7 +43,7 @@ export interface PromptChanges {
   update: (patch: PromptPatch, undoGroupId: string) => Promise<void>;
   messages: PartChanges<'messages'>;
   inputs: PartChanges<'inputs'>;
-  models: PartChanges<'models'> & { clone: (id: string) => Promise<void> };
+  models: PartChanges<'models'> & { clone: (id: string) => Promise<unknown> };
 }
 
 interface PartArea {
@@ -68,11 +68,12 @@ export function usePromptChanges(promptId: string): PromptChanges {
       client.invalidateQueries({ predicate: (query) => isAboutOthers(query.queryKey) });
     };
     /** At a click: the writer hears of it, and of a failure. */
-    const act = async (name: string, work: () => Promise<unknown>) => {
+    const act = async <Result>(name: string, work: () => Promise<Result>): Promise<Result | undefined> => {
       const { notify, track } = latest.current;
       try {
-        await track(work());
+        const result = await track(work());
         notify(`prompts.notices.${name}`, { type: 'info', autoHideDuration: 2000 });
+        return result;
       } catch (error) {
         notify(`prompts.notices.${name}Failed`, {
           type: 'warning',
@@ -86,13 +87,14 @@ export function usePromptChanges(promptId: string): PromptChanges {
       name: Name,
       area: PartArea,
       storeOrder: (ids: string[]) => Promise<unknown>,
-    ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<void> } {
+    ): PartChanges<Name> & { add: (work: Promise<One<unknown>>) => Promise<string> } {
       type Part = PartOf<Name>;
       const showParts = (change: (parts: Part[]) => Part[]) =>
         show((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
       const add = async (work: Promise<One<unknown>>) => {
         const { data } = await work;
         await showParts((parts) => [...parts, data as Part]);
+        return (data as Part).id;
       };
       return {
         add,

@@ -2,6 +2,7 @@ import Add from '@mui/icons-material/Add';
 import Delete from '@mui/icons-material/DeleteOutline';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
+import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
 import { DragHandle } from '../../shell/sorting/DragHandle';
@@ -22,12 +23,18 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
   const { options, onChange, visit, disabled } = props;
   const translate = useTranslate();
   const [locale] = useLocaleState();
+  const [addedId, setAddedId] = useState<string>();
   const text = (name: string) =>
     translate(`prompts.dropdownOptionsManager.${name}`, { context: 'action_command' });
   const sort = () => {
     const { compare } = new Intl.Collator(locale);
     const sorted = options.toSorted((one, other) => compare(one.label, other.label));
     if (sorted.some((option, index) => option !== options[index])) onChange(sorted);
+  };
+  const add = () => {
+    const id = crypto.randomUUID();
+    setAddedId(id);
+    onChange([...options, { id, label: '', color: null }]);
   };
   const rows = options.map((option) => (
     <PromptDropdownOptionRow
@@ -39,6 +46,7 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
       onDelete={() => onChange(options.filter((other) => other !== option))}
       visit={visit}
       canMove={!disabled}
+      isNew={option.id === addedId}
     />
   ));
   return (
@@ -51,11 +59,7 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
         </SortableList>
       )}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mt: 1 }}>
-        <Button
-          size="small"
-          startIcon={<Add />}
-          onClick={() => onChange([...options, { id: crypto.randomUUID(), label: '', color: null }])}
-        >
+        <Button size="small" startIcon={<Add />} onClick={add}>
           {text('addOption')}
         </Button>
         <Button size="small" startIcon={<SortByAlpha />} onClick={sort} disabled={options.length < 2}>
@@ -72,6 +76,8 @@ interface PromptDropdownOptionRowProps {
   onDelete: () => void;
   visit: { onFocus: () => void; onBlur: () => void };
   canMove: boolean;
+  /** The writer has just asked for it, and names it. */
+  isNew: boolean;
 }
 
 function PromptDropdownOptionRow({
@@ -80,6 +86,7 @@ function PromptDropdownOptionRow({
   onDelete,
   visit,
   canMove,
+  isNew,
 }: PromptDropdownOptionRowProps) {
   const translate = useTranslate();
   const untitled = translate('prompts.dropdownOptionsManager.untitledOption');
@@ -91,6 +98,7 @@ function PromptDropdownOptionRow({
       {canMove && <DragHandle className={optionHandle} label={text('reorderOption', 'action_command')} />}
       <InputBase
         fullWidth
+        autoFocus={isNew}
         value={option.label}
         onChange={(event) => onChange({ label: event.target.value })}
         {...visit}
