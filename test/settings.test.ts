@@ -67,6 +67,12 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await page.locator('[aria-label="Remove Label storm"]').click();
   await page.locator('[role=dialog] button::-p-text(Remove Label)').click();
   await isStored(['calm green', 'Dawn']);
+  // The next key goes to what stood beside it: there an undo means the labels.
+  await page.waitForSelector('[aria-label=Dawn] .label-drag-handle:focus');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await isStored(['calm green', 'storm', 'Dawn']);
 });
 
 test('what models are told of the voice is saved, however soon the writer leaves', async () => {

@@ -7,6 +7,7 @@ import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { bridge } from '../shell/bridge';
 import { ColorSwatch } from '../shell/ColorSwatch';
+import { goOnBeside } from '../shell/go-on-beside';
 import { colorPalette } from '../shell/label-colors';
 import { useWholeList } from '../shell/whole-list';
 
@@ -25,7 +26,10 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
           key={id}
           size="small"
           label={label || translate('novels.labelMenu.untitled')}
-          onDelete={() => handleDeleteLabel(id)}
+          onDelete={() => {
+            goOnBeside(document.activeElement);
+            handleDeleteLabel(id);
+          }}
           sx={{
             borderRadius: 2,
             ...(isLabelColor(color) && {
@@ -132,7 +136,7 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
           </MenuItem>
         )),
       ])}
-      <Divider />
+      {(isLoading || free.length > 0) && <Divider />}
       <MenuItem
         onClick={() => {
           onClose();

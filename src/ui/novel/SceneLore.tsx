@@ -15,6 +15,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { bridge } from '../shell/bridge';
+import { goOnBeside } from '../shell/go-on-beside';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 
 interface SceneLoreChipsProps {
@@ -50,7 +51,10 @@ export function SceneLoreChips({
                 </Avatar>
               }
               label={name || translate('search.sidebar.untitled')}
-              onDelete={() => handleDeleteEntry(id)}
+              onDelete={() => {
+                goOnBeside(document.activeElement);
+                handleDeleteEntry(id);
+              }}
               sx={{ borderRadius: 2 }}
             />
           );

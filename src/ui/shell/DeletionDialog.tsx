@@ -1,5 +1,7 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogContentText, DialogTitle } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
+import { goOnBeside } from './go-on-beside';
 
 interface DeletionDialogProps {
   /** What goes, where the question does not name it. */
@@ -28,7 +30,9 @@ export function DeletionDialog({ subject, question, action, onDelete, onClose }:
           variant="contained"
           color="error"
           onClick={() => {
-            onClose();
+            // Then the button that asked for it has the focus again.
+            flushSync(onClose);
+            goOnBeside(document.activeElement);
             onDelete();
           }}
         >

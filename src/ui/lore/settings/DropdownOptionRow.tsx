@@ -1,11 +1,13 @@
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
+import type { MouseEvent } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
 import { useAutosave } from '../../shell/autosave';
 import { bridge } from '../../shell/bridge';
 import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
+import { goOnBeside } from '../../shell/go-on-beside';
 import { useRequiredText } from '../../shell/required-text';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 
@@ -30,7 +32,8 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
   });
   const field = useRequiredText(name, isNew);
   const named = label || text('untitledOption');
-  const remove = () => {
+  const remove = (event: MouseEvent<HTMLElement>) => {
+    goOnBeside(event.currentTarget);
     name.discard();
     bridge.loreFieldSelectOptions.delete(id).catch(onFailure);
   };

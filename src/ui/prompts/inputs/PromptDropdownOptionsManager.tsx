@@ -5,6 +5,7 @@ import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
+import { goOnBeside } from '../../shell/go-on-beside';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { SortableList } from '../../shell/sorting/SortableList';
 import type { PromptDropdownOption } from '../input-settings';
@@ -108,7 +109,14 @@ function PromptDropdownOptionRow({
       />
       <ColorPickerMenu variant="compact" value={option.color} onChange={(color) => onChange({ color })} />
       <Tooltip title={deletion}>
-        <IconButton size="small" aria-label={deletion} onClick={onDelete}>
+        <IconButton
+          size="small"
+          aria-label={deletion}
+          onClick={(event) => {
+            goOnBeside(event.currentTarget);
+            onDelete();
+          }}
+        >
           <Delete fontSize="small" />
         </IconButton>
       </Tooltip>

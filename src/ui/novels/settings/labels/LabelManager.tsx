@@ -45,6 +45,7 @@ export function LabelManager() {
           {text('addLabel', { context: 'action_command' })}
         </Button>
       </Box>
+      {labels.length === 0 && <Typography color="text.secondary">{text('empty')}</Typography>}
       <SortableList list={labels} setList={changes.reorder} group="labels" handle="label-drag-handle">
         {labels.map((label) => (
           <LabelRow

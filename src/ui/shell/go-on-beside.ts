@@ -1,0 +1,33 @@
+const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled)';
+
+/**
+ * What is deleted takes the focus with it. Call it before, with the button that deletes: the next key then goes to
+ * what stood after it, else to what stood before it, as near as there is something. Who has gone on elsewhere by then
+ * stays there.
+ */
+export function goOnBeside(deleting: Element | null) {
+  if (!deleting || deleting === document.body) return;
+  const around: Element[] = [];
+  for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
+  const places = [...document.querySelectorAll<HTMLElement>(stops)];
+  const isAfter = (place: Node) =>
+    Boolean(deleting.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING);
+  const [before, after] = [places.filter((place) => !isAfter(place)), places.filter(isAfter)];
+
+  const watch = new MutationObserver(() => {
+    if (deleting.isConnected) return;
+    leave();
+    if (document.activeElement !== document.body) return;
+    for (const box of around.filter(({ isConnected }) => isConnected)) {
+      const isThere = (place: HTMLElement) => box.contains(place) && place.checkVisibility();
+      const next = after.find(isThere) ?? before.findLast(isThere);
+      if (next) return next.focus();
+    }
+  });
+  const leave = () => {
+    watch.disconnect();
+    document.removeEventListener('focusin', leave);
+  };
+  watch.observe(document.body, { childList: true, subtree: true });
+  document.addEventListener('focusin', leave);
+}
