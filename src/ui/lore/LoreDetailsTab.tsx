@@ -1,7 +1,7 @@
 import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
 import Close from '@mui/icons-material/Close';
 import { Box, IconButton, Stack, TextField, Typography } from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
@@ -93,6 +93,14 @@ const namesIn = (text: string) =>
     .map((name) => name.trim())
     .filter(Boolean);
 
+/** Enter ends a name, as it does in the tags above. */
+function startNextName(event: KeyboardEvent<HTMLDivElement>) {
+  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  const { value, selectionStart } = event.target as HTMLInputElement;
+  if (/[^,\s]\s*$/.test(value.slice(0, selectionStart!))) document.execCommand('insertText', false, ', ');
+}
+
 function Aliases() {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.tabDetails.aliases${key}`);
@@ -127,6 +135,7 @@ function Aliases() {
           setTyped(event.target.value);
           aliases.change(namesIn(event.target.value));
         }}
+        onKeyDown={startNextName}
         onBlur={() => setTyped('')}
         placeholder={text('Placeholder')}
         slotProps={{ htmlInput: { ...historyOfEntry, 'aria-label': text('AriaLabel') } }}
