@@ -91,6 +91,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         disabled={isLoading || !talk}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={onKeyDown}
+        slotProps={{ inputLabel: { shrink: true } }}
         sx={{ mt: 1 }}
       />
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>
