@@ -1,8 +1,10 @@
 import { Alert, Box, Divider, InputBase } from '@mui/material';
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useEffect, useRef } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
+import { enterText } from '../manuscript/enter';
 import { useOpenRecord } from '../novel/open-record';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
@@ -21,6 +23,11 @@ interface NoteDetailProps {
 export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   const translate = useTranslate();
   const { record: note, error, saved } = useOpenRecord('notes', activeNoteId);
+  const body = useRef<HTMLDivElement>(null);
+  const enterBody = () => {
+    const text = body.current?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
+    if (text?.editor) enterText(text.editor);
+  };
   const isGone = note === null;
   useEffect(() => {
     if (isGone) onClose();
@@ -34,11 +41,11 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
   return (
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, px: 2, py: 1 }}>
-        <NoteName note={note} saved={saved} />
+        <NoteName note={note} saved={saved} onEnter={enterBody} />
         <NoteActions note={note} onDeleted={onClose} />
       </Box>
       <Divider />
-      <Box sx={{ p: 2 }}>
+      <Box ref={body} sx={{ p: 2 }}>
         <NoteBodyEditor note={note} saved={saved} />
       </Box>
     </>
@@ -51,7 +58,7 @@ export interface OpenNoteProps {
   saved: (note: Note) => void;
 }
 
-function NoteName({ note: { id, name }, saved }: OpenNoteProps) {
+function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const input = useRef<HTMLInputElement>(null);
@@ -79,6 +86,11 @@ function NoteName({ note: { id, name }, saved }: OpenNoteProps) {
       value={saving.value}
       onChange={(event) => saving.change(event.target.value)}
       {...saving.visit}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        onEnter();
+      }}
       placeholder={translate('notes.unnamed')}
       inputProps={{ 'aria-label': translate('notes.detail.nameLabel'), 'data-undo-scope': 'notes' }}
       sx={{ fontSize: '1.25rem', fontWeight: 500 }}
