@@ -3,6 +3,7 @@ import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
 import { isFound } from '../shell/lists/found';
+import { NothingFound } from '../shell/lists/NothingFound';
 import { SearchField } from '../shell/lists/SearchField';
 import { Waiting } from '../shell/lists/Waiting';
 import { useOpenNovelId } from '../shell/refreshers';
@@ -44,6 +45,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
       </Box>
       {isLoading && <Waiting />}
       {!isLoading && !entries?.length && <EmptyState />}
+      {Boolean(entries?.length) && <NothingFound search={sought} found={found} />}
       {found && (
         <LoreEntryGroupedList
           entries={found}

@@ -6,6 +6,7 @@ import type { LoreField } from '#shared/records/lore';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { messageOf } from '../../shell/errors';
 import { isFound } from '../../shell/lists/found';
+import { NothingFound } from '../../shell/lists/NothingFound';
 import { SearchField } from '../../shell/lists/SearchField';
 import { type ListStop, useListStops } from '../../shell/lists/stops';
 import { Waiting } from '../../shell/lists/Waiting';
@@ -58,6 +59,7 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
               {novelStructure?.title || text('currentNovel')}
             </Typography>
           )}
+          {Boolean(details?.length) && <NothingFound search={search} found={found} />}
           <Box {...list}>
             {found.map((detail) => (
               <DetailItem

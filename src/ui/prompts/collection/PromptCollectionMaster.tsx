@@ -5,6 +5,7 @@ import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
 import { isFound } from '../../shell/lists/found';
+import { NothingFound } from '../../shell/lists/NothingFound';
 import { SearchField } from '../../shell/lists/SearchField';
 import { Waiting } from '../../shell/lists/Waiting';
 import { useWholeList } from '../../shell/whole-list';
@@ -39,6 +40,7 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
   const select = useEventCallback(onSelect);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!prompts) return <Waiting />;
+  const found = prompts.filter(({ name, description }) => isFound(sought, name, description));
   return (
     <>
       <ListHead>
@@ -49,12 +51,8 @@ export function PromptCollectionMaster({ selectedId, onSelect, search, onSearch 
         />
         <NewPromptMenu onCreated={onSelect} />
       </ListHead>
-      <PromptGroups
-        prompts={prompts.filter(({ name, description }) => isFound(sought, name, description))}
-        selectedId={selectedId}
-        titles={groupTitles}
-        groupOf={({ type }) => type}
-      >
+      <NothingFound search={sought} found={found} />
+      <PromptGroups prompts={found} selectedId={selectedId} titles={groupTitles} groupOf={({ type }) => type}>
         {(prompt, stop) => (
           <PromptListItem
             key={prompt.id}

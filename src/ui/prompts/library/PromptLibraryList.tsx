@@ -3,6 +3,7 @@ import { useTranslate } from 'react-admin';
 import type { LibraryPrompt } from '#shared/records/prompts';
 import { messageOf } from '../../shell/errors';
 import { isFound } from '../../shell/lists/found';
+import { NothingFound } from '../../shell/lists/NothingFound';
 import { SearchField } from '../../shell/lists/SearchField';
 import type { ListStop } from '../../shell/lists/stops';
 import { Waiting } from '../../shell/lists/Waiting';
@@ -30,6 +31,7 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
   const { addingId, add } = useAddToMyPrompts(onAdded);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!prompts) return <Waiting />;
+  const found = prompts.filter(({ name, changelog }) => isFound(search, name, changelog));
   return (
     <>
       <ListHead>
@@ -39,8 +41,9 @@ export function PromptLibraryList(props: PromptLibraryListProps) {
           label={translate('prompts.library.searchPlaceholder', { context: 'action_behavior' })}
         />
       </ListHead>
+      <NothingFound search={search} found={found} />
       <PromptGroups
-        prompts={prompts.filter(({ name, changelog }) => isFound(search, name, changelog))}
+        prompts={found}
         selectedId={selectedId}
         titles={categoryTitles}
         groupOf={({ category }) => category}
