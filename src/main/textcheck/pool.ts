@@ -22,6 +22,8 @@ const START_ATTEMPTS = 3;
  * in milliseconds. A writer looks up from the text for longer than a pile of checks stays away.
  */
 const IDLE_TIMES = { first: 300_000, others: 20_000 };
+/** Without a limit, a worker keeps some 25 MB of room for what each check throws away again. */
+const LIMITS = { maxYoungGenerationSizeMb: 3 };
 
 export interface PoolOptions {
   workerPath: string;
@@ -175,7 +177,7 @@ export class TextCheckWorkerPool {
   }
 
   private startWorker(index: number, failedStarts = 0) {
-    const worker = new Worker(this.options.workerPath);
+    const worker = new Worker(this.options.workerPath, { resourceLimits: LIMITS });
     const slot: Slot = { index, worker, ready: false, failedStarts };
     this.slots.set(index, slot);
     worker.on('message', (reply: TextCheckWorkerReply | TextCheckWorkerReady) => this.takeReply(slot, reply));

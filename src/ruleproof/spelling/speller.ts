@@ -48,7 +48,8 @@ let factory: Promise<HunspellFactory> | undefined;
 /** One language's dictionary: what is spelt right, and what was probably meant. */
 export class Speller {
   private readonly remembered = new Map<string, string[]>();
-  private opened: { hunspell: Hunspell; similar?: SimilarWords } | undefined;
+  private opened: Hunspell | undefined;
+  private similar: SimilarWords | undefined;
 
   private constructor(
     private readonly language: string,
@@ -63,12 +64,12 @@ export class Speller {
   }
 
   /** A large dictionary takes a second to open: that waits until its first word. */
-  private get open() {
+  private get hunspell(): Hunspell {
     this.opened ??= this.openDictionary();
     return this.opened;
   }
 
-  private openDictionary() {
+  private openDictionary(): Hunspell {
     const { mountBuffer, unmount, create } = this.hunspells;
     // Its own search through the whole dictionary takes up to 350 ms a word; `SimilarWords` needs less than one.
     const affixes = mountBuffer(
@@ -78,10 +79,7 @@ export class Speller {
     const hunspell = create(affixes, words);
     unmount(affixes);
     unmount(words);
-    // Ukrainian entries are too few of the language's forms for a second look to find the right one.
-    if (!this.language.startsWith('en')) return { hunspell };
-    const entries = Buffer.from(this.dictionary.dic).toString().split('\n');
-    return { hunspell, similar: new SimilarWords(entries.flatMap(withPrefixes)) };
+    return hunspell;
   }
 
   isCorrect(word: string): boolean {
@@ -89,7 +87,7 @@ export class Speller {
   }
 
   private knows(word: string): boolean {
-    return this.open.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
+    return this.hunspell.spell(word) || this.vocabulary.has(word.toLowerCase());
   }
 
   /** English dictionaries list "cafe" and "fiancee", and writers may as well keep the accents. */
@@ -109,32 +107,37 @@ export class Speller {
   }
 
   private findSuggestions(word: string): string[] {
-    const near = this.open.hunspell
+    const near = this.hunspell
       .suggest(word)
       .filter(
         (suggestion, index) =>
           index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
       );
-    if (near.length === 0 && this.open.similar) near.push(...this.lookFurther(word));
+    // Ukrainian entries are too few of the language's forms for a second look to find the right one.
+    if (near.length === 0 && this.language.startsWith('en')) near.push(...this.lookFurther(word));
     return near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b)).slice(0, 8);
   }
 
   /** The dictionary lists words without their endings, so the ending is taken off and put back. */
   private lookFurther(word: string): string[] {
+    this.similar ??= new SimilarWords(
+      Buffer.from(this.dictionary.dic).toString().split('\n').flatMap(withPrefixes),
+    );
+    const { similar } = this;
     const lower = word.toLowerCase();
     const capital = lower !== word;
     const found = ['', 'ed', 'ing', 's', 'ly', 'd'].flatMap((ending) =>
       lower.endsWith(ending)
-        ? this.open.similar!.of(lower.slice(0, lower.length - ending.length)).map((stem) => stem + ending)
+        ? similar.of(lower.slice(0, lower.length - ending.length)).map((stem) => stem + ending)
         : [],
     );
     return [...new Set(found)]
-      .filter((candidate) => this.open.hunspell.spell(candidate))
+      .filter((candidate) => this.hunspell.spell(candidate))
       .map((candidate) => (capital ? candidate.charAt(0).toUpperCase() + candidate.slice(1) : candidate))
       .slice(0, 5);
   }
 
   dispose() {
-    this.opened?.hunspell.dispose();
+    this.opened?.dispose();
   }
 }
