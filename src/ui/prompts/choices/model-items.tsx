@@ -137,6 +137,7 @@ const choiceItem = ({ key, name, detail, mark, label, isChosen, onChoose }: Choi
     aria-label={label}
     selected={isChosen}
     onClick={onChoose}
+    sx={{ whiteSpace: 'normal', overflowWrap: 'anywhere' }}
   >
     <ListItemText
       primary={

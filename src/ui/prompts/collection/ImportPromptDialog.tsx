@@ -1,6 +1,6 @@
 import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
@@ -25,6 +25,12 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
   const [failure, setFailure] = useState('');
   const [busy, setBusy] = useState<'pasting' | 'importing' | null>(null);
   const isImporting = busy === 'importing';
+  const field = useRef<HTMLTextAreaElement>(null);
+  /** A button that could not be pressed for a moment has lost the focus. */
+  const goOn = () => {
+    setBusy(null);
+    field.current?.focus();
+  };
 
   const paste = async () => {
     setBusy('pasting');
@@ -37,7 +43,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
       setFailure(`${text('errors.failedToReadClipboard')}: ${reason}`);
       notify(text('errors.couldNotAccessClipboard'), { type: 'warning' });
     }
-    setBusy(null);
+    goOn();
   };
   const importPrompt = async () => {
     if (!encoded.trim()) return setFailure(text('errors.pasteRequired'));
@@ -54,7 +60,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
       const reason = messageOf(error) || text('errors.failedToImport');
       setFailure(reason);
       notify(reason, { type: 'error' });
-      setBusy(null);
+      goOn();
     }
   };
   return (
@@ -70,6 +76,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
           multiline
           fullWidth
           autoFocus
+          inputRef={field}
           minRows={4}
           maxRows={12}
           label={text('encodedStringLabel')}
