@@ -298,6 +298,9 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
 const drawnInPrimary = { '&.MuiButton-colorPrimary:not(.Mui-disabled)': { color: darkScale[300] } };
 const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { color: darkScale[300] } } } };
 
+/** The brighter shade of what lies high above the page would leave its small texts too little contrast. */
+const asDarkAsThePage = { styleOverrides: { paper: { backgroundImage: 'none' } } };
+
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
   palette: {
     mode: 'dark',
@@ -325,6 +328,8 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
   components: {
     ...barsAndTabs,
     MuiAlert: alert(amber[600], 0.4),
+    MuiDialog: asDarkAsThePage,
+    MuiDrawer: asDarkAsThePage,
     MuiToggleButton: {
       styleOverrides: {
         root: {
