@@ -339,7 +339,13 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
       },
     },
     MuiInputLabel: inputLabel(darkScale[400]),
-    MuiInputBase: { styleOverrides: { root: { color: slate[100] } } },
+    MuiInputBase: {
+      styleOverrides: {
+        root: { color: slate[100] },
+        // What cannot be changed can still be read.
+        input: { '&.Mui-disabled': { WebkitTextFillColor: darkScale[300] } },
+      },
+    },
     MuiOutlinedInput: {
       styleOverrides: {
         root: {
