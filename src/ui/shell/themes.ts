@@ -338,7 +338,18 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
         },
       },
     },
-    MuiInputLabel: inputLabel(darkScale[400]),
+    MuiInputLabel: deepmerge(inputLabel(darkScale[400]), {
+      styleOverrides: {
+        // It stands half on the shade of its field, which the outline's gap does not open.
+        outlined: {
+          '&.MuiInputLabel-shrink': {
+            marginLeft: -4,
+            padding: '0 5px',
+            backgroundColor: neutralColors[800],
+          },
+        },
+      },
+    }),
     MuiInputBase: {
       styleOverrides: {
         root: { color: slate[100] },
