@@ -367,6 +367,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
           '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
             borderColor: darkScale[700],
           },
+          '&.Mui-focused:not(.Mui-error) .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[300] },
         },
       },
     },
