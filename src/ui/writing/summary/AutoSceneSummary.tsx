@@ -122,7 +122,12 @@ function Notice({ severity, hideAfter, action: [name, act], onClose, children }:
     </>
   );
   return (
-    <Snackbar open autoHideDuration={hideAfter} onClose={(_, reason) => reason !== 'clickaway' && onClose()}>
+    <Snackbar
+      open
+      autoHideDuration={hideAfter}
+      onClose={(_, reason) => reason !== 'clickaway' && onClose()}
+      sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' } }}
+    >
       {/* An alert alone lets the manuscript shine through. */}
       <Paper elevation={6}>
         <Alert severity={severity} action={buttons}>
