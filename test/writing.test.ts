@@ -290,7 +290,8 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await page.keyboard.up('Shift');
   await page.locator('[aria-label="Rewrite selected text"]').click();
   await page.locator('[role=menuitem]::-p-text(Custom instruction)').click();
-  await page.locator('[role=dialog] textarea').fill('As a river.');
+  await page.waitForFunction(() => document.activeElement?.matches('[role=dialog] textarea'));
+  await page.keyboard.type('As a river.');
   // The dialog lies over the button of the beat.
   await page.$eval('.scene button::-p-text(General Prose Generation)', (button) =>
     (button as HTMLElement).click(),

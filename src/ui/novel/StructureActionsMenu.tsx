@@ -150,10 +150,17 @@ interface SubmenuProps {
   children: ReactNode;
 }
 
-const beside: Pick<MenuProps, 'anchorOrigin' | 'transformOrigin'> = {
-  anchorOrigin: { vertical: 'top', horizontal: 'right' },
-  transformOrigin: { vertical: 'top', horizontal: 'left' },
-};
+/** As wide as most of them, in pixels. */
+const submenuWidth = 260;
+
+/** On the side that has room, so that it does not cover the menu that it belongs to. */
+function beside(entry: HTMLElement): Pick<MenuProps, 'anchorOrigin' | 'transformOrigin'> {
+  const hasRoom = entry.getBoundingClientRect().right + submenuWidth < window.innerWidth;
+  return {
+    anchorOrigin: { vertical: 'top', horizontal: hasRoom ? 'right' : 'left' },
+    transformOrigin: { vertical: 'top', horizontal: hasRoom ? 'left' : 'right' },
+  };
+}
 
 function Submenu({ label, note, disabled, children }: SubmenuProps) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
@@ -179,7 +186,7 @@ function Submenu({ label, note, disabled, children }: SubmenuProps) {
           if (event.key === 'ArrowLeft') setAnchor(null);
         }}
         slotProps={{ list: { dense: true } }}
-        {...beside}
+        {...(anchor && beside(anchor))}
       >
         {children}
       </Menu>

@@ -57,8 +57,8 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
           apply(chain) {
             if (!editor || !target) return chain;
             const request: RewriteRequest = { target, scope: 'selection', mode };
-            // The editor takes the focus first.
-            queueMicrotask(() => announce('tamberlyn:textEnhancementRequested', request));
+            // The editor takes the focus first, with the next frame, and would take it from a dialog.
+            requestAnimationFrame(() => announce('tamberlyn:textEnhancementRequested', request));
             return chain;
           },
         }))}
