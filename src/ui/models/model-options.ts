@@ -242,22 +242,24 @@ export function connectionsFingerprint(connections: ProviderConnection[]): strin
   return connections.map(ofConnection).sort().join('||');
 }
 
-/** A prompt may bring along models that nobody offers any more. */
+/** A prompt may bring along models that nobody offers now, as those of a connection that is switched off. */
 export function modelsOfPrompt(
   { models = [] }: Pick<Prompt, 'models'>,
   offered: ModelOption[],
+  connections: ProviderConnection[],
 ): ModelOption[] {
   return models.flatMap(({ connectionId, modelId, name }) => {
     if (!modelId) return [];
     const key = modelOptionKey({ connectionId, modelId });
     const known = offered.find((option) => option.key === key);
+    const connection = connections.find(({ id }) => id === connectionId);
     const unknown: ModelOption = {
       key,
       connectionId,
       modelId,
       modelName: name || modelId,
-      providerName: '',
-      connectionName: connectionId,
+      providerName: connection ? providerNameOf(connection) : '',
+      connectionName: connection?.name || connectionId,
       providerStatus: 'disconnected',
       providerHasError: false,
       traits: resolveModelTraits({ candidates: [modelId, name] }),

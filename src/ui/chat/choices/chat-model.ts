@@ -27,7 +27,7 @@ export function chooseChatModel(
     isModelUsable(wish, { connections, availability });
   const preferredModel = wishes.find(isUsable) ?? firstUsable;
   const selectedModelKey = preferredModel && modelOptionKey(preferredModel);
-  const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions) : [];
+  const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, models.connections) : [];
   const promptDefaultOption = promptModelOptions[0] ?? null;
 
   const first = connections[0] ?? null;

@@ -38,8 +38,8 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
 
   const preferredModel = isGone ? null : own;
   const promptModelOptions = useMemo(
-    () => (prompt ? modelsOfPrompt(prompt, modelOptions) : []),
-    [prompt, modelOptions],
+    () => (prompt ? modelsOfPrompt(prompt, modelOptions, connections) : []),
+    [prompt, modelOptions, connections],
   );
   const promptDefaultOption = promptModelOptions[0] ?? null;
   const selected = findModelOption(modelOptions, preferredModel);
