@@ -32,7 +32,10 @@ export function tamberPromptEditorTheme({ palette, shadows, typography }: Theme)
         borderRadius: '4px',
         overflow: 'hidden',
       },
-      '&.cm-focused': { outline: `2px solid ${palette.primary.main}`, outlineOffset: '-1px' },
+      '&.cm-focused': {
+        outline: `2px solid ${isDark ? palette.text.secondary : palette.primary.main}`,
+        outlineOffset: '-1px',
+      },
       '.cm-gutters': {
         color: palette.text.secondary,
         backgroundColor: isDark ? palette.background.default : neutralColors[100],
