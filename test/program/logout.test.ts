@@ -8,6 +8,7 @@ import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
 import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
@@ -30,7 +31,7 @@ async function logOut(
   await stop();
 }
 
-test('who is logged out in the middle of a word finds it after the next start', async () => {
+test('who is logged out in the middle of a word finds it after the next start, and can undo it', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Weir' })) as { data: { id: string } };
@@ -50,10 +51,22 @@ test('who is logged out in the middle of a word finds it after the next start', 
   await logOut(started, processes);
 
   const next = await startProgram({ scripted: false, dataDir });
-  const { data: scene } = (await next.call('scenes.getOne', sceneId)) as { data: Scene };
-  await next.stop();
+  const read = async () => ((await next.call('scenes.getOne', sceneId)) as { data: Scene }).data;
+  const scene = await read();
   expect(scene.summary).toBe('The river rises');
   expect(docToPlainText(scene.content as EditorDocument)).toMatch(/^First line\.\n+The river ro$/);
+
+  await next.page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await next.page.locator('.scene-text .ProseMirror').click();
+  await next.page.keyboard.down('Control');
+  await next.page.keyboard.press('z');
+  await next.page.keyboard.up('Control');
+  await eventually(async () =>
+    expect(docToPlainText((await read()).content as EditorDocument).trim()).toBe(''),
+  );
+  await next.stop();
 });
 
 test('so does who writes in the codex', async () => {

@@ -111,6 +111,7 @@ export class SceneRevisionsModel {
     sceneId: string,
     document: ReturnType<typeof revisionContent>,
     source: SceneRevisionSource,
+    now = dateAfter(newestSceneRevision(this.db).get({ sceneId })),
   ): SceneRevision {
     const scene = this.db
       .select({ chapterId: scenesTable.chapterId })
@@ -118,7 +119,6 @@ export class SceneRevisionsModel {
       .where(eq(scenesTable.id, sceneId))
       .get();
     if (!scene) throw new Error('Scene not found for revision');
-    const now = dateAfter(newestSceneRevision(this.db).get({ sceneId }));
     const novelId = novelIdOfChapter(this.db, scene.chapterId);
     const times = { createdAt: now, updatedAt: now };
     const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
@@ -146,6 +146,12 @@ export class SceneRevisionsModel {
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo });
+  }
+
+  /** The first words of a scene are a step too: it leads from an empty text, as old as the scene. */
+  keepStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
+    if (newestSceneRevision(this.db).get({ sceneId: id })) return;
+    this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
   /** Whatever a power cut has left in no version. */

@@ -37,6 +37,18 @@ test('who types goes on from their own text, and keeps what somebody else has pu
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows home, sings.', 'Ann rows.']);
 });
 
+test('the first words of a scene can be undone after the next start, however the last run has ended', async () => {
+  const { id } = story.scenes.create({ chapterId: 'chapter' });
+  sitDown(id)('Ann rows.');
+  story = buildStory(handles);
+  expect(story.undoHistory.list()[0]).toMatchObject({ entityId: id, actionType: 'scene.content.revision' });
+  const words = () => docToPlainText(story.scenes.getOne(id)!.content);
+  await story.undoHistory.undo();
+  expect(words()).toBe('');
+  await story.undoHistory.redo();
+  expect(words()).toBe('Ann rows.');
+});
+
 test('a damaged text is set aside before its writer, who sees none, begins anew', () => {
   const { db } = handles;
   db.run(sql`update scenes set content = '{"type":"doc","content":[{"text":"Ann rows ho' where id = 'dawn'`);

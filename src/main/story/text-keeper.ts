@@ -38,6 +38,7 @@ export class SceneTextKeeper {
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
     // What was written before a power cut may be in no version either.
     if (isUnseen || stepped || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
+    if (basedOn && !written) this.revisions.keepStart(scene);
     return isUnseen;
   }
 
