@@ -9,6 +9,7 @@ import {
   LoreEntryPatch,
   type LoreFieldValueContent,
 } from '#shared/records/lore';
+import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
@@ -142,8 +143,8 @@ export class LoreEntriesModel {
     const isNamed = [name, aliases, aiVisibility].some((value) => value !== undefined);
     const after = this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
-      if (Object.values(values).some((value) => value !== undefined)) {
-        const updatedAt = new Date().toISOString();
+      if (before && Object.values(values).some((value) => value !== undefined)) {
+        const updatedAt = dateOfChange(before);
         tx.update(loreEntriesTable)
           .set({ ...values, updatedAt })
           .where(eq(loreEntriesTable.id, id))
@@ -226,8 +227,12 @@ export class LoreEntriesModel {
     };
   }
 
-  applySnapshot(connection: Connection, snapshot: LoreEntrySnapshot): void {
-    const now = new Date().toISOString();
+  private applySnapshot(
+    connection: Connection,
+    snapshot: LoreEntrySnapshot,
+    current: LoreEntrySnapshot | null,
+  ): void {
+    const now = current ? dateOfChange(current) : new Date().toISOString();
     const { id, fields, links, createdAt, ...values } = snapshot;
     const row = {
       ...values,
@@ -252,7 +257,7 @@ export class LoreEntriesModel {
     if (!snapshot) return Promise.resolve(null);
     const renamed = this.db.transaction((tx) => {
       const current = this.buildSnapshot(tx, snapshot.id);
-      this.applySnapshot(tx, snapshot);
+      this.applySnapshot(tx, snapshot, current);
       this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
       if (current?.description !== snapshot.description)
         follow(`description ${snapshot.id}`, () => this.desk.mentions.syncForLoreEntry(this.db, snapshot.id));

@@ -4,6 +4,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
+import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { groupOf, same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
@@ -87,7 +88,7 @@ export class NotesModel {
           ...fields,
           content: fields.content as EditorDocument | undefined,
           state: 'active',
-          updatedAt: new Date().toISOString(),
+          updatedAt: dateOfChange(before),
         })
         .where(eq(notesTable.id, id))
         .returning()

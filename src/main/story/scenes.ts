@@ -4,6 +4,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
+import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
@@ -217,7 +218,7 @@ export class ScenesModel {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
       const hasDisplacedText = text ? this.desk.textKeeper.makeWay(before, text, options) : undefined;
-      const updatedAt = (text && this.desk.textKeeper.dateText(id)) ?? new Date().toISOString();
+      const updatedAt = text ? this.desk.textKeeper.dateText(before) : dateOfChange(before);
       if (text) this.saving.writeText.run({ id, content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }

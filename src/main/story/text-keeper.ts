@@ -1,6 +1,7 @@
 import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
+import { dateOfChange } from '../records/dates';
 import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
@@ -42,11 +43,10 @@ export class SceneTextKeeper {
     return isUnseen;
   }
 
-  /** A date for the text that is about to be written: later than that of any before it, whatever the clock says. */
-  dateText(sceneId: string): string {
-    const last = this.written.get(sceneId);
-    const date = new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
-    this.written.set(sceneId, date);
+  /** A date for the text that is about to be written. */
+  dateText(scene: { id: string; updatedAt: string }): string {
+    const date = dateOfChange(scene);
+    this.written.set(scene.id, date);
     return date;
   }
 

@@ -463,3 +463,21 @@ test('what is gone for good does not stand in the way of what was done before', 
   await story.undoHistory.undo();
   expect(titles()).toEqual(['One', 'Water']);
 });
+
+test('what an undo has put there is the newest state for every page, also after the clock was set back', async () => {
+  const note = story.notes.create({ novelId: 'novel', name: 'Oars' });
+  const entry = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  const dates = () =>
+    [story.scenes.getOne('dawn'), story.notes.getOne(note.id), story.loreEntries.getOne(entry.id)].map(
+      (row) => Date.parse(row!.updatedAt),
+    );
+  pause();
+  story.scenes.update('dawn', { summary: 'Fog.' });
+  story.notes.update(note.id, { name: 'Two oars' });
+  await story.loreEntries.update(entry.id, { name: 'Anna' });
+  const shown = dates();
+  vi.setSystemTime(new Date('2026-02-28T10:00:00.000Z'));
+  for (let step = 0; step < 3; step += 1) await story.undoHistory.undo();
+  expect(story.loreEntries.getOne(entry.id)?.name).toBe('Ann');
+  expect(dates().map((date, index) => date > shown[index]!)).toEqual([true, true, true]);
+});
