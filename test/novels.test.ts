@@ -268,6 +268,27 @@ test('a title that is typed while its card moves to another act keeps its beginn
   );
 });
 
+test('what is typed for a new card arrives there, however soon', async () => {
+  const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
+  await go(`/novels/${novelId}/storyboard`);
+  for (const [button, words] of [
+    ['New Scene', 'Mara counts the boats.'],
+    ['New Chapter', 'The ferry'],
+    ['New Act', 'Low water'],
+  ] as const) {
+    await page.locator(`main button ::-p-text(${button})`).click();
+    await page.keyboard.type(words);
+  }
+  await eventually(async () => {
+    const acts = await call<Act[]>('acts.getOutline', novelId);
+    const chapters = acts.flatMap((act) => act.chapters!);
+    const summaries = chapters.flatMap((chapter) => chapter.scenes!.map(({ summary }) => summary));
+    expect(summaries).toContain('Mara counts the boats.');
+    expect(chapters.map(({ title }) => title)).toContain('The ferry');
+    expect(acts.map(({ title }) => title)).toContain('Low water');
+  });
+});
+
 test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
   'a novel that does not exist says so: %s',
   async (screen) => {

@@ -10,11 +10,10 @@ import {
   scenesOf,
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
-import { forgetEarlyKeys, keepEarlyKeys } from '../shell/early-keys';
 import { stretchesOf } from '../shell/lists/stretches';
 import { useUIState } from '../shell/UIStateProvider';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
-import { enterWhenThere } from './enter';
+import { enterNew } from './enter';
 import { HeadingTitle } from './HeadingTitle';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { manuscriptSx } from './manuscript-layout';
@@ -39,12 +38,6 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   actsRef.current = acts;
   const actions = useStructureActions({ refetch, actsRef });
   const isBusy = actions.isCreating || actions.isDeleting;
-  const enterNew = async (adding: Promise<{ id: string } | null>, place: (id: string) => string) => {
-    keepEarlyKeys();
-    const added = await adding;
-    if (added) enterWhenThere(place(added.id));
-    else forgetEarlyKeys();
-  };
   const addScene = (chapterId: string) =>
     enterNew(actions.handleAddScene(chapterId), (id) => `#scene-${id} .scene-text .ProseMirror`);
   const addChapter = (actId: string) =>

@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
-import { forgetEarlyKeys, isWriting, typeEarlyKeys } from '../shell/early-keys';
+import { isNameOfNew } from '../novel/names-of-new';
+import { forgetEarlyKeys, isWriting, keepEarlyKeys, typeEarlyKeys } from '../shell/early-keys';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
 export function edgeOfText(doc: Node, side: 'start' | 'end'): Selection {
@@ -21,22 +22,30 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
   editor.view.focus();
 }
 
+/** The writer need not wait for what they add: their next keys are for it. */
+export async function enterNew(adding: Promise<{ id: string } | null>, place: (id: string) => string) {
+  keepEarlyKeys();
+  const added = await adding;
+  if (added) enterWhenThere(place(added.id));
+  else forgetEarlyKeys();
+}
+
+const isTitle = (field: HTMLElement) =>
+  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+
 /** Puts the writer into something that is about to appear, unless they already write elsewhere by then. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);
+  const tryAgain = (left: number) => void requestAnimationFrame(() => enterWhenThere(selector, left));
   // Nobody can write behind an open menu or dialog. What was typed before waits until it has closed.
-  if (field?.closest('[aria-hidden="true"]')) {
-    requestAnimationFrame(() => enterWhenThere(selector, attempts));
-    return;
-  }
-  if (!field) {
-    if (attempts > 0) requestAnimationFrame(() => enterWhenThere(selector, attempts - 1));
-    else forgetEarlyKeys();
-    return;
-  }
+  if (field?.closest('[aria-hidden="true"]')) return tryAgain(attempts);
+  const isOnItsWay = field?.matches('.summary-text');
+  // The field of a summary comes when the pointer does.
+  if (isOnItsWay) field?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
+  if (!field || isOnItsWay) return attempts > 0 ? tryAgain(attempts - 1) : forgetEarlyKeys();
   if (!isWriting()) {
     field.focus();
-    if (field instanceof HTMLTextAreaElement) field.select();
+    if (isTitle(field) && isNameOfNew(field.value)) field.select();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
   typeEarlyKeys(field);

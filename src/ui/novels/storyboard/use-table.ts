@@ -1,4 +1,5 @@
 import { useMemo, useRef } from 'react';
+import { enterNew } from '../../manuscript/enter';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
@@ -39,8 +40,8 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
       onDeleteScene: handleDeleteScene,
       onDeleteChapter: handleDeleteChapter,
       onDeleteAct: handleDeleteAct,
-      onAddScene: (chapterId) => handleAddScene(chapterId).then(showNewScene),
-      onAddChapter: (actId) => handleAddChapter(actId).then(showNewChapter),
+      onAddScene: (chapterId) => enterNew(handleAddScene(chapterId), newScene),
+      onAddChapter: (actId) => enterNew(handleAddChapter(actId), newChapter),
       onLabelChange: async () => {
         await refetch();
         refreshHistory();
@@ -67,7 +68,7 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
     acts,
     isCreating,
     cardActions,
-    addAct: () => handleAddAct(novelId).then(showNewAct),
+    addAct: () => enterNew(handleAddAct(novelId), newAct),
     orderActs(next: StructureAct[]) {
       layOut(() => next);
       whileSaving(structure.handleActDrop(next, novelId));
@@ -116,20 +117,7 @@ function withChapter(
   };
 }
 
-type Added = { id: string } | null;
-const showNewAct = (act: Added) => enter(act, 'act');
-const showNewChapter = (chapter: Added) => enter(chapter, 'chapter');
-const showNewScene = (scene: Added) => enter(scene, 'scene');
-
-/** The writer names what they have just added, or says what happens in it. */
-function enter(added: Added, kind: 'act' | 'chapter' | 'scene') {
-  if (!added) return;
-  // The card is drawn after this turn.
-  setTimeout(() => {
-    const card = document.querySelector(`.${kind}-card[data-${kind}-id="${added.id}"]`);
-    const field = card?.querySelector<HTMLElement>(kind === 'scene' ? '.summary-text' : '.card-title');
-    card?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
-    field?.focus({ preventScroll: true });
-    if (field instanceof HTMLInputElement) field.select();
-  });
-}
+const newAct = (id: string) => `.act-card[data-act-id="${id}"] .card-title`;
+const newChapter = (id: string) => `.chapter-card[data-chapter-id="${id}"] .card-title`;
+const newScene = (id: string) =>
+  `.scene-card[data-scene-id="${id}"] :is(.summary-text, .scene-summary .ProseMirror)`;
