@@ -1,7 +1,7 @@
 import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
-import { watchStory } from '../records/changes';
+import { watchStory, writeCounter } from '../records/changes';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
@@ -83,6 +83,7 @@ function buildServices(ground: Ground) {
     ...textChecks,
     ...tools,
     storyNews,
+    countWrites: writeCounter(ground.sqlite),
     broadcast: ground.broadcast,
     desktop: ground.desktop,
     windows: ground.windows,

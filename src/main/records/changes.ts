@@ -154,3 +154,9 @@ function updateAction(columns: string[]): string {
   const others = columns.filter((name) => name !== 'content');
   return `case ${cases.filter(Boolean).join(' ')} when ${others.map(differs).join(' or ')} then 'updated' else 'written' end`;
 }
+
+/** Tells how many rows have been written since the start, of whatever kind. */
+export function writeCounter(sqlite: Sqlite.Database): () => number {
+  const total = sqlite.prepare('select total_changes()').pluck();
+  return () => total.get() as number;
+}

@@ -21,7 +21,7 @@ import type {
   SceneLoreLink,
   ScenePatch,
 } from '../records/structure';
-import { area, askFor, type Done, type One, push, records } from './define';
+import { area, ask, askFor, type Done, type One, push, records } from './define';
 
 /** A move names both parents' whole order as it shall be. */
 interface Move {
@@ -40,6 +40,11 @@ export interface SceneText {
 
 /** `sceneId:otherId`, under which a link is answered and removed. */
 export type SceneLinkId = string;
+
+export const story = area('story', {
+  /** As long as the answer stays the same, all that a page has read is the newest. */
+  countWrites: ask<number>(),
+});
 
 export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),

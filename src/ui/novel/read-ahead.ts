@@ -22,6 +22,8 @@ interface Reading {
   acts: StructureAct[];
   records: unknown[];
   texts: SceneTexts;
+  /** How much the program had written before. */
+  writes: number;
 }
 let read: Reading | null = null;
 
@@ -34,11 +36,16 @@ export function forgetReadTexts() {
   read = null;
 }
 
+/** The way into a novel that was read before, when nothing at all has been written since. */
+export function unchangedWay(novelId: string, writes: number): string | undefined {
+  return read?.novelId === novelId && read.writes === writes ? read.path : undefined;
+}
+
 /**
  * Reads what a novel shows first on the page to which the way leads. Until then the writer stays where they are: no page
  * is blank for a moment. A page that was drawn of anything else is forgotten.
  */
-export async function readAhead(novelId: string, way: Promise<string>): Promise<void> {
+export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
   const known = read?.novelId === novelId ? read : null;
   // Asked together with the rest: most often the writer opens what was read a moment ago.
   const again = known && readTexts(known.acts, known.path);
@@ -58,12 +65,12 @@ export async function readAhead(novelId: string, way: Promise<string>): Promise<
   const texts = await (isKnown ? again! : readTexts(acts, path));
   if (isKnown && texts.isLike(known.texts)) {
     // Another novel may have been read meanwhile.
-    read = known;
+    read = { ...known, writes };
     return;
   }
   // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
-  read = { novelId, path, acts, records, texts };
+  read = { novelId, path, acts, records, texts, writes };
   forgetAhead();
 }
 

@@ -65,10 +65,13 @@ export function prepareNovel(wayIn: WayIn): Promise<string> {
 }
 
 async function prepare(wayIn: WayIn): Promise<string> {
+  const { readAhead, unchangedWay } = await import('../novel/read-ahead');
+  const writes = await bridge.story.countWrites();
+  const known = unchangedWay(wayIn.novelId, writes);
+  if (known) return known;
   const path = resolveNovelOpenPath(wayIn);
-  const { readAhead } = await import('../novel/read-ahead');
   // The novel's own page tells what cannot be read.
-  await readAhead(wayIn.novelId, path).catch(forgetAhead);
+  await readAhead(wayIn.novelId, path, writes).catch(forgetAhead);
   return path;
 }
 

@@ -7,7 +7,9 @@ import { answerData, answerRecords } from './records';
 const emptyDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 export function registerStructure(router: Router, services: Services): void {
-  const { acts, chapters, scenes, storyNews } = services;
+  const { acts, chapters, scenes, storyNews, countWrites } = services;
+
+  router.answer(channels.story.countWrites, countWrites);
 
   answerRecords(router, channels.acts, acts);
   answerData(router, channels.acts.getOutline, (novelId) => acts.outline(novelId));
