@@ -2,7 +2,7 @@ import History from '@mui/icons-material/History';
 import Search from '@mui/icons-material/Search';
 import TextFormat from '@mui/icons-material/TextFormat';
 import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
-import { Box, Paper, ToggleButton, ToggleButtonGroup, Tooltip, Typography } from '@mui/material';
+import { Box, Paper, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
@@ -212,16 +212,15 @@ function FormatButton() {
   const label = translate('editor.novelEditor.appBar.format', { context: 'title' });
   return (
     <>
-      <Tooltip title={label}>
-        <RoundButton
-          aria-label={label}
-          aria-haspopup="dialog"
-          aria-expanded={Boolean(anchor)}
-          onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-        >
-          <TextFormat fontSize="small" />
-        </RoundButton>
-      </Tooltip>
+      <RoundButton
+        data-tooltip={label}
+        aria-label={label}
+        aria-haspopup="dialog"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      >
+        <TextFormat fontSize="small" />
+      </RoundButton>
       <FormatSettingsPopover anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)} />
     </>
   );
@@ -233,11 +232,14 @@ function SearchButton() {
   const label = translate('editor.novelEditor.appBar.search.open', { context: 'title' });
   if (!search) return null;
   return (
-    <Tooltip title={label}>
-      <RoundButton aria-label={label} data-testid="novel-search-toggle" onClick={search.openSearch}>
-        <Search fontSize="small" />
-      </RoundButton>
-    </Tooltip>
+    <RoundButton
+      data-tooltip={label}
+      aria-label={label}
+      data-testid="novel-search-toggle"
+      onClick={search.openSearch}
+    >
+      <Search fontSize="small" />
+    </RoundButton>
   );
 }
 
@@ -250,18 +252,16 @@ function RevisionsButton() {
   const label = translate('editor.novelEditor.appBar.revisions');
   const link = novelStructure && { component: Link, to: `/novels/${novelStructure.id}/revisions` };
   return (
-    <Tooltip title={label}>
-      <span>
-        <RoundButton
-          aria-label={label}
-          disabled={!novelStructure}
-          sx={isCurrent ? { backgroundColor: 'action.selected' } : undefined}
-          {...link}
-        >
-          <History fontSize="small" />
-        </RoundButton>
-      </span>
-    </Tooltip>
+    <span data-tooltip={label}>
+      <RoundButton
+        aria-label={label}
+        disabled={!novelStructure}
+        sx={isCurrent ? { backgroundColor: 'action.selected' } : undefined}
+        {...link}
+      >
+        <History fontSize="small" />
+      </RoundButton>
+    </span>
   );
 }
 
@@ -272,17 +272,16 @@ function OutlineToggle() {
     context: 'action_command',
   });
   return (
-    <Tooltip title={label}>
-      <ToggleButton
-        value="outline"
-        selected={isOpen}
-        aria-label={label}
-        data-testid="outline-toggle"
-        onChange={() => setIsOutlineSidebarOpen(!isOpen)}
-        sx={{ width: 40, height: 40, borderRadius: 2 }}
-      >
-        <ViewSidebar fontSize="small" />
-      </ToggleButton>
-    </Tooltip>
+    <ToggleButton
+      data-tooltip={label}
+      value="outline"
+      selected={isOpen}
+      aria-label={label}
+      data-testid="outline-toggle"
+      onChange={() => setIsOutlineSidebarOpen(!isOpen)}
+      sx={{ width: 40, height: 40, borderRadius: 2 }}
+    >
+      <ViewSidebar fontSize="small" />
+    </ToggleButton>
   );
 }

@@ -1,4 +1,4 @@
-import { Box, ButtonBase, Tooltip } from '@mui/material';
+import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { inWideBar, noDrag } from '../shell/bars/WindowTitleBar';
@@ -15,21 +15,20 @@ export function StatePill({ jobs, onClick }: { jobs: IndicatedJob[]; onClick: ()
   const label = indicatorLabel(translate, state);
   if (!providers && !error && state.name !== 'busy') return null;
   return (
-    <Tooltip title={label}>
-      <ButtonBase
-        aria-label={label}
-        data-testid="app-state-indicator"
-        data-saving-status={globalStatus}
-        onClick={onClick}
-        sx={pill}
-      >
-        <Box sx={{ ...dot, ...dotLooks[state.name] }} />
-        <Box component="span" sx={words}>
-          {label}
-        </Box>
-        {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
-      </ButtonBase>
-    </Tooltip>
+    <ButtonBase
+      data-tooltip={label}
+      aria-label={label}
+      data-testid="app-state-indicator"
+      data-saving-status={globalStatus}
+      onClick={onClick}
+      sx={pill}
+    >
+      <Box sx={{ ...dot, ...dotLooks[state.name] }} />
+      <Box component="span" sx={words}>
+        {label}
+      </Box>
+      {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
+    </ButtonBase>
   );
 }
 

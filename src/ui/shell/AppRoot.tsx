@@ -18,6 +18,7 @@ import { MainLayout } from './MainLayout';
 import { Nested } from './Nested';
 import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
+import { Tooltips } from './Tooltips';
 import { UIStateProvider } from './UIStateProvider';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 
@@ -53,6 +54,7 @@ function Pages() {
           <Nested wrappers={pageProviders}>
             <Screens />
             <Notification />
+            <Tooltips />
             {isFirstScreenUp && <UpdateNotice />}
             {pageFixtures.map((Fixture, index) => (
               <Fixture key={index} />

@@ -12,7 +12,6 @@ import {
   Select,
   Stack,
   Switch,
-  Tooltip,
   Typography,
 } from '@mui/material';
 import { useId, useState } from 'react';
@@ -34,17 +33,16 @@ export function WritingChecksButton() {
   const label = translate('editor.novelEditor.appBar.writingChecksQuickAccess');
   return (
     <>
-      <Tooltip title={label}>
-        <RoundButton
-          aria-label={label}
-          aria-haspopup="dialog"
-          aria-expanded={Boolean(anchor)}
-          data-testid="spellcheck-quick-access"
-          onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-        >
-          <Spellcheck fontSize="small" />
-        </RoundButton>
-      </Tooltip>
+      <RoundButton
+        data-tooltip={label}
+        aria-label={label}
+        aria-haspopup="dialog"
+        aria-expanded={Boolean(anchor)}
+        data-testid="spellcheck-quick-access"
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      >
+        <Spellcheck fontSize="small" />
+      </RoundButton>
       {anchor && <Choices {...checks} locale={locale} anchor={anchor} onClose={() => setAnchor(null)} />}
       {locale.dialog}
     </>

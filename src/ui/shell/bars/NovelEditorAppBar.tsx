@@ -2,7 +2,7 @@ import Dashboard from '@mui/icons-material/Dashboard';
 import Edit from '@mui/icons-material/Edit';
 import Forum from '@mui/icons-material/Forum';
 import Settings from '@mui/icons-material/Settings';
-import { Box, Button, Fade, type Theme, Tooltip } from '@mui/material';
+import { Box, Button, Fade, type Theme } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
@@ -84,28 +84,24 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const action = translate(`editor.novelEditor.appBar.${mode.name}Mode`, { context: 'action_command' });
   const Icon = mode.icon;
   return (
-    <Tooltip title={isActive ? title : action}>
-      <span>
-        <Button
-          {...link}
-          disabled={!novelId}
-          className="main-nav-button"
-          aria-label={action}
-          aria-current={isActive ? 'page' : undefined}
-          variant={isActive ? 'contained' : 'outlined'}
-          sx={isActive ? activeMode : inactiveMode}
-        >
-          <Icon sx={[{ fontSize: 20 }, !isActive && { [withTitles]: { display: 'none' } }]} />
-          {/* Taken away from under the mouse, it would leave its tooltip behind. */}
-          <Box
-            component="span"
-            sx={[{ display: 'none' }, !isActive && { [withTitles]: { display: 'inline' } }]}
-          >
+    <span data-tooltip={isActive ? title : action}>
+      <Button
+        {...link}
+        disabled={!novelId}
+        className="main-nav-button"
+        aria-label={action}
+        aria-current={isActive ? 'page' : undefined}
+        variant={isActive ? 'contained' : 'outlined'}
+        sx={isActive ? activeMode : inactiveMode}
+      >
+        <Icon sx={[{ fontSize: 20 }, !isActive && { [withTitles]: { display: 'none' } }]} />
+        {!isActive && (
+          <Box component="span" sx={{ display: 'none', [withTitles]: { display: 'inline' } }}>
             {title}
           </Box>
-        </Button>
-      </span>
-    </Tooltip>
+        )}
+      </Button>
+    </span>
   );
 }
 

@@ -1,7 +1,7 @@
 import Check from '@mui/icons-material/Check';
 import ErrorOutline from '@mui/icons-material/ErrorOutline';
 import Sync from '@mui/icons-material/Sync';
-import { Box, Tooltip } from '@mui/material';
+import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { useSavingRegister, useSavingStatus } from '../SavingStatusProvider';
 
@@ -20,10 +20,8 @@ export function SavingIndicator() {
   const { icon: Icon, text, color } = looks[globalStatus];
   const told = translate(text, { error: lastFailure });
   return (
-    <Tooltip title={told}>
-      <Box role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
-        <Icon fontSize="small" titleAccess={told} />
-      </Box>
-    </Tooltip>
+    <Box data-tooltip={told} role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
+      <Icon fontSize="small" titleAccess={told} />
+    </Box>
   );
 }

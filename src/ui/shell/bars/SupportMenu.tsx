@@ -3,7 +3,7 @@ import Contrast from '@mui/icons-material/ContrastOutlined';
 import Hub from '@mui/icons-material/HubOutlined';
 import Info from '@mui/icons-material/InfoOutlined';
 import Settings from '@mui/icons-material/SettingsOutlined';
-import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Tooltip, Typography } from '@mui/material';
+import { ListItemIcon, ListItemText, Menu, MenuItem, Switch, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
@@ -30,16 +30,15 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
   };
   return (
     <>
-      <Tooltip title={tooltip}>
-        <RoundButton
-          aria-label={tooltip}
-          aria-haspopup="menu"
-          aria-expanded={Boolean(anchor)}
-          onClick={(event) => setAnchor(event.currentTarget)}
-        >
-          <Settings fontSize="small" />
-        </RoundButton>
-      </Tooltip>
+      <RoundButton
+        data-tooltip={tooltip}
+        aria-label={tooltip}
+        aria-haspopup="menu"
+        aria-expanded={Boolean(anchor)}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        <Settings fontSize="small" />
+      </RoundButton>
       <Menu
         anchorEl={anchor}
         open={Boolean(anchor)}

@@ -1,6 +1,6 @@
 import DarkMode from '@mui/icons-material/DarkModeOutlined';
 import LightMode from '@mui/icons-material/LightModeOutlined';
-import { Tooltip, useTheme as usePalette } from '@mui/material';
+import { useTheme as usePalette } from '@mui/material';
 import { useTheme, useTranslate } from 'react-admin';
 import { RoundButton } from './RoundButton';
 
@@ -15,10 +15,8 @@ export function ThemeToggleButton() {
   const { isDark, toggle } = useThemeToggle();
   const name = translate('ra.action.toggle_theme', { context: 'action_command' });
   return (
-    <Tooltip title={name}>
-      <RoundButton aria-label={name} onClick={toggle}>
-        {isDark ? <DarkMode fontSize="small" /> : <LightMode fontSize="small" />}
-      </RoundButton>
-    </Tooltip>
+    <RoundButton data-tooltip={name} aria-label={name} onClick={toggle}>
+      {isDark ? <DarkMode fontSize="small" /> : <LightMode fontSize="small" />}
+    </RoundButton>
   );
 }

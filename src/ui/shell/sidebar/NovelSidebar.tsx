@@ -1,5 +1,5 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
-import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
+import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -82,16 +82,15 @@ function Header() {
           </Box>
         </>
       )}
-      <Tooltip title={fold}>
-        <IconButton
-          aria-label={fold}
-          aria-expanded={isSidebarOpen}
-          onClick={() => setIsSidebarOpen(!isSidebarOpen)}
-          sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
-        >
-          <ChevronLeft />
-        </IconButton>
-      </Tooltip>
+      <IconButton
+        data-tooltip={fold}
+        aria-label={fold}
+        aria-expanded={isSidebarOpen}
+        onClick={() => setIsSidebarOpen(!isSidebarOpen)}
+        sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
+      >
+        <ChevronLeft />
+      </IconButton>
     </Box>
   );
 }

@@ -1,7 +1,7 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
-import { Box, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
+import { Box, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
@@ -53,32 +53,29 @@ function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: Hist
   const Arrow = direction === 'undo' ? Undo : Redo;
   return (
     <>
-      <Tooltip title={translate(`history.${direction}`, { context })}>
-        <span>
-          <IconButton
-            ref={buttonRef}
-            aria-label={translate(`history.${direction}`)}
-            disabled={!canStep}
-            onClick={onStep}
-            sx={{ width: 36, height: 36 }}
-          >
-            <Arrow fontSize="small" />
-          </IconButton>
-        </span>
-      </Tooltip>
-      <Tooltip title={menuName}>
+      <span data-tooltip={translate(`history.${direction}`, { context })}>
         <IconButton
-          aria-label={menuName}
-          aria-haspopup="menu"
-          onClick={(event) => {
-            event.stopPropagation();
-            onOpen(event.currentTarget);
-          }}
-          sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
+          ref={buttonRef}
+          aria-label={translate(`history.${direction}`)}
+          disabled={!canStep}
+          onClick={onStep}
+          sx={{ width: 36, height: 36 }}
         >
-          <ArrowDropDown fontSize="small" />
+          <Arrow fontSize="small" />
         </IconButton>
-      </Tooltip>
+      </span>
+      <IconButton
+        data-tooltip={menuName}
+        aria-label={menuName}
+        aria-haspopup="menu"
+        onClick={(event) => {
+          event.stopPropagation();
+          onOpen(event.currentTarget);
+        }}
+        sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
+      >
+        <ArrowDropDown fontSize="small" />
+      </IconButton>
     </>
   );
 }
