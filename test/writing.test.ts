@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
+import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { sendToWindow } from '../src/main/app/sending';
 import { startModels } from './support/models';
@@ -93,6 +94,12 @@ const putCaretAfter = async (sceneId: string, words: string) => {
     textIn(sceneId),
     words,
   );
+};
+
+const rewriteScene = async () => {
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
 };
 
 test('prose grows below a beat while the writer types, and is theirs once they take it', async () => {
@@ -262,11 +269,6 @@ test('a selected passage is rewritten in its place, and comes back when the writ
 
 test('a rewritten text that was deleted comes back with its choices, whatever was asked for meanwhile', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
-  const rewriteScene = async () => {
-    await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
-    await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
-    await page.locator('[role=menuitem]::-p-text(Make longer)').click();
-  };
   await rewriteScene();
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
   await page.focus(textIn(scene));
@@ -346,9 +348,7 @@ test('a character says something at the caret, and the paragraph closes again wh
 
 test('a whole scene is rewritten part by part, and the list of jobs leads to its beat', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('between'), paragraph('Morning.', 'b'));
-  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
-  await page.locator('[role=menuitem]::-p-text(Rewrite scene text)').click();
-  await page.locator('[role=menuitem]::-p-text(Make shorter)').click();
+  await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
   await panel('Segment 1 / 2').wait();
   await panel('Apply').wait();
@@ -363,6 +363,51 @@ test('a whole scene is rewritten part by part, and the list of jobs leads to its
   await page.locator('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)').click();
   await page.waitForFunction(() => location.hash.includes('nodeId=between'));
   await page.locator('.scene button::-p-text(Apply)').wait();
+});
+
+test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
+  const scene = await open(
+    paragraph('It was late.', 'a'),
+    beat('one'),
+    paragraph('Nobody came.', 'b'),
+    beat('two'),
+    paragraph('Morning.', 'c'),
+  );
+  const novelId = await novelInSight();
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
+  const autoSummarySettings = {
+    ...{ mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null },
+    includeRewriteApply: true,
+  };
+  await call('novelPreferences.save', { novelId, autoSummarySettings });
+  const asked = models.asked.length;
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.');
+  await panel('Apply').wait();
+  models.setting.fault = 'nonsense';
+  await panel('Apply').click();
+  await panel('Rewrite failed').wait();
+  models.setting.fault = null;
+  await panel('Discard').click();
+
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(answer);
+  expect(models.asked.slice(asked).filter(({ path }) => path === '/api/chat')).toHaveLength(4);
+  const rewritten = 'The river rose.|Nobody slept.|The river rose.|Nobody slept.|Morning. Light came.';
+  expect(await stored(scene)).toBe(rewritten);
+  const filter = { sceneId: scene };
+  const revisions = await call<SceneRevision[]>('sceneRevisions.getList', { filter, perPage: 50 });
+  expect(revisions.filter(({ source }) => source === 'ai')).toHaveLength(1);
+
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
+  expect(await summary()).toBeFalsy();
 });
 
 test('a note is rewritten too, as one step of its own undo', async () => {

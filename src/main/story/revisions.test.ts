@@ -105,6 +105,41 @@ it('stores a text once and makes each change a step of undo', () => {
   expect(() => sceneRevisions.create({ sceneId: 'none' })).toThrow('Scene not found for revision');
 });
 
+it('makes one step and one version of a change that comes in parts, and keeps what was typed between them', async () => {
+  const { undoHistory, novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  write('old, old');
+  const apply = (words: string, __undoGroupId: string, earlier?: [undoGroupId: string, before: string]) => {
+    scenes.update(sceneId, { content: text(words) });
+    const __continues = earlier && { undoGroupId: earlier[0], textBefore: text(earlier[1]) };
+    const content = text(words);
+    return sceneRevisions.create({ sceneId, content, source: 'ai', __undoGroupId, __continues });
+  };
+  const versions = () => sceneRevisions.list({ filter: { sceneId } }).data.map((each) => each.contentText);
+  const present = () =>
+    sceneRevisions.create({ sceneId, content: scenes.getOne(sceneId)!.content }).contentText;
+  const snapshots = novelRevisions.history(novel.id).length;
+  apply('new, old', 'first');
+  apply('new, typed, new', 'second', ['first', 'old, typed, old']);
+  expect(versions()).toEqual(['new, typed, new', 'old, typed, old', 'old, old']);
+  expect(novelRevisions.history(novel.id)).toHaveLength(snapshots + 1);
+
+  await undoHistory.undo();
+  expect(present()).toBe('old, typed, old');
+  await undoHistory.undo();
+  expect(present()).toBe('old, old');
+  await undoHistory.redo();
+  await undoHistory.redo();
+  expect(present()).toBe('new, typed, new');
+
+  // Something else was done since, which the next part does not take back with it.
+  apply('new, typed, new, beat', 'beat');
+  apply('new, typed, new, beat, new', 'third', ['second', 'new, typed, new, beat']);
+  await undoHistory.undo();
+  expect(present()).toBe('new, typed, new, beat');
+  await undoHistory.undo();
+  expect(present()).toBe('new, typed, new');
+});
+
 it('takes the text that undo has put back for the present one', async () => {
   const { undo, undoHistory, write, count } = world;
   const first = write('One');

@@ -1,4 +1,4 @@
-import { and, desc, eq, gt, inArray, max, ne, sql } from 'drizzle-orm';
+import { and, desc, eq, gt, gte, inArray, max, ne, sql } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
@@ -9,7 +9,12 @@ import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
-import { generateUniqueString, sceneRevisionsTable, scenesTable } from '../storage/schema';
+import {
+  generateUniqueString,
+  novelRevisionsTable,
+  sceneRevisionsTable,
+  scenesTable,
+} from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { newestSceneRevision } from './scene-revision-rows';
 import { novelIdOfChapter } from './structure';
@@ -62,10 +67,24 @@ export class SceneRevisionsModel {
 
   /** Answers the present revision when the text is the same. */
   create(payload: SceneRevisionCreateInput, options: MutationOptions = {}): SceneRevision {
-    const { sceneId, content, source = 'auto', __undoGroupId } = SceneRevisionCreateInput.parse(payload);
+    const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
+    const groupId = input.__undoGroupId ?? options.undoGroupId;
+    const { revision, isNew, earlier } = this.db.transaction(() => {
+      const earlier = continued && this.takeUp(input.sceneId, continued);
+      return { ...this.add(input, groupId, options), earlier };
+    });
+    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId, continued?.undoGroupId);
+    if (isNew && earlier && earlier.id !== revision.id) this.forget(earlier);
+    return revision;
+  }
+
+  private add(
+    { sceneId, content, source = 'auto' }: SceneRevisionCreateInput,
+    groupId: string | null | undefined,
+    options: MutationOptions,
+  ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
-    const groupId = __undoGroupId ?? options.undoGroupId;
-    const { revision, isNew } = this.db.transaction((tx) => {
+    return this.db.transaction((tx) => {
       const current = this.current(sceneId);
       const newest = newestSceneRevision(tx).get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
@@ -87,8 +106,41 @@ export class SceneRevisionsModel {
       }
       return { revision, isNew: true };
     });
-    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId);
-    return revision;
+  }
+
+  /**
+   * Takes back the step of a change of which another part has come, and what was typed since: the next step has it all,
+   * and begins at the text as it would be without any part. Answers the version that the step led to. Where it was undone,
+   * or something else done after it, the parts stay steps of their own.
+   */
+  private takeUp(
+    sceneId: string,
+    { undoGroupId, textBefore }: NonNullable<SceneRevisionCreateInput['__continues']>,
+  ): SceneRevision | null {
+    const steps = this.desk.undoLog.listUndoableGroupRange(undoGroupId);
+    const last = steps.find(({ groupId }) => groupId);
+    const isAlone = steps.every(
+      ({ entityId, actionType, groupId }) =>
+        entityId === sceneId &&
+        actionType === 'scene.content.revision' &&
+        (groupId ?? undoGroupId) === undoGroupId,
+    );
+    const isOpen = last && isAlone;
+    for (const { id } of isOpen ? steps : []) this.desk.undoLog.markUndone(id);
+    this.add({ sceneId, content: textBefore }, null, {});
+    return isOpen ? this.getOne(String(last.after?.revisionId)) : null;
+  }
+
+  /** Another version has taken the place of this one. It stays where the novel's history leads to it. */
+  private forget({ id, createdAt }: SceneRevision): void {
+    const { sceneRevisionMap } = novelRevisionsTable;
+    const named = this.db
+      .select({ id: novelRevisionsTable.id })
+      .from(novelRevisionsTable)
+      .where(and(gte(novelRevisionsTable.createdAt, createdAt), sql`instr(${sceneRevisionMap}, ${id})`))
+      .limit(1)
+      .get();
+    if (!named) this.db.delete(sceneRevisionsTable).where(eq(sceneRevisionsTable.id, id)).run();
   }
 
   /** The last version with another text than this. */
@@ -204,8 +256,10 @@ export class SceneRevisionsModel {
     return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
   }
 
-  private snapshotNovel(novelId: string, groupId?: string | null): void {
-    const earlier = this.lastSnapshot?.groupId === groupId ? this.lastSnapshot?.id : undefined;
+  private snapshotNovel(novelId: string, groupId?: string | null, continuedId = groupId): void {
+    const { lastSnapshot } = this;
+    const isSameChange = lastSnapshot && [groupId, continuedId].includes(lastSnapshot.groupId);
+    const earlier = isSameChange ? lastSnapshot.id : undefined;
     try {
       const { id } = this.desk.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
       this.lastSnapshot = groupId ? { groupId, id } : undefined;

@@ -10,6 +10,11 @@ export const SceneRevisionCreateInput = z.object({
   content: z.unknown().optional(),
   source: SceneRevisionSource.optional(),
   __undoGroupId: z.string().nullish(),
+  /**
+   * The last part of the same change, by its undo group: both are one step and one version. Undo leads back to the text as
+   * it would be without any of them, which has what was typed between them.
+   */
+  __continues: z.object({ undoGroupId: z.string(), textBefore: z.unknown() }).nullish(),
 });
 export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
 

@@ -8,7 +8,7 @@ import {
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-insides';
-import { replaceWritersDocument, withoutStrayMarks, writersDocument } from './model-at-work';
+import { replaceWritersDocument, withoutMarks, writersDocument } from './model-at-work';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
@@ -129,7 +129,8 @@ export function readDocument(schema: Schema, value: HostedValue): Node {
   }
   const blocks = (value?.content ?? []).flatMap((block) => readBlock(schema, block));
   return blocks.length
-    ? withoutStrayMarks(schema.node('doc', null, blocks))
+    ? // It may still hold what a model was writing.
+      withoutMarks(schema.node('doc', null, blocks))
     : schema.topNodeType.createAndFill()!;
 }
 

@@ -9,13 +9,14 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state';
-import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { Mapping, ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import {
   beginText,
   changeAround,
   continueText,
+  holdsModelText,
   type PendingPlace,
   type PendingText,
   piecesOf,
@@ -40,9 +41,14 @@ interface Waiting {
 interface Work {
   waiting: readonly Waiting[];
   texts: readonly PendingText[];
+  /**
+   * What the writer has taken of a rewriting that comes in parts. It is theirs, and can still be told from their own words:
+   * all parts together are one step.
+   */
+  parts: readonly PendingText[];
 }
 
-const idle: Work = { waiting: [], texts: [] };
+const idle: Work = { waiting: [], texts: [], parts: [] };
 const modelAtWork = new PluginKey<Work>('modelAtWork');
 const workIn = (state: EditorState): Work => modelAtWork.getState(state) ?? idle;
 
@@ -111,12 +117,12 @@ function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decor
 
 /** What the writer types within a model's text is their own, and so is what they bring back after it was settled. */
 function keepWritersWords(transactions: readonly Transaction[], state: EditorState): Transaction | null {
-  const { texts } = workIn(state);
+  const known = [...workIn(state).texts, ...workIn(state).parts];
   const mark = state.schema.marks.aiInteraction;
   if (!mark) return null;
   const { tr, selection, doc } = state;
-  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, texts);
-  if (texts.length) {
+  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, known);
+  if (known.length) {
     for (const { from, to } of typedBy(transactions))
       if (doc.rangeHasMark(from, to, mark)) tr.removeMark(from, to, mark);
     const next = state.storedMarks ?? selection.$from.marks();
@@ -152,25 +158,23 @@ function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
   });
 }
 
-/** A document from elsewhere may still hold what a model was writing: by now it is text like any other. */
-export function withoutStrayMarks(doc: Node): Node {
-  const mark = doc.type.schema.marks.aiInteraction;
-  if (!mark || !doc.rangeHasMark(0, doc.content.size, mark)) return doc;
-  const tr = new Transform(doc);
-  removeStrayMarks(tr, []);
-  return tr.doc;
+const unmarked = new WeakMap<Node, Node>();
+
+/**
+ * What a model has written as text like any other. A block is the same object again until somebody changes it: the next
+ * key does not read it anew.
+ */
+export function withoutMarks(node: Node): Node {
+  if (node.isInline) return node.mark(withoutOwn(node.marks));
+  if (!holdsModelText(node)) return node;
+  const own = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
+  unmarked.set(node, own);
+  return own;
 }
 
 /** A copy of a model's text is the writer's. */
-export function asOwnWords({ content, openStart, openEnd }: Slice): Slice {
-  const read = (fragment: Fragment): Fragment =>
-    Fragment.from(
-      fragment.content.map((node) =>
-        node.isText ? node.mark(withoutOwn(node.marks)) : node.copy(read(node.content)),
-      ),
-    );
-  return new Slice(read(content), openStart, openEnd);
-}
+export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
+  new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
 
 /** A model's doing: no step of the writer's undo, nothing to save, no reason to draw the tools anew. */
 const quietly = (tr: Transaction, work: Partial<Work>) =>
@@ -250,33 +254,57 @@ function keepCaret(tr: Transaction, { selection }: EditorState) {
 }
 
 /** The text becomes the writer's. Answers the document as it was without it. */
-export function takeText(editor: Editor, callId: string, { isOwnStep = false } = {}): Node {
+export function takeText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
   const { state, view } = editor;
-  const { waiting, texts } = workIn(state);
+  const { waiting, texts, parts } = workIn(state);
   const before = writersDocument(state);
   const { tr } = state;
-  for (const { from, to } of piecesOf(state.doc, callId))
-    tr.removeMark(from, to, state.schema.marks.aiInteraction);
-  const work = { waiting: others(waiting, callId), texts: others(texts, callId) };
+  const work = {
+    waiting: others(waiting, callId),
+    texts: others(texts, callId),
+    parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
+  };
+  removeStrayMarks(tr, [...work.texts, ...work.parts]);
+  const taken = state.schema.marks.aiInteraction!.create({ callId });
+  if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, taken);
   if (!isOwnStep) {
     view.dispatch(tr.setMeta(modelAtWork, work).setMeta('addToHistory', false));
     return before;
   }
-  const taken = tr.doc;
+  const whole = tr.doc;
   dropText(editor, callId);
   const step = closeHistory(editor.state.tr).setMeta(modelAtWork, {});
-  replaceWhatDiffers(step, taken);
+  replaceWhatDiffers(step, whole);
   view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   return before;
+}
+
+/** The parts that were taken, and the writer's text as it would be without them. Null when there are none. */
+export function takenParts(state: EditorState): { textBefore: Node; prose: string } | null {
+  const { texts, parts } = workIn(state);
+  const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
+  if (!prose.length) return null;
+  return { textBefore: withoutPending(state.doc, [...texts, ...parts]), prose: prose.join('\n\n') };
+}
+
+/** No more parts follow. */
+export function endParts({ view }: Editor) {
+  readCaret(view);
+  const { state } = view;
+  const { texts, parts } = workIn(state);
+  if (!parts.length) return;
+  const { tr } = state;
+  removeStrayMarks(tr, texts);
+  view.dispatch(quietly(tr, { parts: [] }));
 }
 
 const documents = new WeakMap<Node, Node>();
 
 /** What of an editor's text is the writer's: this is stored, and this becomes a version. */
 export function writersDocument(state: EditorState): Node {
-  const { texts } = workIn(state);
-  if (!texts.length) return state.doc;
-  const known = documents.get(state.doc) ?? withoutPending(state.doc, texts);
+  const { texts, parts } = workIn(state);
+  if (!texts.length && !parts.length) return state.doc;
+  const known = documents.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
   documents.set(state.doc, known);
   return known;
 }
@@ -284,17 +312,19 @@ export function writersDocument(state: EditorState): Node {
 /** Puts another version of the writer's text there, and leaves to models what they are writing in it. */
 export function replaceWritersDocument(state: EditorState, incoming: Node): Transaction {
   const { tr } = state;
-  changeAround(tr, workIn(state).texts, () => replaceWhatDiffers(tr, incoming));
+  const { texts } = workIn(state);
+  removeStrayMarks(tr, texts);
+  changeAround(tr, texts, () => replaceWhatDiffers(tr, incoming));
   keepCaret(tr, state);
   return tr.setMeta('preventUpdate', true).setMeta('addToHistory', false);
 }
 
 /** Whether a model writes there, or is about to. */
 export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
-  const { waiting } = workIn(state);
-  const mark = state.schema.marks.aiInteraction;
-  return (
-    (mark && state.doc.rangeHasMark(from, to, mark)) ||
-    waiting.some(({ place }) => place.from < to && from < place.to)
-  );
+  const { waiting, texts } = workIn(state);
+  const places = [
+    ...waiting.map(({ place }) => place),
+    ...texts.flatMap(({ callId }) => piecesOf(state.doc, callId)),
+  ];
+  return places.some((place) => place.from < to && from < place.to);
 }

@@ -44,7 +44,7 @@ const isOf = (callId: string) => (node: Node) =>
 /** A block is the same object until somebody changes it: most need no second look at the next key. */
 const looked = new WeakMap<Node, boolean>();
 
-function holdsModelText(block: Node): boolean {
+export function holdsModelText(block: Node): boolean {
   const known = looked.get(block);
   if (known !== undefined) return known;
   const mark = block.type.schema.marks.aiInteraction;

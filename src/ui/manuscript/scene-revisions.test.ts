@@ -70,7 +70,7 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
   keeper.changed();
   await keeper.keep('auto');
   expect(kept).toEqual([]);
-  await keeper.applied('ai', 'group', { type: 'doc', content: [] });
+  await keeper.applied('ai', { undoGroupId: 'group', textBefore: { type: 'doc', content: [] } });
   expect(kept).toMatchObject([
     { source: 'auto', content: { type: 'doc' }, __undoGroupId: null },
     { source: 'ai', __undoGroupId: 'group' },
@@ -80,7 +80,7 @@ test('an AI text is kept under its own undo group, in a scene that the writer ne
 test('what was applied is kept as it was then, though the writer types on and takes that back', async () => {
   const applied = { type: 'doc', content: [{ type: 'paragraph' }] } as const;
   text = applied as unknown as SceneContent;
-  const isKept = keeper.applied('ai', 'group', { type: 'doc', content: [] });
+  const isKept = keeper.applied('ai', { undoGroupId: 'group', textBefore: { type: 'doc', content: [] } });
   text = null;
   keeper.changed();
   keeper.stepped();
@@ -93,7 +93,7 @@ test('what was applied is kept as one step, though the writer leaves the scene o
   keeper.changed();
   save.mockImplementationOnce(() => later(100).then());
   const pause = keeper.keep('auto');
-  const applied = keeper.applied('auto', 'group', { type: 'doc', content: [] });
+  const applied = keeper.applied('auto', { undoGroupId: 'group', textBefore: { type: 'doc', content: [] } });
   keeper.stepped();
   await Promise.all([pause, applied]);
   await keeper.keepLatest();

@@ -1,4 +1,4 @@
-import type { SceneRevisionSource } from '#shared/records/revisions';
+import type { SceneRevisionCreateInput, SceneRevisionSource } from '#shared/records/revisions';
 import { isSceneBeingDeleted } from '../novel/deleted-scenes';
 import type { SceneContent } from '../novel/scene-texts';
 import { bridge } from '../shell/bridge';
@@ -19,6 +19,13 @@ interface SceneText {
   inTurn: <Answer>(request: () => Promise<Answer>) => Promise<Answer>;
   /** A revision is also a step of the story's undo history. */
   onKept: () => void;
+}
+
+interface AppliedChange {
+  undoGroupId: string;
+  textBefore: SceneContent;
+  /** The change before, of which this is the next part. */
+  continues?: string;
 }
 
 /**
@@ -77,11 +84,11 @@ export class SceneRevisionKeeper {
   }
 
   /** More has changed at once than the editor's own history could take back. What was typed until then is another step. */
-  applied(source: SceneRevisionSource, undoGroupId: string, textBefore: SceneContent): Promise<void> {
+  applied(source: SceneRevisionSource, change: AppliedChange): Promise<void> {
     this.isWriting = true;
     this.isDue = true;
     this.stopTimer();
-    this.lastApplied = this.keepApplied(source, undoGroupId, textBefore);
+    this.lastApplied = this.keepApplied(source, change);
     return this.lastApplied;
   }
 
@@ -123,13 +130,15 @@ export class SceneRevisionKeeper {
   }
 
   /** All of it goes out at once: the writer's next undo comes after it, however slow the answers are. */
-  private async keepApplied(source: SceneRevisionSource, undoGroupId: string, textBefore: SceneContent) {
+  private async keepApplied(source: SceneRevisionSource, change: AppliedChange) {
     const { edits } = this;
+    const { undoGroupId, textBefore, continues } = change;
+    const continued = continues ? { undoGroupId: continues, textBefore } : null;
     try {
       await Promise.all([
-        this.store(textBefore, 'auto'),
+        continued ?? this.store(textBefore, 'auto'),
         this.text.saveAsItWas(),
-        this.store(this.text.latest(), source, undoGroupId),
+        this.store(this.text.latest(), source, { __undoGroupId: undoGroupId, __continues: continued }),
       ]);
       this.keptEdits = Math.max(this.keptEdits, edits);
       if (edits === this.edits) this.isDue = false;
@@ -139,18 +148,27 @@ export class SceneRevisionKeeper {
   }
 
   private async keepAsItWas() {
+    const { lastApplied } = this;
     const content = this.text.latest();
     try {
-      await this.text.saveAsItWas();
+      const isSaved = this.text.saveAsItWas();
+      await null;
+      // Much of a text goes too when a shorter one is applied, which keeps the text before it.
+      if (lastApplied !== this.lastApplied) return;
+      await isSaved;
       await this.store(content, 'auto');
     } catch (error) {
       this.report(error);
     }
   }
 
-  private async store(content: SceneContent, source: SceneRevisionSource, undoGroupId?: string) {
+  private async store(
+    content: SceneContent,
+    source: SceneRevisionSource,
+    step: Pick<SceneRevisionCreateInput, '__undoGroupId' | '__continues'> = {},
+  ) {
     const { sceneId, inTurn, onKept } = this.text;
-    const revision = { sceneId, content, source, __undoGroupId: undoGroupId ?? null };
+    const revision = { sceneId, content, source, __undoGroupId: null, ...step };
     await inTurn(() => bridge.sceneRevisions.create(revision));
     onKept();
   }

@@ -148,11 +148,11 @@ function useRevisions(
     };
   }, [sceneId, revisions, registerSaveHandler]);
   usePageEvent('tamberlyn:sceneAiApplied', (event) => {
-    if (event.sceneId === sceneId) revisions.applied('ai', event.undoGroupId, event.textBefore);
+    if (event.sceneId === sceneId) revisions.applied('ai', event);
   });
   usePageEvent('tamberlyn:scenesChangedTogether', ({ undoGroupId, textsBefore }) => {
     const textBefore = textsBefore.get(sceneId);
-    if (textBefore) revisions.applied('auto', undoGroupId, textBefore);
+    if (textBefore) revisions.applied('auto', { undoGroupId, textBefore });
   });
   return revisions;
 }

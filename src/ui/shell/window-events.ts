@@ -35,6 +35,10 @@ export interface PageEvents {
     undoGroupId: string;
     /** The scene's text without that of the AI: undo leads back to it. */
     textBefore: EditorDocument;
+    /** The step of the parts that were taken before: this one has them too, and comes in its place. */
+    continues?: string;
+    /** More parts of the same rewriting follow. */
+    isGoingOn?: boolean;
     appliedProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };

@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson, forgetHistory } from '../editor/hosted-document';
-import { writersDocument } from '../editor/model-at-work';
+import { endParts, writersDocument } from '../editor/model-at-work';
 import { announce } from '../shell/window-events';
 import { type GrammarItem, grammarItems, isTypographyFinding, suggestionsInPlace } from './items';
 import { writeOver } from './mending';
@@ -69,6 +69,7 @@ export function changeAll(
       .map(({ item }) => ({ ...item, text: suggestionsInPlace(item, state.doc, settings)[0]! }));
     writeOver(checker.editor, changes);
     if (isOneText) continue;
+    endParts(checker.editor);
     textsBefore.set(checker.thing.targetRef!.targetId, documentJson(writersDocument(state)));
     forgetHistory(checker.editor);
   }

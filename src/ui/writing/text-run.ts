@@ -54,12 +54,14 @@ export interface TextOrder {
   read: (text: string) => DocumentNode[];
   /** Asks the model; returns what stops it. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
-  onTaken: (taken: TakenText) => void;
+  onTaken?: (taken: TakenText) => void;
   onFailed?: (error: Error) => void;
   /** The writer can go away and find the text again: its place can be found in any document. */
   isLasting?: boolean;
   /** The text's own undo takes it back; otherwise `onTaken` sees to that. */
   isOwnStep?: boolean;
+  /** Others of the same rewriting follow. What the writer takes of them is one step, and whoever asks for them sees to it. */
+  isPart?: boolean;
   /** What was written until then stays in sight. */
   keepsFailedText?: boolean;
 }
@@ -128,7 +130,7 @@ export class TextRun {
     if (!editor || !prose) return void this.drop();
     const textBefore = documentJson(takeText(editor, callId, this.order));
     this.end();
-    this.order.onTaken({ textBefore, prose });
+    this.order.onTaken?.({ textBefore, prose });
   }
 
   /** Answers where the passage is again that the text stood in the place of. */

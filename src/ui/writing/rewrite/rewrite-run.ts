@@ -39,6 +39,7 @@ export function rewrite(order: RewriteOrder): TextRun {
   const { editor, target, passage, prompt, waitForReady } = order;
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
+  const isPart = order.scope === 'scene';
   const source = isScene ? sourceText : sourceMarkdown;
   const model = (prompt.models ?? []).find(
     ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
@@ -76,8 +77,9 @@ export function rewrite(order: RewriteOrder): TextRun {
       });
       return () => void cancelAiJob(jobId);
     },
-    onTaken: isScene ? tellOfTakenText(target.id, 'rewrite_apply') : () => {},
+    onTaken: isScene && !isPart ? tellOfTakenText(target.id, 'rewrite_apply') : undefined,
     isOwnStep: !isScene,
+    isPart,
     keepsFailedText: true,
   });
 }

@@ -21,6 +21,7 @@ import {
 } from './passages';
 import { modeTexts, usualRewritePrompt } from './rewrite-prompts';
 import { rewrite, rewriteKey } from './rewrite-run';
+import { tellOfParts } from './taken-parts';
 
 interface Rewritten {
   editor: Editor | null;
@@ -38,6 +39,8 @@ export interface RewritePass extends RewriteRequest {
   instruction: string;
   segmentIndex: number;
   segmentCount: number;
+  /** The step of undo that all parts which were taken until now are together. */
+  undoGroupId?: string;
 }
 
 /** Hears what shall be rewritten in a text, and leads the writer through it. */
@@ -58,23 +61,23 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const { doc } = editor!.state;
     return scope === 'selection' ? selection : rewriteSceneSegments(doc)[segmentIndex];
   };
-  const begin = (next: RewritePass): boolean => {
+  const canBegin = (next: RewritePass): boolean => {
     const passage = editor && passageOf(next);
     if (!passage || !readPassage(editor.state.doc, passage).sourceText) warn('errors.noText');
     else if (isModelAt(editor.state, passage)) warn('disabledAtWork');
-    else {
-      rewrite({
-        ...next,
-        editor,
-        passage,
-        novelId: novelStructure?.id ?? null,
-        label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
-        waitForReady: () => ensureSaved({ timeout: 0 }),
-      });
-      setPass(next);
-      return true;
-    }
+    else return true;
     return false;
+  };
+  const begin = (next: RewritePass) => {
+    rewrite({
+      ...next,
+      editor: editor!,
+      passage: passageOf(next)!,
+      novelId: novelStructure?.id ?? null,
+      label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
+      waitForReady: () => ensureSaved({ timeout: 0 }),
+    });
+    setPass(next);
   };
 
   const start = async (request: RewriteRequest, instruction: string, promptId?: string): Promise<boolean> => {
@@ -94,14 +97,16 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       warn('disabledHiddenSectionSelection');
     else {
       const segmentCount = request.scope === 'scene' ? rewriteSceneSegments(doc).length : 1;
-      const isBegun = begin({
+      const first = {
         ...{ ...request, selection, prompt, prompts, instruction, spellcheckSettings },
         segmentIndex: 0,
         segmentCount,
-      });
+      };
+      if (!canBegin(first)) return false;
+      begin(first);
       // The next letter shall not take the place of the passage.
-      if (isBegun && request.scope === 'selection') editor.commands.setTextSelection(selection.to);
-      return isBegun;
+      if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
+      return true;
     }
     return false;
   };
@@ -114,17 +119,22 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const isKept = useHasRun(key);
+  const end = () => {
+    if (pass && editor && !editor.isDestroyed) tellOfParts(editor, target.id, pass.undoGroupId);
+    setPass(null);
+  };
   // The passage has gone, and the run with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: ends the pass of that moment
   useEffect(() => {
-    if (!isKept) setPass(null);
+    if (!isKept) end();
   }, [isKept]);
 
   const thenNext = (decide: () => void) => () => {
     decide();
-    if (!pass) return;
-    const segmentIndex = pass.segmentIndex + 1;
-    if (segmentIndex < pass.segmentCount) begin({ ...pass, segmentIndex });
-    else setPass(null);
+    if (!pass || !editor) return;
+    const next = { ...pass, segmentIndex: pass.segmentIndex + 1 };
+    if (next.segmentIndex === pass.segmentCount || !canBegin(next)) end();
+    else begin({ ...next, undoGroupId: tellOfParts(editor, target.id, pass.undoGroupId, true) });
   };
   const run = () => runAt(key);
   return {
@@ -138,7 +148,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onDiscard: thenNext(() => run()?.drop()),
     onRetry: () => {
       const place = run()?.drop();
-      if (pass) begin(place ? { ...pass, selection: place } : pass);
+      if (!pass) return;
+      const again = place ? { ...pass, selection: place } : pass;
+      if (canBegin(again)) begin(again);
     },
   };
 }

@@ -44,11 +44,12 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       }
     });
 
-  usePageEvent('tamberlyn:sceneAiApplied', async ({ sceneId, undoGroupId, appliedProse, source }) => {
+  usePageEvent('tamberlyn:sceneAiApplied', async (applied) => {
+    const { sceneId, undoGroupId, appliedProse } = applied;
     try {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
-      if (!isFollowed(settings, { source })) return;
+      if (!isFollowed(settings, applied)) return;
       const { label } = placeOf(sceneId);
       void enqueue({
         jobId: crypto.randomUUID(),

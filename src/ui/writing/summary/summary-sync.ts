@@ -29,11 +29,17 @@ export function readSummarySettings(stored: unknown): AutoSummarySettings {
   return data ?? defaultAutoSummarySettings;
 }
 
-/** Whether summaries follow what the writer has taken there. A line of dialogue changes no summary. */
+/**
+ * Whether summaries follow what the writer has taken there: once, when all of it is taken. A line of dialogue changes no
+ * summary.
+ */
 export const isFollowed = (
   { mode, includeRewriteApply }: AutoSummarySettings,
-  { source }: Pick<PageEvents['tamberlyn:sceneAiApplied'], 'source'>,
-) => mode !== 'off' && (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
+  { source, isGoingOn }: Pick<PageEvents['tamberlyn:sceneAiApplied'], 'source' | 'isGoingOn'>,
+) =>
+  mode !== 'off' &&
+  !isGoingOn &&
+  (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
 
 /** Writes the summary of one scene anew. False when the text that it was for has been undone meanwhile. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
