@@ -34,7 +34,10 @@ export function AddProvider({ all, onAdded, onBack }: AddProviderProps) {
         <Typography variant="h6" component="h2">
           {text('heading', 'action_behavior')}
         </Typography>
-        <Button onClick={onBack}>{text('backButton', 'action_command')}</Button>
+        {/* The button that led here may have gone, and the keys go on from this one through the cards. */}
+        <Button autoFocus onClick={onBack}>
+          {text('backButton', 'action_command')}
+        </Button>
       </Box>
       <Typography variant="body2" color="text.secondary" sx={{ mb: 2 }}>
         {translate('ai.providers.dialog.emptyState.whatToInstall')}
