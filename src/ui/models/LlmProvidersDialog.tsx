@@ -70,6 +70,8 @@ function Connections({ save }: { save: { current?: () => Promise<unknown> } }) {
   useEffect(() => void refreshModels(), [refreshModels]);
 
   const selected = connections.find(({ id }) => id === selectedId) ?? connections[0];
+  // It stays in sight when the writer puts another one first.
+  if (selected && selected.id !== selectedId) setSelectedId(selected.id);
   const select = (id: string) => {
     setSelectedId(id);
     setAdding(false);
