@@ -82,12 +82,18 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     dialog?.focus();
   };
   const failure = all.failureOf(id);
+  const isIdle = all.statusOf(connection) === 'connected' && !form.value.enabled;
   return (
     <Stack sx={{ gap: 3 }}>
       <Header connection={connection} all={all} onTest={() => test(form.value)} onDelete={remove} />
       {failure && (
         <Alert severity="error" onClose={() => all.dismissFailure(id)}>
           {failure}
+        </Alert>
+      )}
+      {isIdle && (
+        <Alert severity="info" role="status">
+          {translate('ai.providers.dialog.connection.switchedOff')}
         </Alert>
       )}
       <ConnectionFields
