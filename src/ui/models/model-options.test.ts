@@ -7,6 +7,7 @@ import {
   firstUsableModel,
   isModelUsable,
   type ModelChoice,
+  modelByDefault,
   resolveModelOption,
 } from './model-options';
 
@@ -172,6 +173,16 @@ describe('a stored choice', () => {
     });
     expect(firstUsableModel({ connections: [], availability: [] })).toBeNull();
   });
+});
+
+test('by default a request runs on the first connection that can run, also with a model that has gone since', () => {
+  const keyless = connection('keyless', { providerKey: 'openai', ...withModels(model('a')) });
+  const study = connection('study', withModels(model('a'), model('b')));
+  const byDefault = (switches: Record<string, boolean>) =>
+    modelByDefault([keyless, study], switches, [])?.key;
+  expect(byDefault({ 'keyless:a': true, 'study:a': false, 'study:b': true })).toBe('study:b');
+  expect(byDefault({ 'study:gone': true })).toBe('study:gone');
+  expect(byDefault({})).toBeUndefined();
 });
 
 test('the fingerprint follows context lengths, not the order of the models', () => {

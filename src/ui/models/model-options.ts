@@ -1,6 +1,6 @@
 import { providerDefinitions } from '#shared/models/providers';
 import { resolveReasoningOptions } from '#shared/models/reasoning';
-import { MODEL_SETTING_KEYS } from '#shared/models/settings';
+import { defaultModelOf, MODEL_SETTING_KEYS, missingSettingOf } from '#shared/models/settings';
 import { resolveModelTraits } from '#shared/models/traits';
 import type {
   ModelConfig,
@@ -242,19 +242,19 @@ export function connectionsFingerprint(connections: ProviderConnection[]): strin
   return connections.map(ofConnection).sort().join('||');
 }
 
-/** A prompt may bring along models that nobody offers now, as those of a connection that is switched off. */
-export function modelsOfPrompt(
-  { models = [] }: Pick<Prompt, 'models'>,
+type Named = ModelConfig & { name?: string };
+
+/** A model may be named that nobody offers now, as one of a connection that is switched off. */
+function optionOf(
+  { connectionId, modelId, name }: Named,
   offered: ModelOption[],
   connections: ProviderConnection[],
-): ModelOption[] {
-  return models.flatMap(({ connectionId, modelId, name }) => {
-    if (!modelId) return [];
-    const key = modelOptionKey({ connectionId, modelId });
-    const known = offered.find((option) => option.key === key);
-    const connection = connections.find(({ id }) => id === connectionId);
-    const unknown: ModelOption = {
-      key,
+): ModelOption {
+  const connection = connections.find(({ id }) => id === connectionId);
+  const known = findModelOption(offered, { connectionId, modelId });
+  return (
+    known ?? {
+      key: modelOptionKey({ connectionId, modelId }),
       connectionId,
       modelId,
       modelName: name || modelId,
@@ -264,7 +264,33 @@ export function modelsOfPrompt(
       providerHasError: false,
       traits: resolveModelTraits({ candidates: [modelId, name] }),
       reasoningControl: null,
-    };
-    return [known ?? unknown];
-  });
+    }
+  );
+}
+
+export function modelsOfPrompt(
+  { models = [] }: Pick<Prompt, 'models'>,
+  offered: ModelOption[],
+  connections: ProviderConnection[],
+): ModelOption[] {
+  return models.flatMap(({ modelId, ...model }) =>
+    modelId ? [optionOf({ ...model, modelId }, offered, connections)] : [],
+  );
+}
+
+/** What a request runs on when neither the writer nor its prompt names a model. */
+export function modelByDefault(
+  connections: ProviderConnection[],
+  availabilityMap: OfModels<boolean>,
+  offered: ModelOption[],
+): ModelOption | null {
+  for (const connection of connections.filter((one) => one.enabled && !missingSettingOf(one))) {
+    const prefix = modelOptionKey({ connectionId: connection.id, modelId: '' });
+    const switchedOn = Object.keys(availabilityMap)
+      .filter((key) => availabilityMap[key] && key.startsWith(prefix))
+      .map((key) => key.slice(prefix.length));
+    const modelId = defaultModelOf(connection, switchedOn);
+    if (modelId) return optionOf({ connectionId: connection.id, modelId }, offered, connections);
+  }
+  return null;
 }

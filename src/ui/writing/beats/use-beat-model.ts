@@ -8,8 +8,8 @@ import {
   connectionDefaultModelId,
   connectionLabel,
   findModelOption,
-  firstUsableModel,
   type ModelOption,
+  modelByDefault,
   modelOptionKey,
   modelsOfPrompt,
 } from '../../models/model-options';
@@ -42,13 +42,18 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
     [prompt, modelOptions, connections],
   );
   const promptDefaultOption = promptModelOptions[0] ?? null;
+  const providerDefaultOption = useMemo(
+    () => modelByDefault(connections, availabilityMap, modelOptions),
+    [connections, availabilityMap, modelOptions],
+  );
   const selected = findModelOption(modelOptions, preferredModel);
-  const connectionId = (selected ?? promptDefaultOption)?.connectionId;
+  const defaultOption = promptDefaultOption ?? providerDefaultOption;
+  const connectionId = (selected ?? defaultOption)?.connectionId;
   const activeConnection =
     (connectionId ? enabledConnections.find(({ id }) => id === connectionId) : enabledConnections[0]) ?? null;
   const resolved = useResolvedModelOption({
     preferredModel,
-    promptDefaultOption,
+    promptDefaultOption: defaultOption,
     modelOptions,
     activeConnection,
     providerDefaultModelId: connectionDefaultModelId(activeConnection),
@@ -64,10 +69,9 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
       }));
   const reasoningControl = option?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
   const providerDefault = translate('prompts.selector.providerDefaultLabel');
-  const firstUsable = firstUsableModel({ connections, availability: availabilityMap });
-  const providerDefaultOption = findModelOption(modelOptions, firstUsable) ?? modelOptions[0];
-  const providerDefaultLabel =
-    providerDefaultOption && `${providerDefault} • ${labelOf(providerDefaultOption)}`;
+  const providerDefaultLabel = providerDefaultOption
+    ? `${providerDefault} • ${labelOf(providerDefaultOption)}`
+    : undefined;
   const selectedLabel = selected ? labelOf(selected) : (preferredModel?.modelId ?? undefined);
   const promptDefaultLabel = promptDefaultOption ? labelOf(promptDefaultOption) : undefined;
   const named = (source: string, label: string) => `${translate(`prompts.selector.${source}`)}: ${label}`;
