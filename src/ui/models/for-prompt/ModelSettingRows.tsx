@@ -20,7 +20,7 @@ interface ModelSettingRowsProps {
   visit: { onFocus: () => void; onBlur: () => void };
 }
 
-/** How the model writes for this prompt. What is switched off is left to the service. */
+/** How a model should write for this prompt: kept for whoever reads the prompt, and in no request. */
 export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRowsProps) {
   const translate = useTranslate();
   const [isAdvanced, setAdvanced] = useState(false);
@@ -35,6 +35,9 @@ export function ModelSettingRows({ settings, onChange, visit }: ModelSettingRows
   );
   return (
     <Box>
+      <Typography variant="body2" color="text.secondary" sx={{ mb: 1 }}>
+        {translate('prompts.modelSettings.notSent')}
+      </Typography>
       {generationSettingFields.map(row)}
       <Button
         size="small"
