@@ -24,8 +24,16 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     const closeElsewhere = (event: Event) => {
       if (!isInsidePopoverSurface(event, card.current, frame)) close.current();
     };
+    // A key leads there too, to the search in the manuscript, and the card would hide it.
+    const closeOverBar = ({ target }: Event) => {
+      if ((target as Element).closest('[data-tamberlyn-context-bar]')) close.current();
+    };
     document.addEventListener('mousedown', closeElsewhere);
-    return () => document.removeEventListener('mousedown', closeElsewhere);
+    document.addEventListener('focusin', closeOverBar);
+    return () => {
+      document.removeEventListener('mousedown', closeElsewhere);
+      document.removeEventListener('focusin', closeOverBar);
+    };
   }, []);
   const { isResizing } = useNovelEditorLayout();
   return (
