@@ -7,6 +7,7 @@ import { useNovelStructure } from '../novel/NovelEditorProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
+import { useFromTheTop } from '../shell/from-the-top';
 import { useGradually } from '../shell/lists/gradually';
 import { Waiting } from '../shell/lists/Waiting';
 import { ComparedTexts } from './compared-texts';
@@ -17,6 +18,7 @@ import { SaveRevisionButton } from './SaveRevisionButton';
 
 /** The past of the novel: every revision within reach, and how far the draft has come since. */
 export function NovelRevisionsScreen() {
+  useFromTheTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;

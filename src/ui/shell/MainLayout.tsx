@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
 import { MainAppBar } from './bars/MainAppBar';
+import { useFromTheTop } from './from-the-top';
 import { PageFrame } from './PageFrame';
 
 const wideScreens = ['/prompts', '/chats'];
@@ -8,6 +9,7 @@ const wideScreens = ['/prompts', '/chats'];
 /** The frame of every page outside a novel. */
 export function MainLayout({ children }: { children?: ReactNode }) {
   const { pathname } = useLocation();
+  useFromTheTop(pathname);
   const isWide = wideScreens.some((screen) => matchPath(screen, pathname));
   return (
     <PageFrame

@@ -1,10 +1,10 @@
 import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
-import { useLayoutEffect } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from '../../shell/areas';
+import { useFromTheTop } from '../../shell/from-the-top';
 import { CenteredNotice, NovelNotFound } from '../Notices';
 
 /** The settings of one novel, a tab for each kind. */
@@ -13,9 +13,7 @@ export function NovelSettingsLayout() {
   const navigate = useNavigate();
   const { novelStructure: novel, isLoading, error } = useNovelStructure();
   const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
-  useLayoutEffect(() => {
-    window.scrollTo(0, 0);
-  }, []);
+  useFromTheTop();
   if (isLoading) return <Loading />;
   if (error) {
     return (

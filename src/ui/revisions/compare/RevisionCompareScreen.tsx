@@ -8,6 +8,7 @@ import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { LoadFailure, NovelNotFound } from '../../novels/Notices';
 import { messageOf } from '../../shell/errors';
+import { useFromTheTop } from '../../shell/from-the-top';
 import { useLink } from '../../shell/link';
 import { ComparedTexts } from '../compared-texts';
 import { useRevisionHistory } from '../history';
@@ -23,6 +24,7 @@ import { useCompareChoice } from './use-compare-choice';
 
 /** Two states of the novel side by side, and the way back for a scene. */
 export function RevisionCompareScreen() {
+  useFromTheTop();
   const { novelStructure, isLoading, error } = useNovelStructure();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
