@@ -32,6 +32,11 @@ test.each([
     'Changed structure mode for "Mist" from "Chapters + Scenes" to "Scenes only"',
   ],
   ['act.rename', { before: { title: 'Fog' }, after: { title: '' } }, 'Renamed act "Fog" to ""'],
+  [
+    'note.rename',
+    { entityLabel: 'Tides', before: { name: null }, after: { name: 'Tides' } },
+    'Renamed note "Unnamed Note" to "Tides"',
+  ],
   ['chapter.rename', { entityLabel: 'Now' }, 'Renamed chapter "Now" to "Now"'],
   ['chapter.reorder', { entityType: 'act', entityLabel: 'One' }, 'Reordered chapters in "One"'],
   ['prompt.delete', { before: { name: 'Gone' }, entityLabel: 'Other' }, 'Deleted prompt "Gone"'],

@@ -85,10 +85,12 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
     novel: novelLabel?.trim() || unknown('Novel'),
     scene: historySceneLabel(entry, translate, structure) ?? current('Scene'),
     modes: { before: mode(before), after: mode(after) },
-    renamed: (field: string, thing: string) => ({
-      before: text(before, field) ?? current(thing),
-      after: text(after, field) ?? current(thing),
-    }),
+    renamed: (field: string, thing: string) => {
+      // Null was no name at that time, whatever the thing is called now.
+      const at = (state: UndoHistoryEntry['before']) =>
+        text(state, field) === null ? unknown(thing) : (text(state, field) ?? current(thing));
+      return { before: at(before), after: at(after) };
+    },
   };
 }
 
