@@ -34,7 +34,13 @@ export function StructureModePicker({ selectedMode, onSelect, disabled }: Picker
       <Typography variant="caption" color="text.secondary" component="p" sx={{ ...capitals, mt: 2, mb: 1 }}>
         {text('label')}
       </Typography>
-      <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: { xs: '1fr', md: 'repeat(3, 1fr)' } }}>
+      <Box
+        sx={{
+          display: 'grid',
+          gap: 2,
+          gridTemplateColumns: 'repeat(auto-fit, minmax(min(240px, 100%), 1fr))',
+        }}
+      >
         {StructureMode.options.map((mode) => (
           <StructureModeCard
             key={mode}
