@@ -300,6 +300,8 @@ const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { c
 
 /** The brighter shade of what lies high above the page would leave its small texts too little contrast. */
 const asDarkAsThePage = { styleOverrides: { paper: { backgroundImage: 'none' } } };
+/** Menus and cards stand out from the page, as far as their small texts allow. */
+const raised = { backgroundImage: `linear-gradient(${alpha('#ffffff', 0.07)}, ${alpha('#ffffff', 0.07)})` };
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
   palette: {
@@ -330,6 +332,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     MuiAlert: alert(amber[600], 0.4),
     MuiDialog: asDarkAsThePage,
     MuiDrawer: asDarkAsThePage,
+    MuiPaper: { styleOverrides: { elevation6: raised, elevation8: raised } },
     MuiToggleButton: {
       styleOverrides: {
         root: {
