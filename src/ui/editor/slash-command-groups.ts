@@ -114,8 +114,11 @@ export function offeredCommands(
   translate: (key: string) => string,
 ): SlashCommandGroup[] {
   const sought = plain(query);
-  const isOffered = ({ label, aliases, shouldBeHidden }: SlashCommandItem) =>
-    (plain(translate(label)).includes(sought) || aliases?.some((alias) => plain(alias) === sought)) &&
+  const isOffered = ({ name, label, aliases, shouldBeHidden }: SlashCommandItem) =>
+    (plain(translate(label)).includes(sought) ||
+      // The English names work in every language, as the short words do.
+      plain(name).startsWith(sought) ||
+      aliases?.some((alias) => plain(alias) === sought)) &&
     !shouldBeHidden?.(editor);
   return slashCommandGroups
     .map((group) => ({ ...group, commands: group.commands.filter(isOffered) }))
