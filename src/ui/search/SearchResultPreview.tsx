@@ -12,6 +12,7 @@ import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { Waiting } from '../shell/lists/Waiting';
 import { useNovelSidebar } from '../shell/NovelSidebarProvider';
+import { useBranchLabel } from './branch-label';
 
 interface PreviewProps<Hit> {
   hit: Hit;
@@ -168,7 +169,8 @@ function parsed(text: string): unknown {
 }
 
 function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
-  const { conversationId, branchId, branchLabel } = hit;
+  const { conversationId, branchId } = hit;
+  const branchLabel = useBranchLabel();
   const translate = useTranslate();
   const notify = useNotify();
   const text = usePreviewTexts();
@@ -179,7 +181,7 @@ function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
   return (
     <SearchPreviewPopover
       title={hit.title.trim() || text('untitledChat')}
-      subtitle={branchLabel}
+      subtitle={branchLabel(hit.branchLabel)}
       onClose={onClose}
       action={{ label: text('openDetached'), run: openDetached }}
       queryKey={['chatMessages', 'preview', conversationId, branchId]}

@@ -5,6 +5,7 @@ import { useTranslate } from 'react-admin';
 import type { EntitySearchHit, EntitySearchResult, SearchExcerpt } from '#shared/records/search';
 import { listCardSx } from '../shell/lists/list-card';
 import { type ListStop, useListStops } from '../shell/lists/stops';
+import { useBranchLabel } from './branch-label';
 import { hitsOf, searchResultKey } from './use-search';
 
 interface SearchResultsProps {
@@ -66,6 +67,7 @@ interface SearchResultRowProps {
 
 function SearchResultRow({ hit, isSelected, onSelect, stop }: SearchResultRowProps) {
   const translate = useTranslate();
+  const branchLabel = useBranchLabel();
   const text = (name: string, options?: object) => translate(`search.sidebar.${name}`, options);
   return (
     <ButtonBase
@@ -78,7 +80,9 @@ function SearchResultRow({ hit, isSelected, onSelect, stop }: SearchResultRowPro
         <Typography component="span" variant="caption" sx={{ fontWeight: 700 }}>
           {text(`entity.${hit.entityType}`)}
         </Typography>
-        {hit.entityType === 'chat' && <Chip component="span" size="small" label={hit.branchLabel} />}
+        {hit.entityType === 'chat' && (
+          <Chip component="span" size="small" label={branchLabel(hit.branchLabel)} />
+        )}
         <Typography component="span" variant="caption" color="text.secondary" sx={{ ml: 'auto' }}>
           {text('occurrences', { count: hit.occurrenceCount })}
         </Typography>
