@@ -1,5 +1,5 @@
 import { useTranslate } from 'react-admin';
-import { CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { useNovelSidebar } from '../shell/NovelSidebarProvider';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
@@ -9,12 +9,16 @@ export function LoreEntryDialog() {
   const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();
   if (!activeLoreEntryId) return null;
   const close = () => setActiveLoreEntryId(null);
+  const leave = () => {
+    close();
+    backToList();
+  };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
       <LoreEntryDetail
         activeEntryId={activeLoreEntryId}
         onSwitchToEditMode={setActiveLoreEntryId}
-        onClose={close}
+        onClose={leave}
       />
     </CardBesideSidebar>
   );

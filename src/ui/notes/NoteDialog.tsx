@@ -1,5 +1,5 @@
 import { useTranslate } from 'react-admin';
-import { CardBesideSidebar } from '../novel/CardBesideSidebar';
+import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { useNovelSidebar } from '../shell/NovelSidebarProvider';
 import { NoteDetail } from './NoteDetail';
 
@@ -9,9 +9,13 @@ export function NoteDialog() {
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();
   if (!activeNoteId) return null;
   const close = () => setActiveNoteId(null);
+  const leave = () => {
+    close();
+    backToList();
+  };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
-      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={close} />
+      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={leave} />
     </CardBesideSidebar>
   );
 }

@@ -1,5 +1,6 @@
 import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { goOnBeside } from '../shell/go-on-beside';
 import { useNovelEditorLayout } from '../shell/NovelEditorLayout';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
@@ -45,7 +46,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       onKeyDown={(event) => {
         if (!closes(event)) return;
         onClose();
-        document.querySelector<HTMLElement>('aside [data-stop][tabindex="0"]')?.focus();
+        backToList();
       }}
       sx={{
         position: 'fixed',
@@ -63,6 +64,20 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       {children}
     </Paper>
   );
+}
+
+/**
+ * The writer goes on in the list that the card was chosen from, beside its entry when that has left the list. Who
+ * writes elsewhere already stays there.
+ */
+export function backToList() {
+  if (!document.activeElement?.matches('body, [role=dialog] *')) return;
+  const list = document.querySelector('aside [role=tabpanel]:not([hidden])');
+  const place =
+    list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
+    list?.querySelector<HTMLElement>('button');
+  place?.focus();
+  goOnBeside(place);
 }
 
 /** In a text and in a menu the key has another meaning. */

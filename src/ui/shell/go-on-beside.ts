@@ -5,7 +5,7 @@ const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:no
  * what stood after it, else to what stood before it, as near as there is something. Who has gone on elsewhere by then
  * stays there.
  */
-export function goOnBeside(deleting: Element | null) {
+export function goOnBeside(deleting: Element | null | undefined) {
   if (!deleting || deleting === document.body) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
