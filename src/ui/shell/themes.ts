@@ -159,6 +159,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         },
       },
     },
+    // What reaches beyond a switch is cut off.
+    MuiSwitch: { styleOverrides: { switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } } },
     MuiIconButton: {
       styleOverrides: {
         sizeMedium: { width: 40, height: 40 },
