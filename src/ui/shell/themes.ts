@@ -193,6 +193,8 @@ const barsAndTabs = {
         minHeight: 40,
         '&.Mui-selected': { color: theme.palette.text.primary },
         '&:hover': { backgroundColor: theme.palette.action.hover },
+        // The row of the tabs cuts off what reaches beyond them.
+        '&.Mui-focusVisible': { outlineOffset: -2 },
       }),
     },
   },
