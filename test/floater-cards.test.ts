@@ -145,7 +145,13 @@ test('a character answers in a small chat, which is one of the novel’s chats',
   const frame = await overlay();
   await clickOn('MQ');
   await frame.waitForSelector('[aria-label="Show character chat for Mara Quill"]');
-  await frame.click('[aria-label="Show character chat for Mara Quill"]');
+  // Opened, closed and opened again before the program has answered for the first time.
+  await frame.evaluate(async () => {
+    for (const action of ['Show character chat for', 'Show compact floater', 'Show character chat for']) {
+      document.querySelector<HTMLElement>(`[aria-label="${action} Mara Quill"]`)!.click();
+      await null;
+    }
+  });
   const openField = 'textarea:not([disabled]):not([aria-hidden])';
   await (await frame.waitForSelector(openField))!.type('Who are you?');
   // The question is still there after a look at the text below the card.

@@ -60,14 +60,16 @@ export function useCharacterChat(options: CharacterChatOptions) {
       setLoading(true);
       setLoadError(null);
       if (!novelId) return setTalk(null);
+      const { onConversation } = latest.current;
       const conversation = await findConversation(novelId, characterId, conversationId, mayCreate);
+      // At once, and also when the card was closed meanwhile: the next one goes on with this chat.
+      if (conversation) onConversation(conversation.id);
       if (!isCurrent) return;
       if (!conversation) {
         setTalk(null);
         return latest.current.onGone();
       }
       await read(conversation);
-      if (isCurrent) latest.current.onConversation(conversation.id);
     };
     open()
       .catch((error) => {
@@ -151,13 +153,21 @@ async function findConversation(
 ): Promise<ChatConversation | null> {
   const stored = storedId ? (await bridge.chat.getConversation({ conversationId: storedId })).data : null;
   if (stored && isCharacterConversationFor(stored, novelId, characterId)) return stored;
-  if (!mayCreate) return null;
-  const { data } = await bridge.chat.createConversation({
-    novelId,
-    kind: 'character',
-    characterLoreEntryId: characterId,
-  });
-  return data.conversation;
+  return mayCreate ? beginConversation(novelId, characterId) : null;
+}
+
+/** By character. A card may be closed and opened again while its chat begins. */
+const beginnings = new Map<string, Promise<ChatConversation>>();
+
+function beginConversation(novelId: string, characterLoreEntryId: string): Promise<ChatConversation> {
+  const begun = beginnings.get(characterLoreEntryId);
+  if (begun) return begun;
+  const beginning = bridge.chat
+    .createConversation({ novelId, kind: 'character', characterLoreEntryId })
+    .then(({ data }) => data.conversation)
+    .finally(() => beginnings.delete(characterLoreEntryId));
+  beginnings.set(characterLoreEntryId, beginning);
+  return beginning;
 }
 
 const firstBranchOf = async (conversationId: string) =>
