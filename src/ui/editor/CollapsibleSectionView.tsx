@@ -130,8 +130,8 @@ interface SectionTitleProps {
 /** Shows what is typed at once; the document's answer comes a moment later and would move the caret. */
 function SectionTitle({ title, readOnly, onChange, onDone }: SectionTitleProps) {
   const translate = useTranslate();
-  const [typed, setTyped] = useState(() => shownTitle(title));
-  useEffect(() => setTyped(shownTitle(title)), [title]);
+  const [typed, setTyped] = useState(() => shownTitle('section', title));
+  useEffect(() => setTyped(shownTitle('section', title)), [title]);
   return (
     <InputBase
       fullWidth

@@ -62,11 +62,11 @@ export function useLoadedStructure(novelId: string | undefined) {
 }
 
 function toStructureAct({ chapters = [], ...act }: Act): StructureAct {
-  return { ...act, title: shownTitle(act.title), chapters: chapters.map(toStructureChapter) };
+  return { ...act, title: shownTitle('act', act.title), chapters: chapters.map(toStructureChapter) };
 }
 
 function toStructureChapter({ scenes = [], ...chapter }: Chapter): StructureChapter {
-  return { ...chapter, title: shownTitle(chapter.title), scenes: scenes.map(toStructureScene) };
+  return { ...chapter, title: shownTitle('chapter', chapter.title), scenes: scenes.map(toStructureScene) };
 }
 
 function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scene }: Scene): StructureScene {

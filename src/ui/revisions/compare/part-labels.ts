@@ -21,7 +21,7 @@ export function usePartLabels(mode: StructureMode) {
   const nameOf = usePartName();
   const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, joint: string) => {
     const name = nameOf(kind, positionToNumber(position ?? 0));
-    return title ? `${name}${joint}${shownTitle(title)}` : name;
+    return title ? `${name}${joint}${shownTitle(kind, title)}` : name;
   };
   const sceneLabel =
     (format: typeof formatSceneLabel) => (structure: FlatNovelStructure, sceneId: string) => {
@@ -32,7 +32,7 @@ export function usePartLabels(mode: StructureMode) {
       const number = resolveSceneNumber(sceneId, numbers, scene.position);
       const options = { includeChapter: mode !== 'scenes_only', nameOf };
       return format(
-        { position, title: title && shownTitle(title) },
+        { position, title: title && shownTitle('chapter', title) },
         { number, subtitle: scene.subtitle },
         options,
       );
