@@ -144,9 +144,11 @@ test('who reloads right after the last key finds all of it', async () => {
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.type('She rows');
+  await page.locator(field('Add new tag')).click();
+  await page.keyboard.type('family, boats');
   await reload();
-  const { description } = await call<LoreEntry>('loreEntries.getOne', id);
-  expect(docToPlainText(description)).toBe('She rows');
+  const { description, tags } = await call<LoreEntry>('loreEntries.getOne', id);
+  expect([docToPlainText(description), ...tags]).toEqual(['She rows', 'family', 'boats']);
 
   await openNovel('Note Book');
   await page.locator(`[data-stop="${note.id}"]`).click();

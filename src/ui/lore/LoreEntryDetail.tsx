@@ -156,7 +156,7 @@ function NameField() {
 
 function TagsField() {
   const tags = useEntryField('tags');
-  return <TagsInput value={tags.value} onChange={tags.change} />;
+  return <TagsInput value={tags.value} onChange={tags.change} countsAsTyped />;
 }
 
 const tabs: { label: string; content: ComponentType }[] = [

@@ -5,18 +5,31 @@ import { useTranslate } from 'react-admin';
 interface TagsInputProps {
   value: readonly string[];
   onChange: (tags: string[]) => void;
+  /** A tag counts with its first letter, so that it is not lost with the page. */
+  countsAsTyped?: boolean;
 }
 
-/** Short texts side by side. A comma, Enter or leaving the field adds what was typed. */
-export function TagsInput({ value, onChange }: TagsInputProps) {
+/** Short texts side by side. A comma, Enter or leaving the field ends the one that is being typed. */
+export function TagsInput({ value, onChange, countsAsTyped = false }: TagsInputProps) {
   const translate = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
+  const [unfinished, setUnfinished] = useState<readonly string[]>([]);
+  const finished = value.filter((tag) => !unfinished.includes(tag));
+  const namedIn = (text: string) => {
+    const named = text.split(',').map((tag) => tag.trim());
+    return [...new Set(named)].filter((tag) => tag && !finished.includes(tag));
+  };
+  const type = (text: string) => {
+    setTyped(text);
+    if (!countsAsTyped) return;
+    setUnfinished(namedIn(text));
+    onChange([...finished, ...namedIn(text)]);
+  };
   const add = () => {
-    const named = typed.split(',').map((tag) => tag.trim());
-    const added = [...new Set(named)].filter((tag) => tag && !value.includes(tag));
-    if (added.length) onChange([...value, ...added]);
+    if (namedIn(typed).length) onChange([...finished, ...namedIn(typed)]);
     setTyped('');
+    setUnfinished([]);
   };
   return (
     <Box
@@ -37,7 +50,7 @@ export function TagsInput({ value, onChange }: TagsInputProps) {
         '&:focus-within': { borderColor: 'primary.light' },
       }}
     >
-      {value.map((tag) => (
+      {finished.map((tag) => (
         <Chip
           key={tag}
           size="small"
@@ -48,7 +61,7 @@ export function TagsInput({ value, onChange }: TagsInputProps) {
       <InputBase
         inputRef={input}
         value={typed}
-        onChange={(event) => setTyped(event.target.value)}
+        onChange={(event) => type(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' && event.key !== ',') return;
           event.preventDefault();
