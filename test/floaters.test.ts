@@ -64,6 +64,10 @@ test('a suspended overlay lets every click through, one that is off pins nothing
     pinned: true,
   });
 
+  // The overlay has said this before it heard of the newest one.
+  await (await overlay()).evaluate(() =>
+    (globalThis as unknown as Bridge).floaterOverlay.syncPinnedSources({ sourceIds: ['ada', 'ben'] }),
+  );
   await call('floaterOverlay.updateState', { ...shown, suspended: true });
   await page.mouse.move(230, 330);
   await page.mouse.click(230, 330);

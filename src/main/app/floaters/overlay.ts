@@ -44,6 +44,8 @@ export class FloaterOverlay {
   private isLocked = false;
   /** Pinned while the overlay's page was still on its way; null once it listens. */
   private waitingSpawns: FloaterSpawn[] | null = [];
+  /** Pinned, and not yet told of by the overlay's page: what it says next may be older. */
+  private readonly onTheWay = new Set<string>();
   state = OFF;
   dialogueState = SILENT;
   pinnedSources: string[] = [];
@@ -67,7 +69,10 @@ export class FloaterOverlay {
       novelId: enabled ? toText(wish.novelId) : null,
       floaterSettings: (enabled && wish.floaterSettings) || null,
     };
-    if (!enabled || showsOthers(this.state, before)) this.pinnedSources = pinnedIn(this.state);
+    if (!enabled || showsOthers(this.state, before)) {
+      this.pinnedSources = pinnedIn(this.state);
+      this.onTheWay.clear();
+    }
     if (enabled) await this.ensureFloaterOverlayWindow();
     else this.dialogueState = SILENT;
     if (!enabled || this.state.suspended) {
@@ -94,9 +99,14 @@ export class FloaterOverlay {
     if (!id || !this.state.enabled) return false;
     await this.ensureFloaterOverlayWindow();
     if (!this.layer) return false;
-    if (pinned === false) this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
-    else {
-      if (!this.pinnedSources.includes(id)) this.replacePinnedSources([...this.pinnedSources, id]);
+    if (pinned === false) {
+      this.onTheWay.delete(id);
+      this.replacePinnedSources(this.pinnedSources.filter((source) => source !== id));
+    } else {
+      if (!this.pinnedSources.includes(id)) {
+        this.onTheWay.add(id);
+        this.replacePinnedSources([...this.pinnedSources, id]);
+      }
       this.spawn({ initials: toText(initials) ?? '', sourceId: id, label: toText(toText(label)?.trim()) });
     }
     this.syncOverlayVisibility();
@@ -120,7 +130,9 @@ export class FloaterOverlay {
 
   /** The overlay needs no answer to what it tells: by now it may show one more, which it would take for unpinned. */
   hearPinnedSources(sourceIds: unknown) {
-    this.pinnedSources = distinctTexts(sourceIds);
+    const told = distinctTexts(sourceIds);
+    for (const id of told) this.onTheWay.delete(id);
+    this.pinnedSources = [...told, ...this.onTheWay];
     sendToWindow(this.windows.main, events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
 
