@@ -3,10 +3,11 @@ import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../shell/bridge';
 import { useAttempt } from './attempts';
+import { shownChatTitle } from './conversations';
 import { useQuestion } from './question';
 import { copyPlace } from './thread/reading-place';
 
-type Named = Pick<ChatConversation, 'id' | 'title'>;
+type Named = Pick<ChatConversation, 'id' | 'title' | 'characterName'>;
 
 /** What can be done with a whole chat, wherever it is listed. The dialog has to be drawn somewhere. */
 export function useChatActions() {
@@ -35,9 +36,10 @@ export function useChatActions() {
       },
 
       /** True when it is gone. */
-      async remove({ id: conversationId, title }: Named) {
+      async remove(chat: Named) {
+        const { id: conversationId } = chat;
         const question = {
-          text: translate('chat.list.deleteConfirm', { title }),
+          text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
           yes: translate('chat.list.delete'),
           isGrave: true,
         };

@@ -1,7 +1,19 @@
 import type { ChatConversation } from '#shared/records/chat';
+import { texts } from '../i18n';
+import { shownTitle } from '../novel/names-of-new';
 
 /** Of a chat that neither the writer nor a model has named. */
 export const DEFAULT_CHAT_TITLE = 'New chat';
+
+/** A title that the program has given is shown in the language of the page. */
+export function shownChatTitle({
+  title,
+  characterName: name,
+}: Pick<ChatConversation, 'title' | 'characterName'>): string {
+  return name && title === `Chat with ${name}`
+    ? texts.translate('novels.manuscript.floaterChat.chatWith', { name })
+    : shownTitle('chat', title);
+}
 
 /** The newest first. */
 export function sortChatConversations(conversations: readonly ChatConversation[]): ChatConversation[] {

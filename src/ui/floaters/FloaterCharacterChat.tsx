@@ -2,6 +2,7 @@ import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { shownChatTitle } from '../chat/conversations';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyNews } from '../chat/thread/Notices';
@@ -53,7 +54,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     <Box role="region" aria-label={translate(key('chatWith'), { name })} style={placeAt(card)} sx={cardSx}>
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
-          {talk?.conversation.title || translate(key('chatWith'), { name })}
+          {talk ? shownChatTitle(talk.conversation) : translate(key('chatWith'), { name })}
         </Typography>
         <Chip size="small" icon={<Person />} label={translate(key('characterChat'))} />
       </Stack>

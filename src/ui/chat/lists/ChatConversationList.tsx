@@ -7,6 +7,7 @@ import { useLocale, useTranslate } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
 import { useListStops } from '../../shell/lists/stops';
 import { Waiting } from '../../shell/lists/Waiting';
+import { shownChatTitle } from '../conversations';
 import { IconAction } from '../panel/IconAction';
 
 export interface ChatConversationListProps {
@@ -79,7 +80,8 @@ interface ChatRowProps extends ChatConversationListProps {
 
 function ChatRow({ chat, stop, ...list }: ChatRowProps) {
   const translate = useTranslate();
-  const { title, novelTitle } = chat;
+  const { novelTitle } = chat;
+  const title = shownChatTitle(chat);
   const isDetached = list.detachedConversationIds.includes(chat.id);
   const isOutOfReach = isDetached && (list.disableWhenDetached ?? false);
   const novel = novelTitle

@@ -1,6 +1,7 @@
 import { ListItemText, MenuItem, TextField } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { shownChatTitle } from '../conversations';
 
 interface ConversationSelectProps {
   conversations: readonly ChatConversation[];
@@ -15,7 +16,10 @@ interface ConversationSelectProps {
 export function ConversationSelect(props: ConversationSelectProps) {
   const { conversations, selectedId, detachedIds, emptyLabel = '', onSelect } = props;
   const translate = useTranslate();
-  const titleOf = (id: unknown) => conversations.find((chat) => chat.id === id)?.title ?? emptyLabel;
+  const titleOf = (id: unknown) => {
+    const chat = conversations.find((listed) => listed.id === id);
+    return chat ? shownChatTitle(chat) : emptyLabel;
+  };
   return (
     <TextField
       select
@@ -31,10 +35,10 @@ export function ConversationSelect(props: ConversationSelectProps) {
         inputLabel: { shrink: true },
       }}
     >
-      {conversations.map(({ id, title }) => (
+      {conversations.map(({ id }) => (
         <MenuItem key={id} value={id} disabled={detachedIds.includes(id) && id !== selectedId}>
           <ListItemText
-            primary={title}
+            primary={titleOf(id)}
             secondary={detachedIds.includes(id) ? translate('chat.sidebar.detachedLabel') : undefined}
             slotProps={{ primary: { noWrap: true } }}
           />

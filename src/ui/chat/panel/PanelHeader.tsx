@@ -5,7 +5,7 @@ import OpenInNew from '@mui/icons-material/OpenInNew';
 import Search from '@mui/icons-material/Search';
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { DEFAULT_CHAT_TITLE } from '../conversations';
+import { shownChatTitle } from '../conversations';
 import { useIsTitling } from '../known-chats';
 import { useChatSearch } from '../search/ChatSearchProvider';
 import { ChatTitleField, useRenaming } from './ChatTitleField';
@@ -27,7 +27,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const { isRenaming, ...renaming } = useRenaming();
   const isTitling = useIsTitling(shown?.id ?? null);
   const untitled = translate('chat.sidebar.newStandard');
-  const title = shown?.title ?? '';
+  const title = shown ? shownChatTitle(shown) : '';
   const idle = !shown || isRenaming;
   return (
     <>
@@ -38,11 +38,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
           onCreateCharacter={onChooseCharacter}
         />
         {isRenaming ? (
-          <ChatTitleField
-            title={shown?.title ?? DEFAULT_CHAT_TITLE}
-            onRename={panel.rename}
-            onClose={renaming.close}
-          />
+          <ChatTitleField title={title || untitled} onRename={panel.rename} onClose={renaming.close} />
         ) : (
           <ConversationSelect
             conversations={conversations}

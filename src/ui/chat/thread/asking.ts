@@ -4,7 +4,7 @@ import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
 import type { AiJobStartOptions } from '../../jobs/requests';
 import { useWarning } from '../attempts';
-import { DEFAULT_CHAT_TITLE } from '../conversations';
+import { DEFAULT_CHAT_TITLE, shownChatTitle } from '../conversations';
 import { chatQueries } from '../known-chats';
 import { askInChat, isSettled } from '../replies';
 import { getChatStreamState } from '../streaming-store';
@@ -29,7 +29,7 @@ export function useAsking() {
       client.getQueryData<ChatConversation>(chatQueries.conversation(conversationId)) ?? null;
     const chat = findChat();
     const label = chat
-      ? `${translate('chat.sidebar.conversationLabel')}: ${chat.title}`
+      ? `${translate('chat.sidebar.conversationLabel')}: ${shownChatTitle(chat)}`
       : translate('chat.window.titleFallback');
     const source = { kind: 'chat_reply', label, novelId: chat?.novelId ?? null, conversationId } as const;
     const isFirst = before.every(({ role }) => role !== 'user');

@@ -9,6 +9,7 @@ import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { WindowControlButtons } from '../../shell/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../shell/bars/WindowTitleBar';
 import { isMacPlatform } from '../../shell/platform';
+import { shownChatTitle } from '../conversations';
 import { useIsTitling } from '../known-chats';
 import { ChatTitleField, useRenaming } from '../panel/ChatTitleField';
 import { IconAction } from '../panel/IconAction';
@@ -27,7 +28,11 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
       center={
         isRenaming && conversation ? (
           <Box data-window-chrome-skip sx={{ width: 320 }}>
-            <ChatTitleField title={conversation.title} onRename={chatWindow.rename} onClose={close} />
+            <ChatTitleField
+              title={shownChatTitle(conversation)}
+              onRename={chatWindow.rename}
+              onClose={close}
+            />
           </Box>
         ) : (
           <Heading chatWindow={chatWindow} renameButton={button} />
@@ -71,7 +76,7 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
   const translate = useTranslate();
   const { search } = useChatSearch();
   const isTitling = useIsTitling(conversation?.id ?? null);
-  const title = conversation?.title || translate('chat.window.titleFallback');
+  const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
   return (
     <Box sx={{ minWidth: 0, textAlign: 'center' }}>
       <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'center' }}>
