@@ -7,7 +7,7 @@ import { shownChatTitle } from './conversations';
 import { useQuestion } from './question';
 import { copyPlace } from './thread/reading-place';
 
-type Named = Pick<ChatConversation, 'id' | 'title' | 'characterName'>;
+type Named = Pick<ChatConversation, 'id'> & Parameters<typeof shownChatTitle>[0];
 
 /** What can be done with a whole chat, wherever it is listed. The dialog has to be drawn somewhere. */
 export function useChatActions() {

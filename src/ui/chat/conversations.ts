@@ -8,8 +8,10 @@ export const DEFAULT_CHAT_TITLE = 'New chat';
 /** A title that the program has given is shown in the language of the page. */
 export function shownChatTitle({
   title,
+  userRenamed,
   characterName: name,
-}: Pick<ChatConversation, 'title' | 'characterName'>): string {
+}: Pick<ChatConversation, 'title' | 'userRenamed' | 'characterName'>): string {
+  if (userRenamed) return title;
   return name && title === `Chat with ${name}`
     ? texts.translate('novels.manuscript.floaterChat.chatWith', { name })
     : shownTitle('chat', title);
