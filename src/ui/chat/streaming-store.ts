@@ -90,14 +90,19 @@ export function beginChatStreamMessage({ messageId, ...chat }: OfMessage): void 
 }
 
 export function appendChatStreamChunk({ messageId, text, ...chat }: OfMessage & { text: string }): void {
-  change(chat, ({ streamingContent }) => ({
+  const next = ({ streamingContent }: ChatStreamState) => ({
     streamingMessageId: messageId,
     streamingContent: streamingContent + text,
-  }));
+  });
+  change(chat, next, tellWithNextFrame);
 }
 
 export function appendChatStreamReasoning({ messageId, text, ...chat }: OfMessage & { text: string }): void {
-  change(chat, ({ reasoning }) => ({ streamingMessageId: messageId, reasoning: reasoning + text }));
+  const next = ({ reasoning }: ChatStreamState) => ({
+    streamingMessageId: messageId,
+    reasoning: reasoning + text,
+  });
+  change(chat, next, tellWithNextFrame);
 }
 
 /** What is known anew of a tool's call takes the place of what was known. */
@@ -138,11 +143,29 @@ export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
   change(chat, ({ isStreaming, endedAt }) => (isStreaming ? {} : { ...nothingYet, endedAt }));
 }
 
-function change({ conversationId }: OfConversation, next: Change): void {
+function change({ conversationId }: OfConversation, next: Change, tellOfIt = tell): void {
   const before = getChatStreamState(conversationId);
   const after = { ...before, ...next(before) };
   const fields = Object.keys(after) as (keyof ChatStreamState)[];
   if (fields.every((field) => before[field] === after[field])) return;
   states.set(conversationId, after);
-  for (const listener of [...(listeners.get(conversationId) ?? [])]) listener(after);
+  tellOfIt(conversationId);
+}
+
+function tell(conversationId: string): void {
+  const state = getChatStreamState(conversationId);
+  for (const listener of [...(listeners.get(conversationId) ?? [])]) listener(state);
+}
+
+/** The chats of which the next frame has something to tell. */
+const grown = new Set<string>();
+
+/** A long text may grow faster than the page can draw it, and the writer goes on in between. */
+function tellWithNextFrame(conversationId: string): void {
+  if (grown.has(conversationId)) return;
+  grown.add(conversationId);
+  requestAnimationFrame(() => {
+    grown.delete(conversationId);
+    tell(conversationId);
+  });
 }

@@ -1,0 +1,28 @@
+import { expect, test, vi } from 'vitest';
+import {
+  appendChatStreamChunk,
+  completeChatStream,
+  startChatStream,
+  subscribeChatStream,
+} from './streaming-store';
+
+test('a text that comes faster than it can be drawn is told once a frame, and its end at once', () => {
+  const frames: (() => void)[] = [];
+  vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame));
+  const chat = { conversationId: 'plot' };
+  const request = { ...chat, branchId: 'main', text: 'Who?' };
+  startChatStream(request, null);
+  const told: string[] = [];
+  subscribeChatStream('plot', ({ streamingContent, isStreaming }) =>
+    told.push(`${streamingContent}${isStreaming ? '…' : ''}`),
+  );
+  const hear = (...words: string[]) => {
+    for (const text of words) appendChatStreamChunk({ ...chat, messageId: 'reply', text });
+  };
+  hear('The ', 'cook, ');
+  expect(told).toEqual([]);
+  for (const frame of frames.splice(0)) frame();
+  hear('at ', 'night.');
+  completeChatStream(chat, request);
+  expect(told).toEqual(['The cook, …', 'The cook, at night.']);
+});
