@@ -74,6 +74,12 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     }
     await all.test(id);
   };
+  /** It shows at once whether it works. */
+  const switchOn = (edited: ConnectionForm) => {
+    const enabled = { ...edited, enabled: true };
+    form.change(enabled);
+    return test(enabled);
+  };
   const remove = async () => {
     // With the connection goes the button that has the focus; the keys stay with the dialog.
     const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
@@ -92,7 +98,15 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
         </Alert>
       )}
       {isIdle && (
-        <Alert severity="info" role="status">
+        <Alert
+          severity="info"
+          role="status"
+          action={
+            <Button color="inherit" size="small" onClick={() => switchOn(form.value)}>
+              {translate('ai.providers.dialog.fields.enableConnection', instruction)}
+            </Button>
+          }
+        >
           {translate('ai.providers.dialog.connection.switchedOff')}
         </Alert>
       )}
@@ -103,7 +117,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
         onChange={form.change}
         onSetting={() => all.forgetFailure(id)}
       />
-      <Switches form={form.value} onChange={form.change} onEnabled={test} />
+      <Switches form={form.value} onChange={form.change} onSwitchOn={switchOn} />
       <ConnectionModels
         connection={connection}
         all={all}
@@ -195,8 +209,7 @@ function GuideButton({ address }: { address: string }) {
 interface SwitchesProps {
   form: ConnectionForm;
   onChange: (form: ConnectionForm) => void;
-  /** A connection that is switched on shows at once whether it works. */
-  onEnabled: (form: ConnectionForm) => void;
+  onSwitchOn: (form: ConnectionForm) => void;
 }
 
 const switches = [
@@ -205,13 +218,10 @@ const switches = [
   { field: 'moderated', text: 'moderated' },
 ] as const;
 
-function Switches({ form, onChange, onEnabled }: SwitchesProps) {
+function Switches({ form, onChange, onSwitchOn }: SwitchesProps) {
   const translate = useTranslate();
-  const toggle = (field: (typeof switches)[number]['field']) => {
-    const edited = { ...form, [field]: !form[field] };
-    onChange(edited);
-    if (field === 'enabled' && edited.enabled) onEnabled(edited);
-  };
+  const toggle = (field: (typeof switches)[number]['field']) =>
+    field === 'enabled' && !form.enabled ? onSwitchOn(form) : onChange({ ...form, [field]: !form[field] });
   return (
     <Box>
       {switches.map(({ field, text }) => (
