@@ -4,8 +4,8 @@ interface Stretch<Item> {
   items: Item[];
 }
 
-/** By the end of its random id a thing closes a stretch, so that an added or deleted one moves few others. */
-const endings = '08';
+/** Its id alone says whether a thing closes a stretch, so that an added or deleted one moves few others. */
+const closes = (id: string) => [...id].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % 8 === 0;
 
 /**
  * Short runs of a long list, about eight things each; at least one, which may be empty. The browser looks into a run as
@@ -17,7 +17,7 @@ export function stretchesOf<Item>(list: readonly Item[], idOf: (item: Item) => s
     const last = stretches.at(-1)!;
     const before = last.items.at(-1);
     const id = before && idOf(before);
-    if (id && endings.includes(id.at(-1)!)) stretches.push({ key: id, items: [item] });
+    if (id && closes(id)) stretches.push({ key: id, items: [item] });
     else last.items.push(item);
   }
   return stretches;
