@@ -1,4 +1,12 @@
-import { Activity, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import {
+  Activity,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
 import { isPageOfNovel } from './areas';
 import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from './drawn-ahead';
@@ -20,10 +28,34 @@ export function NovelPages({ children }: { children: ReactNode }) {
 
   // As long as it is the same object, nobody who looks at the location has to render.
   const place = entry?.here === here ? entry.known : isOpen ? here : ahead;
-  if (!place) return null;
+  const stage = useRehearsal();
   return (
-    <Activity key={(entry?.known ?? place).location.key} mode={isOpen ? 'visible' : 'hidden'}>
-      <LocationContext value={place}>{children}</LocationContext>
-    </Activity>
+    <div ref={stage} style={{ display: 'contents' }}>
+      {place && (
+        <Activity key={(entry?.known ?? place).location.key} mode={isOpen ? 'visible' : 'hidden'}>
+          <LocationContext value={place}>{children}</LocationContext>
+        </Activity>
+      )}
+    </div>
   );
+}
+
+/** A page takes longest for its fonts and pictures when the browser lays it out for the first time. Out of sight nobody waits. */
+function useRehearsal() {
+  const stage = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const observer = new MutationObserver(() => requestIdleCallback(() => rehearse(stage.current)));
+    observer.observe(stage.current!, { childList: true });
+    return () => observer.disconnect();
+  }, []);
+  return stage;
+}
+
+function rehearse(stage: HTMLElement | null) {
+  const page = stage?.firstElementChild as HTMLElement | null | undefined;
+  if (page?.style.display !== 'none') return;
+  const { cssText } = page.style;
+  page.style.cssText = 'position: fixed; inset: 0; visibility: hidden';
+  page.getBoundingClientRect();
+  page.style.cssText = cssText;
 }
