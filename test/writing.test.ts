@@ -365,14 +365,14 @@ test('a whole scene is rewritten part by part, and the list of jobs leads to its
   await page.locator('.scene button::-p-text(Apply)').wait();
 });
 
-test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
-  const scene = await open(
-    paragraph('It was late.', 'a'),
-    beat('one'),
-    paragraph('Nobody came.', 'b'),
-    beat('two'),
-    paragraph('Morning.', 'c'),
+const openThreeParts = () =>
+  open(
+    ...[paragraph('It was late.', 'a'), beat('one'), paragraph('Nobody came.', 'b')],
+    ...[beat('two'), paragraph('Morning.', 'c')],
   );
+
+test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
+  const scene = await openThreeParts();
   const novelId = await novelInSight();
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
@@ -408,6 +408,25 @@ test('the parts of a scene that were rewritten are one step, one version and one
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
   expect(await summary()).toBeFalsy();
+});
+
+test('who leaves in the middle of a rewriting can take back its parts, and keeps what they typed since', async () => {
+  const scene = await openThreeParts();
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type(' Light came.');
+  await program.go('/novels');
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await page.goBack();
+  await page.waitForSelector(textIn(scene));
+  const taken = 'The river rose.|Nobody slept.|Nobody came.|Morning. Light came.';
+  await expect.poll(() => shown(scene), patience).toBe(taken);
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
 });
 
 test('a note is rewritten too, as one step of its own undo', async () => {

@@ -288,7 +288,8 @@ export function takenParts(state: EditorState): { textBefore: Node; prose: strin
 }
 
 /** No more parts follow. */
-export function endParts({ view }: Editor) {
+export function endParts({ view, isDestroyed }: Editor) {
+  if (isDestroyed) return;
   readCaret(view);
   const { state } = view;
   const { texts, parts } = workIn(state);

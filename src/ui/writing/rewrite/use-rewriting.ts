@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -119,8 +119,11 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const isKept = useHasRun(key);
+  /** Answers the step that all parts are by now. */
+  const keepParts = (isGoingOn: boolean) =>
+    pass && editor ? tellOfParts(editor, target.id, pass.undoGroupId, isGoingOn) : undefined;
   const end = () => {
-    if (pass && editor && !editor.isDestroyed) tellOfParts(editor, target.id, pass.undoGroupId);
+    keepParts(false);
     setPass(null);
   };
   // The passage has gone, and the run with it.
@@ -131,11 +134,18 @@ export function useRewriting({ editor, target, label }: Rewritten) {
 
   const thenNext = (decide: () => void) => () => {
     decide();
-    if (!pass || !editor) return;
+    if (!pass) return;
     const next = { ...pass, segmentIndex: pass.segmentIndex + 1 };
     if (next.segmentIndex === pass.segmentCount || !canBegin(next)) end();
-    else begin({ ...next, undoGroupId: tellOfParts(editor, target.id, pass.undoGroupId, true) });
+    else begin({ ...next, undoGroupId: keepParts(true) });
   };
+
+  // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
+  const leave = useRef(() => {});
+  leave.current = () => void keepParts(true);
+  useEffect(() => bridge.windowControls?.onCloseRequest(() => leave.current()), []);
+  useLayoutEffect(() => () => leave.current(), []);
+
   const run = () => runAt(key);
   return {
     key,
