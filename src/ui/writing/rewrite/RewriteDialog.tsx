@@ -39,7 +39,7 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
   const isMissing = mode === 'custom' && !instruction.trim();
   const submit = async () => {
     setSubmitting(true);
-    const hasStarted = await start(request, instruction, promptId).catch(() => false);
+    const hasStarted = await start(request, instruction, promptId);
     setSubmitting(false);
     if (hasStarted) closeDialog();
   };

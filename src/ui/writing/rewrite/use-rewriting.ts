@@ -7,6 +7,7 @@ import { isModelAt } from '../../editor/model-at-work';
 import type { DocumentRange } from '../../editor/transactions';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { bridge } from '../../shell/bridge';
+import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { readWholeList } from '../../shell/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
@@ -80,7 +81,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     setPass(next);
   };
 
-  const start = async (request: RewriteRequest, instruction: string, promptId?: string): Promise<boolean> => {
+  const tryToStart = async (request: RewriteRequest, instruction: string, promptId?: string) => {
     if (!editor) return false;
     const [prompts, preferences] = await Promise.all([
       readWholeList('prompts', { sort: { field: 'name', order: 'ASC' } }),
@@ -110,6 +111,13 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     }
     return false;
   };
+
+  /** Answers whether it has begun. When not, the writer knows why. */
+  const start = (...order: Parameters<typeof tryToStart>): Promise<boolean> =>
+    tryToStart(...order).catch((error) => {
+      notify(messageOf(error), { type: 'error' });
+      return false;
+    });
 
   usePageEvent('tamberlyn:textEnhancementRequested', (request) => {
     if (rewriteKey(request.target) !== key || !editor) return;
