@@ -126,15 +126,6 @@ test('what the writer types within it is theirs, and stays', () => {
   expect(textOf(tr.doc)).toBe(textOf(scene).replace('The river', ' Not one. / The river'));
 });
 
-test('a word that the writer has mended in it goes with it', () => {
-  const tr = new Transform(scene);
-  const text = write(tr, places['a whole paragraph']!, 'It rose and fell. Nobody spoke.');
-  tr.insert(find(tr.doc, 'ro').to, schema.text('a'));
-  const { from, to } = find(tr.doc, 'fell');
-  tr.replaceWith(from, to, schema.text('sank'));
-  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
-});
-
 test('a model goes on behind what the writer has changed in its text', () => {
   const tr = new Transform(scene);
   let text = write(tr, places['nothing, between two blocks']!, 'It rose "quickly');

@@ -53,10 +53,6 @@ export function holdsModelText(block: Node): boolean {
   return holds;
 }
 
-/** One word between those of the model mends its text, and is no text of the writer's own: it goes where that goes. */
-const isMended = (doc: Node, from: number, to: number) =>
-  doc.resolve(from).sameParent(doc.resolve(to)) && /^\s*\S+\s*$/.test(doc.textBetween(from, to));
-
 /** Where the text of a call stands now, piece by piece. */
 export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   const pieces: DocumentRange[] = [];
@@ -64,8 +60,7 @@ export function piecesOf(doc: Node, callId: string): DocumentRange[] {
     if (!node.isText) return !node.isInline && holdsModelText(node);
     if (!isOf(callId)(node)) return;
     const last = pieces.at(-1);
-    if (last && (last.to === position || isMended(doc, last.to, position)))
-      last.to = position + node.nodeSize;
+    if (last?.to === position) last.to += node.nodeSize;
     else pieces.push({ from: position, to: position + node.nodeSize });
   });
   return pieces;
@@ -126,8 +121,6 @@ export function takeBack(tr: Transform, text: PendingText): void {
   const pieces = piecesOf(tr.doc, text.callId);
   const [first] = pieces;
   if (!first) return;
-  const mark = tr.doc.nodeAt(first.from)!.marks.find(({ type }) => type.name === 'aiInteraction')!;
-  for (const piece of pieces) tr.addMark(piece.from, piece.to, mark);
   const whole = { from: first.from, to: pieces.at(-1)!.to };
   const { from, to } = text.isInline ? whole : blocksAround(tr.doc, whole, text);
   if (isNothingElse(tr.doc, { from, to }, text.callId)) tr.replace(from, to, text.original);
