@@ -154,9 +154,9 @@ export class SceneRevisionKeeper {
       const isSaved = this.text.saveAsItWas();
       await null;
       // Much of a text goes too when a shorter one is applied, which keeps the text before it.
-      if (lastApplied !== this.lastApplied) return;
+      const isApplied = lastApplied !== this.lastApplied;
       await isSaved;
-      await this.store(content, 'auto');
+      if (!isApplied) await this.store(content, 'auto');
     } catch (error) {
       this.report(error);
     }
