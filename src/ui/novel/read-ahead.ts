@@ -38,7 +38,9 @@ export function forgetReadTexts() {
 
 /** The way into a novel that was read before, when nothing at all has been written since. */
 export function unchangedWay(novelId: string, writes: number): string | undefined {
-  return read?.novelId === novelId && read.writes === writes ? read.path : undefined;
+  // After some minutes, or in another language, there is nothing to show yet.
+  const isKept = queryClient.getQueryData(outlineQuery(novelId).queryKey) !== undefined;
+  return isKept && read?.novelId === novelId && read.writes === writes ? read.path : undefined;
 }
 
 /**
