@@ -165,6 +165,16 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('a new note takes the words that are typed for it at once as its name', async () => {
+  await openNovel('Note Book');
+  await page.locator('aside [aria-label="Create new note"]').click();
+  await page.keyboard.type('Ask for oars');
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name)).toEqual(['Ask for oars']);
+  });
+});
+
 test('what another author adds to a note stays, though the writer stands in it', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);

@@ -454,6 +454,29 @@ test('what is typed for a new scene arrives there, also when a menu has opened o
   await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
 });
 
+test('what is typed for a new subtitle arrives there, however late that comes', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  let goOn = () => {};
+  const typed = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === scenes.update.channel) await typed;
+    return answer(channel, ...rest);
+  });
+  endings.push(() => line.mockRestore());
+  await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
+  await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();
+  await page.keyboard.type('Low water');
+  goOn();
+  const subtitle = () => page.$eval('.scene-subtitle', (field) => (field as HTMLInputElement).value);
+  await eventually(async () => expect(await subtitle()).toBe('Low water'));
+});
+
 test('settings that cannot be saved are tried once, not for ever', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

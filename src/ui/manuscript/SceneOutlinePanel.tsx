@@ -13,6 +13,7 @@ import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
 import { bridge } from '../shell/bridge';
+import { forgetEarlyKeys, keepEarlyKeys } from '../shell/early-keys';
 import { messageOf } from '../shell/errors';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { enterWhenThere } from './enter';
@@ -152,10 +153,13 @@ function SceneActions({
   const [isSaving, setSaving] = useState(false);
 
   const toggleSubtitle = async () => {
+    const isNew = scene.subtitle == null;
+    if (isNew) keepEarlyKeys();
     try {
-      await setSubtitle(scene.subtitle == null ? '' : null);
-      if (scene.subtitle == null) enterWhenThere(`[data-search-scene-subtitle="${scene.id}"]`);
+      await setSubtitle(isNew ? '' : null);
+      if (isNew) enterWhenThere(`[data-search-scene-subtitle="${scene.id}"]`);
     } catch (error) {
+      forgetEarlyKeys();
       notify('novels.notices.subtitleFailed', {
         type: 'warning',
         messageArgs: { message: messageOf(error) },

@@ -81,6 +81,7 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
   }, []);
   return (
     <InputBase
+      id={`note-name-${id}`}
       fullWidth
       inputRef={input}
       value={saving.value}

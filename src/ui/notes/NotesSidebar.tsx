@@ -3,6 +3,7 @@ import { Box, Button, MenuItem, Stack, TextField, Typography } from '@mui/materi
 import { useMemo, useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
+import { enterNew } from '../manuscript/enter';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
 import { useListStops } from '../shell/lists/stops';
@@ -99,8 +100,10 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
     try {
       const { data } = await bridge.notes.create({ novelId, name: null });
       onCreated(data.id);
+      return data;
     } catch (error) {
       notify(`${translate('notes.sidebar.createError')}: ${messageOf(error)}`, { type: 'warning' });
+      return null;
     }
   };
   return (
@@ -109,7 +112,7 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
       startIcon={<Add />}
       aria-label={translate('notes.sidebar.newAria')}
       disabled={!novelId}
-      onClick={create}
+      onClick={() => enterNew(create(), (id) => `#note-name-${id}`)}
       sx={{ flexShrink: 0 }}
     >
       {translate('notes.sidebar.new', { context: 'note' })}
