@@ -27,6 +27,19 @@ export const sceneSummaryLook = (palette: Palette) => {
     },
     '.scene-summary-progress': { display: 'flex', alignItems: 'center', gap: 1 },
     '.scene-chips, .scene-menus': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 1 },
+    // On the chip's corner: inside it, its place would stay empty as long as nobody is there.
+    '.scene-chips .MuiChip-root': { position: 'relative' },
+    '.scene-chips .MuiChip-deleteIcon': {
+      position: 'absolute',
+      zIndex: 1,
+      top: -7,
+      right: -7,
+      m: 0,
+      borderRadius: '50%',
+      color: 'text.secondary',
+      backgroundColor: 'background.paper',
+      '&:hover': { color: 'text.primary' },
+    },
     '.scene-menus .MuiButton-root': {
       height: 28,
       minWidth: 0,

@@ -35,7 +35,6 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
             ...(isLabelColor(color) && {
               backgroundColor: colorPalette[color].backgroundColor,
               color: readableOn(colorPalette[color].backgroundColor),
-              '& .MuiChip-deleteIcon, & .MuiChip-deleteIcon:hover': { color: 'inherit', opacity: 0.7 },
             }),
           }}
         />
