@@ -4,6 +4,7 @@ import Forum from '@mui/icons-material/Forum';
 import Settings from '@mui/icons-material/Settings';
 import { Box, Button, Fade, type Theme } from '@mui/material';
 import { alpha } from '@mui/material/styles';
+import { visuallyHidden } from '@mui/utils';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -50,7 +51,7 @@ export function NovelEditorAppBar() {
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
           {!isSidebarOpen && (
             <Fade in>
-              <Box sx={{ maxWidth: 240, minWidth: 0 }}>
+              <Box sx={{ maxWidth: 240, minWidth: 0, [withoutNovel]: { '.current-novel': visuallyHidden } }}>
                 <NovelQuickSwitcher
                   size="compact"
                   currentNovelId={novelId}
@@ -105,6 +106,8 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   );
 }
 
+/** Of the novel's title a few letters would be left here. */
+const withoutNovel = '@container (max-width: 600px)';
 /** A narrower bar has room for the pictures only. */
 const withTitles = '@container (min-width: 700px)';
 

@@ -94,7 +94,7 @@ function CurrentNovel(props: { title: string; updatedAt?: string; isOneLine: boo
   const { title, updatedAt, isOneLine } = props;
   const updated = useUpdatedText();
   return (
-    <Box component="span" sx={{ flexGrow: 1, minWidth: 0 }}>
+    <Box component="span" className="current-novel" sx={{ flexGrow: 1, minWidth: 0 }}>
       <Box
         component="span"
         sx={[{ overflow: 'hidden', fontWeight: 500, lineHeight: 1.25 }, isOneLine ? oneLine : twoLines]}
