@@ -79,7 +79,9 @@ test('a new entry is made once, while the writer types on, and is marked in the 
   expect(await entries()).toHaveLength(1);
 
   await page.click(field('Aliases and nicknames'));
-  await page.keyboard.type('Mara, Old Tom');
+  await page.keyboard.type('Mara');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Old Tom');
   await eventually(async () => expect(await marks()).toEqual(['Mara', 'Old Tom']));
   expect(await typedIn('Aliases and nicknames')).toBe('Mara, Old Tom');
   await page.locator('[role=dialog] [role=tab]::-p-text(Mentions)').click();
@@ -154,8 +156,7 @@ test('who reloads right after the last key finds all of it', async () => {
   await page.locator(`[data-stop="${note.id}"]`).click();
   await eventually(async () => expect(await focused()).toBe('Note name'));
   await page.keyboard.type(' for the flood');
-  await page.keyboard.press('Tab');
-  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('The boats are gone');
   await reload();
   const { name, content } = await call<Note>('notes.getOne', note.id);

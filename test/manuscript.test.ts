@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
-import type { Act, Scene } from '#shared/records/structure';
+import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -405,6 +405,23 @@ test.each(['all', 'scene'])(
     expect(await page.evaluate(isSeen, textIn(two))).toBe(true);
   },
 );
+
+test('a chapter that has lost its scenes takes new ones, and keeps who emptied it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const { data: scene } = (await program.call('scenes.getOne', sceneIds[0])) as { data: Scene };
+  const { data: chapter } = (await program.call('chapters.getOne', scene.chapterId)) as { data: Chapter };
+  await program.call('chapters.create', { actId: chapter.actId, title: 'The Ferry' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene.id);
+  await page.locator(`#scene-${scene.id} [aria-label$=Actions]`).click();
+  await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+  await page.locator('[role=dialog] button ::-p-text(Delete)').click();
+  await page.waitForSelector(`#chapter-${chapter.id} button:focus`);
+  await page.locator(`#chapter-${chapter.id} .add-buttons button`).click();
+  await page.keyboard.type('Anew.');
+  const text = await page.waitForSelector(`#chapter-${chapter.id} .scene-text .ProseMirror`);
+  await eventually(async () => expect(await text!.evaluate((own) => own.textContent)).toBe('Anew.'));
+});
 
 test('a new scene takes nobody away who already writes in another, and gets what was typed for it', async () => {
   const { page } = program;

@@ -356,18 +356,17 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await names()).toEqual(before));
   await add();
-  await page.keyboard.type('Klingon');
-  await page.keyboard.press('Enter');
-  await page.waitForFunction(() => !document.querySelector('[role=listbox]'));
-  await page.keyboard.press('Escape');
-  before.push('Klingon');
-  await eventually(async () => expect(await names()).toEqual(before));
-  await add();
   await page.keyboard.type(` ${before[0]!.toUpperCase()}`);
   await add();
   await eventually(async () =>
     expect(await names()).toEqual([...before, 'Untitled language', 'Untitled language 2']),
   );
+  // Enter closes the suggestions, and a name that stands is none to be taken back by Escape.
+  await page.keyboard.type('Klingon');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => !document.querySelector('[role=listbox]'));
+  await page.keyboard.press('Escape');
+  await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']));
 });
 
 test('the shelf shows the ten newest novels, and a search reaches the others', async () => {
