@@ -346,7 +346,9 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
     );
   const before = await names();
   const add = async () => {
-    await press('Add Language');
+    // The page may still be on its way to the last new row, and that row's suggestions may lie over the button.
+    const button = await page.waitForSelector('button::-p-text(Add Language)');
+    await button!.evaluate((own) => (own as HTMLElement).click());
     await page.waitForFunction(() =>
       (document.activeElement as HTMLInputElement).value?.startsWith('Untitled language'),
     );
