@@ -102,6 +102,14 @@ const distanceToEnd = () =>
 /** The novel's chats, the newest first. */
 const chats = async () =>
   ((await running.call('chat.listConversations', { novelId: 'novel' })) as { data: ChatConversation[] }).data;
+const backToText = () =>
+  page.evaluate(() => {
+    location.hash = '#/novels/novel/manuscript';
+  });
+const openChat = ({ id }: { id: string }) =>
+  page.evaluate((link) => {
+    location.hash = link;
+  }, `#/novels/novel/chats?conversationId=${id}`);
 /** What the newest chat holds, as the program keeps it. */
 const stored = async () => {
   const { id: conversationId, activeBranchId: branchId } = (await chats())[0]!;
@@ -372,9 +380,7 @@ test('questions that wait for their model when the page goes away stand in their
     [newest, 'And when?'],
     [former, 'Who rang it?'],
   ] as const) {
-    await page.evaluate((id) => {
-      location.hash = `#/novels/novel/chats?conversationId=${id}`;
-    }, chat!.id);
+    await openChat(chat!);
     await page.waitForSelector(`aside article::-p-text(${question})`);
     await rows(1);
     await pressText('Retry');
@@ -382,9 +388,32 @@ test('questions that wait for their model when the page goes away stand in their
     await isOver();
     await rows(2);
   }
-  await page.evaluate(() => {
-    location.hash = '#/novels/novel/manuscript';
-  });
+  await backToText();
+});
+
+test('a question that waits goes with its chat, and nobody hears of it again', async () => {
+  await beginWith('Nothing.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
+  await say('Tell me all.');
+  await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  const [talking] = await chats();
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  await say('Who rang it?');
+  await rows(2);
+  await page.locator('aside [aria-label^="Delete chat"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete chat)').click();
+  await page.waitForSelector('article', { hidden: true });
+  Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman.' }) });
+  await openChat(talking!);
+  await pressText('Stop');
+  await isOver();
+  // The turn of the one that is gone would have come before this one's.
+  await say('And when?');
+  await page.waitForSelector('article::-p-text(The ferryman.)');
+  await isOver();
+  expect(await page.$('[role=alert]::-p-text(not found)')).toBeNull();
+  await backToText();
 });
 
 test('a double click copies a chat once', async () => {

@@ -36,8 +36,7 @@ export class ChatTurns {
    */
   async sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {
     const { conversationId } = request;
-    const { isFirst, ...asked } = this.storeQuestion(request, () => this.abort(conversationId));
-
+    const { isFirst, ...asked } = this.hearQuestion(request);
     const turn = new ChatTurn(this.desk, asked, callbacks, (answer) => {
       this.running.delete(conversationId);
       if (isFirst && answer)
@@ -49,16 +48,14 @@ export class ChatTurns {
 
   /** What is asked while every model is busy. It is in the chat already when it is sent, and not said twice. */
   keepQuestion(request: ChatSendRequest): void {
-    const asked = this.storeQuestion(request);
+    const asked = this.hearQuestion(request);
     storeAttachments(this.desk, asked);
     this.desk.searchIndex.syncMessageIndex([asked.question.id]);
     this.desk.onConversationUpdated?.(asked.conversation);
   }
 
-  private storeQuestion(
-    request: ChatSendRequest,
-    makeRoom?: () => void,
-  ): AskedQuestion & { isFirst: boolean } {
+  /** What is still being answered in the chat ends with it. */
+  private hearQuestion(request: ChatSendRequest): AskedQuestion & { isFirst: boolean } {
     const { conversationId, branchId, text } = request;
     const { conversationsModel, branchesModel, prompts } = this.desk;
     const stored = conversationsModel.getOne(conversationId);
@@ -67,7 +64,7 @@ export class ChatTurns {
     if (branchesModel.getOne(branchId)?.conversationId !== conversationId) {
       throw new Error('Chat branch not found.');
     }
-    makeRoom?.();
+    this.abort(conversationId);
 
     const promptId = prompts.resolveConversationPromptId(stored, request.promptId);
     const before = readBranchTree(this.desk, conversationId).history(branchId);

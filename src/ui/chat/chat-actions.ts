@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
+import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../shell/bridge';
 import { useAttempt } from './attempts';
 import { shownChatTitle } from './conversations';
@@ -44,7 +45,10 @@ export function useChatActions() {
           isGrave: true,
         };
         if (!(await ask(question))) return false;
-        return Boolean(await attempt(() => bridge.chat.deleteConversation({ conversationId })));
+        const isGone = Boolean(await attempt(() => bridge.chat.deleteConversation({ conversationId })));
+        // A question may still wait for its model.
+        if (isGone) cancelActiveChatReplyJob(conversationId);
+        return isGone;
       },
 
       openWindow: ({ id: conversationId }: Pick<Named, 'id'>) =>
