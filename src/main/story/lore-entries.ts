@@ -24,7 +24,7 @@ import {
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
 import { follow } from '../turns';
-import { type LoreEntryLinks, readLinks, restoreLinks } from './lore-entry-links';
+import { type LoreEntryLinks, readLinks, restoreLinks, showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter, type Owned } from './lore-owners';
@@ -155,6 +155,7 @@ export class LoreEntriesModel {
       writeValues(tx, id, changedFields);
       const after = this.buildSnapshot(tx, id);
       if (!before || !after) return null;
+      if (isInUseAgain(before, after)) showLinks(tx, id);
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const change = {
         ...changeOf(id, after.novelId),
@@ -258,6 +259,7 @@ export class LoreEntriesModel {
     const renamed = this.db.transaction((tx) => {
       const current = this.buildSnapshot(tx, snapshot.id);
       this.applySnapshot(tx, snapshot, current);
+      if (isInUseAgain(current, snapshot)) showLinks(tx, snapshot.id);
       this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
       if (current?.description !== snapshot.description)
         follow(`description ${snapshot.id}`, () => this.desk.mentions.syncForLoreEntry(this.db, snapshot.id));
@@ -277,6 +279,9 @@ const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
 const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;
 
 const namesOf = (entry: LoreEntrySnapshot | null) => entry && [entry.name, entry.aliases, entry.aiVisibility];
+
+const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot) =>
+  before?.state === 'archived' && after.state !== 'archived';
 
 const changeOf = (id: string, novelId: string | null) =>
   ({ entityType: 'lore_entry', entityId: id, novelId }) as const;

@@ -70,3 +70,17 @@ export function restoreLinks(connection: Connection, entryId: string, links: Lor
     )
     .run();
 }
+
+/** The entry is in use again, and with it what links it to the scenes that the writer sees. */
+export function showLinks(connection: Connection, entryId: string): void {
+  const { sceneId, loreEntryId } = scenesToLoreEntries;
+  const visible = connection
+    .select({ id: scenesTable.id })
+    .from(scenesTable)
+    .where(eq(scenesTable.state, 'active'));
+  connection
+    .update(scenesToLoreEntries)
+    .set({ state: 'active' })
+    .where(and(eq(loreEntryId, entryId), inArray(sceneId, visible)))
+    .run();
+}

@@ -1,4 +1,4 @@
-import { and, eq, inArray, notInArray } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
 import type { Connection, Database } from '../storage/database';
 import {
@@ -45,25 +45,24 @@ export class SceneVisibility {
     this.desk.searchIndex.removeSceneDocuments(connection, sceneIds);
   }
 
-  /** The scenes are visible again. A link to an entry that has been archived since is gone for good. */
+  /** The scenes are visible again. A link to an entry that is archived stays hidden until the entry is in use again. */
   show(connection: Connection, sceneIds: string[]): void {
     if (sceneIds.length === 0) return;
-    const activeEntries = connection
+    const { sceneId, loreEntryId } = scenesToLoreEntries;
+    const inUse = connection
       .select({ id: loreEntriesTable.id })
       .from(loreEntriesTable)
       .where(eq(loreEntriesTable.state, 'active'));
     connection
-      .delete(scenesToLoreEntries)
-      .where(
-        and(
-          inArray(scenesToLoreEntries.sceneId, sceneIds),
-          notInArray(scenesToLoreEntries.loreEntryId, activeEntries),
-        ),
-      )
+      .update(scenesToLoreEntries)
+      .set({ state: 'active' })
+      .where(and(inArray(sceneId, sceneIds), inArray(loreEntryId, inUse)))
       .run();
-    for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
-      connection.update(links).set({ state: 'active' }).where(inArray(links.sceneId, sceneIds)).run();
-    }
+    connection
+      .update(scenesLabelsTable)
+      .set({ state: 'active' })
+      .where(inArray(scenesLabelsTable.sceneId, sceneIds))
+      .run();
     for (const id of sceneIds) follow(`scene ${id}`, () => this.followTexts(this.db, id));
   }
 

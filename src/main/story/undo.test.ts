@@ -267,6 +267,25 @@ test('a link to something that was undone before it stands in nobody’s way', a
   expect(story.labels.getOne(id)?.label).toBe('Draft');
 });
 
+test('a scene that comes back is linked again to an entry that was archived, once that is in use', async () => {
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  story.scenesToLoreEntries.create({ sceneId: 'dawn', loreEntryId: id });
+  const linked = () => story.scenes.getWithNovelAndLore('dawn')!.scenesToLoreEntries.length;
+  for (const bringBack of [
+    () => story.loreEntries.update(id, { state: 'active' }),
+    () => story.undoHistory.undo(),
+  ]) {
+    await story.loreEntries.update(id, { state: 'archived' });
+    pause();
+    story.scenes.remove('dawn');
+    await story.undoHistory.undo();
+    expect(linked()).toBe(0);
+    await bringBack();
+    expect(linked()).toBe(1);
+    pause();
+  }
+});
+
 test('a group of which one part cannot be undone stays as it is', async () => {
   const groupId = 'chat_message:2';
   const broken = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content', groupId } as never;
