@@ -1,6 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { loreEntries } from '#shared/channels/lore';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
@@ -138,6 +139,42 @@ test('one key takes back one burst of typing, in fields and in formatted texts',
 
 /** As the page does it by itself. */
 const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+
+test('an answer to an earlier save that comes late takes nothing from the field that the writer is in', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const stored = () => call<LoreEntry>('loreEntries.getOne', id);
+  const { router } = program.program;
+  const ask = router.ask.bind(router);
+  let letGo = () => {};
+  const isLetGo = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const answered: string[] = [];
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, payload, asking) => {
+    const answer = await ask(channel, payload, asking);
+    if (channel === loreEntries.getOne.channel) answered.push('read');
+    if (channel !== loreEntries.update.channel) return answer;
+    const field = Object.keys((payload as { data: object }).data)[0]!;
+    if (field === 'name') await isLetGo;
+    answered.push(field);
+    return answer;
+  });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type(' Quill');
+  await eventually(async () => expect((await stored()).name).toBe('Mara Quill'));
+  await page.click('[role=dialog] .ProseMirror');
+  await page.keyboard.type('She rows');
+  // The page has read the entry again, so that nothing else puts it right.
+  await eventually(() => expect(answered.join()).toMatch(/description.*read/));
+  await call('appInfo.getInfo');
+  letGo();
+  await page.waitForSelector('[data-saving-status=saved]');
+  await page.keyboard.type(' home.');
+  await eventually(async () => expect(docToPlainText((await stored()).description)).toBe('She rows home.'));
+  line.mockRestore();
+});
 
 test('who reloads right after the last key finds all of it', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });

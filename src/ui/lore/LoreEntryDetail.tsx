@@ -92,7 +92,7 @@ function EntryEditor(props: LoreEntryDetailProps & { editingKey: string }) {
 
 function useWriter(
   { activeEntryId, editingKey, onSwitchToEditMode }: LoreEntryDetailProps & { editingKey: string },
-  saved: (entry: LoreEntry) => void,
+  saved: (save: Promise<LoreEntry>) => Promise<void>,
 ) {
   const notify = useNotify();
   const novelId = useOpenNovelId()!;
@@ -111,9 +111,9 @@ function useWriter(
       { novelId, type },
       {
         saved,
-        created: (entry) => {
+        created: async (entry) => {
           draftKeys.set(entry.id, editingKey);
-          saved(entry);
+          await saved(Promise.resolve(entry));
           notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
           latest.current?.(entry.id);
         },

@@ -17,16 +17,23 @@ export class EntryWriter {
   constructor(
     private entryId: string | null,
     private readonly draft: { novelId: string; type: LoreEntryType | null },
-    private readonly listeners: { created: (entry: LoreEntry) => void; saved: (entry: LoreEntry) => void },
+    private readonly listeners: {
+      created: (entry: LoreEntry) => void;
+      saved: (save: Promise<LoreEntry>) => Promise<void>;
+    },
   ) {}
 
   readonly save = async (change: EntryChange, __undoGroupId?: string): Promise<void> => {
     if (!this.entryId && !this.creation) return this.create(change);
     const id = this.entryId ?? (await this.creation!);
-    const { data } = await bridge.loreEntries.update(id, { ...change, __undoGroupId });
-    if (!data) throw new GoneError('Lore entry to update not found');
-    this.listeners.saved(data);
+    await this.listeners.saved(this.update(id, { ...change, __undoGroupId }));
   };
+
+  private async update(id: string, patch: LoreEntryPatch): Promise<LoreEntry> {
+    const { data } = await bridge.loreEntries.update(id, patch);
+    if (!data) throw new GoneError('Lore entry to update not found');
+    return data;
+  }
 
   private async create({
     changedFields,

@@ -54,8 +54,8 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
 
 export interface OpenNoteProps {
   note: Note;
-  /** Takes the program's answer to a save. */
-  saved: (note: Note) => void;
+  /** Shows what the program answers to a save. */
+  saved: (save: Promise<Note>) => Promise<void>;
 }
 
 function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
@@ -70,8 +70,8 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
     statusKey: `note-name-${id}`,
     stored: name ?? '',
     asRequest: (typed, undoGroupId) => requestOf(notes.update, id, changeOf(typed, undoGroupId)),
-    save: async (typed, undoGroupId) =>
-      saved((await bridge.notes.update(id, changeOf(typed, undoGroupId))).data),
+    save: (typed, undoGroupId) =>
+      saved(bridge.notes.update(id, changeOf(typed, undoGroupId)).then(({ data }) => data)),
     onFailure: reportFailure,
   });
   useEffect(() => {

@@ -96,8 +96,6 @@ function changeScene(client: QueryClient, sceneId: string, change: SceneChange) 
   client.setQueriesData<StructureAct[]>({ predicate }, (acts) =>
     acts?.map((act) => ({ ...act, chapters: act.chapters.map(inChapter) })),
   );
-  // An answer that is still on its way may not know the change, and would take it back under the writer's hands.
-  client.refetchQueries({ predicate, fetchStatus: 'fetching' });
 }
 
 export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>

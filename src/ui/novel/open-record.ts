@@ -9,37 +9,28 @@ interface Records {
   loreEntries: LoreEntry;
 }
 
-/**
- * A record that the writer has open, as the program keeps it: null when it is gone. `saved` takes the program's answer
- * to a save. Whatever was read before that tells of the past, and is not shown any more.
- */
+/** A record that the writer has open, as the program keeps it: null when it is gone. `saved` takes a save on its way. */
 export function useOpenRecord<Name extends keyof Records>(name: Name, id: string | null) {
   type Row = Records[Name];
   const client = useQueryClient();
-  const shown = useRef<Row | null>(undefined);
-  const saves = useRef(0);
-  const { data, error } = useQuery({
+  const saves = useRef({ sent: 0, answered: 0 });
+  const { data: record, error } = useQuery({
     queryKey: [name, 'getOne', { id }],
-    async queryFn() {
-      const savesBefore = saves.current;
-      const read = (await bridge[name].getOne(id!)).data as Row | null;
-      const { current: row } = shown;
-      // What an entry says in its details changes without a new date.
-      const isOvertaken = saves.current !== savesBefore && read && row?.id === read.id;
-      return isOvertaken && read.updatedAt <= row.updatedAt ? row : read;
-    },
+    queryFn: async () => (await bridge[name].getOne(id!)).data as Row | null,
     enabled: id !== null,
   });
-  const isOutdated =
-    data && shown.current && data.id === shown.current.id && data.updatedAt < shown.current.updatedAt;
-  if (!isOutdated) shown.current = data;
   const saved = useCallback(
-    (row: Row) => {
-      saves.current += 1;
-      shown.current = row;
+    async (save: Promise<Row>) => {
+      const { current: known } = saves;
+      known.sent += 1;
+      const { sent } = known;
+      const row = await save;
+      // Each field saves by itself, and the answer to one may come after that to the next.
+      if (sent < known.answered) return;
+      known.answered = sent;
       client.setQueryData([name, 'getOne', { id: row.id }], row);
     },
     [client, name],
   );
-  return { record: shown.current, error, saved };
+  return { record, error, saved };
 }

@@ -4,13 +4,19 @@ import { type ReactNode, useEffect } from 'react';
 import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../i18n';
 import { dataProvider } from './data-provider';
+import { keepNewestAnswers } from './newest-answers';
 import { pageStore } from './page-store';
 import { darkTheme, lightTheme } from './themes';
 
 /** The program is on this machine: a request never waits for a network, and a failed one says so at once. */
-export const queryClient = new QueryClient({
-  defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
-});
+export const queryClient = keepNewestAnswers(
+  new QueryClient({
+    defaultOptions: {
+      queries: { networkMode: 'always', retry: false },
+      mutations: { networkMode: 'always' },
+    },
+  }),
+);
 
 /** What every page stands on: the program's records, the writer's language and theme. */
 export const PageGround = ({ children }: { children: ReactNode }) => (

@@ -42,10 +42,12 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(() => {
     if (autosaver.isUnsaved) return;
-    setValue(stored);
+    // Not `stored` itself: what has been typed and saved since is newer.
+    const { value: latest } = autosaver;
+    setValue(latest);
     // A text that another author has changed reaches the writer where they stand in it: the next key would undo it.
-    if (editor?.isFocused && !editor.view.composing && !isShown(editor, stored))
-      replaceDocument(editor, stored ?? '');
+    if (editor?.isFocused && !editor.view.composing && !isShown(editor, latest))
+      replaceDocument(editor, latest ?? '');
   }, [autosaver, stored]);
 
   const takeStep = useHistorySteps(editor);

@@ -1,0 +1,25 @@
+import { QueryClient } from '@tanstack/react-query';
+import { expect, test } from 'vitest';
+import { keepNewestAnswers } from './newest-answers';
+
+const queryKey = ['novels', 'getOne', { id: 'weir' }];
+
+test('an answer that was on its way when a record was stored does not take it back', async () => {
+  const client = keepNewestAnswers(new QueryClient());
+  const answers: ((title: string) => void)[] = [];
+  const read = { queryKey, queryFn: () => new Promise<string>((resolve) => answers.push(resolve)) };
+  client.setQueryData(queryKey, 'Weir');
+  const reading = client.fetchQuery(read);
+  client.setQueryData(queryKey, 'The Weir');
+  answers[0]!('Weir');
+  answers[1]!('The Weir');
+  expect(await reading).toBe('The Weir');
+  expect(client.getQueryData(queryKey)).toBe('The Weir');
+});
+
+test('what a late list tells of a record does not count as read', async () => {
+  const client = keepNewestAnswers(new QueryClient());
+  client.setQueryData<string>(queryKey, (known) => known ?? 'from the list');
+  const read = { queryKey, queryFn: () => 'as it is now', staleTime: 30_000 };
+  expect(await client.fetchQuery(read)).toBe('as it is now');
+});
