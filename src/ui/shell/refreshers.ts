@@ -24,6 +24,17 @@ export async function readAgain(client: QueryClient, filters: QueryFilters): Pro
   ]);
 }
 
+const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
+
+/** Reads everything on the page again. Resolves when it shows the story as it is by then. */
+export async function showStoryAgain(client: QueryClient): Promise<void> {
+  client.invalidateQueries();
+  const isOfStory = ({ queryKey }: Query) => story.includes(String(queryKey[0]));
+  await client.refetchQueries({ type: 'active', predicate: isOfStory }, { cancelRefetch: false });
+  // The page is drawn anew in the next turn.
+  await new Promise((resolve) => setTimeout(resolve));
+}
+
 /** The long lists of the story. One is read again only when its own records have changed. */
 const longLists = {
   structure: ['acts', 'chapters', 'scenes'],

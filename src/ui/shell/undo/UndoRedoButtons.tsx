@@ -1,7 +1,7 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
-import { Box, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
+import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
@@ -19,6 +19,7 @@ export function UndoRedoButtons() {
     <Box sx={{ display: 'flex', alignItems: 'center', ...noDrag }}>
       <HistoryControls
         direction="undo"
+        isUnderWay={undoRedo.underWay === 'undo'}
         canStep={undoRedo.canUndo}
         onStep={() => undoRedo.handleUndoRequest({ preferLocal: true })}
         onOpen={undoRedo.openUndoMenu}
@@ -26,6 +27,7 @@ export function UndoRedoButtons() {
       />
       <HistoryControls
         direction="redo"
+        isUnderWay={undoRedo.underWay === 'redo'}
         canStep={undoRedo.canRedo}
         onStep={() => undoRedo.handleRedoRequest({ preferLocal: true })}
         onOpen={undoRedo.openRedoMenu}
@@ -40,12 +42,14 @@ export function UndoRedoButtons() {
 interface HistoryControlsProps {
   direction: Direction;
   canStep: boolean;
+  isUnderWay: boolean;
   onStep: () => void;
   onOpen: (anchor: HTMLElement) => void;
   buttonRef: (button: HTMLElement | null) => void;
 }
 
-function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: HistoryControlsProps) {
+function HistoryControls(props: HistoryControlsProps) {
+  const { direction, canStep, isUnderWay, onStep, onOpen, buttonRef } = props;
   const translate = useTranslate();
   const context = 'action_command_undo_redo';
   const menuKey = direction === 'undo' ? 'history.openUndoMenu' : 'history.openRedoMenu';
@@ -57,11 +61,12 @@ function HistoryControls({ direction, canStep, onStep, onOpen, buttonRef }: Hist
         <IconButton
           ref={buttonRef}
           aria-label={translate(`history.${direction}`)}
+          aria-busy={isUnderWay}
           disabled={!canStep}
           onClick={onStep}
           sx={{ width: 36, height: 36 }}
         >
-          <Arrow fontSize="small" />
+          {isUnderWay ? <CircularProgress size={18} /> : <Arrow fontSize="small" />}
         </IconButton>
       </span>
       <IconButton

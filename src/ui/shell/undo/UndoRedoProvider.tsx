@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import {
   createContext,
   type ReactNode,
@@ -7,10 +8,11 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { useNotify, useRefresh, useTranslate } from 'react-admin';
+import { useNotify, useTranslate } from 'react-admin';
 import { letterOf } from '#shared/keyboard';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../NovelSidebarProvider';
+import { showStoryAgain } from '../refreshers';
 import { useSavingRegister } from '../SavingStatusProvider';
 import { usePageEvent } from '../window-events';
 import { undoesItself } from './focus-scope';
@@ -35,7 +37,7 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
 function useSurroundings(): UndoSurroundings {
   const { ensureSaved } = useSavingRegister();
   const { activeNoteId } = useNovelSidebar();
-  const refreshPage = useRefresh();
+  const client = useQueryClient();
   const notify = useNotify();
   const translate = useTranslate();
   const onFailure = (direction: Direction, error: unknown) => {
@@ -43,7 +45,13 @@ function useSurroundings(): UndoSurroundings {
     notify(translate(`history.errors.${direction}Failed`, { context: 'undo_redo' }), { type: 'warning' });
   };
   const onLostModel = () => notify(translate('history.promptWithoutModel'), { type: 'warning' });
-  return { saveAll: ensureSaved, activeNoteId, refreshPage, onFailure, onLostModel };
+  return {
+    saveAll: ensureSaved,
+    activeNoteId,
+    refreshPage: () => showStoryAgain(client),
+    onFailure,
+    onLostModel,
+  };
 }
 
 /** Every save may add an entry, and so may another window and a chat. */
@@ -124,7 +132,7 @@ export function useUndoRedo() {
 function useHistories(undoRedo: UndoRedo) {
   const state = useSyncExternalStore(undoRedo.subscribe, () => undoRedo.state);
   return useMemo(() => {
-    const { undoEntries, redoEntries, menu } = state;
+    const { undoEntries, redoEntries, menu, underWay } = state;
     return {
       undoEntries,
       redoEntries,
@@ -133,6 +141,7 @@ function useHistories(undoRedo: UndoRedo) {
       undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
       redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
       isMenuOpenedByKey: menu?.isOpenedByKey ?? false,
+      underWay,
       openUndoMenu: undoRedo.openUndoMenu,
       openRedoMenu: undoRedo.openRedoMenu,
       closeMenu: undoRedo.closeMenu,

@@ -23,8 +23,8 @@ interface UndoRequest {
 /** What the histories need from the page around them. */
 export interface UndoSurroundings {
   saveAll: () => Promise<unknown>;
-  /** Reads everything on screen again. */
-  refreshPage: () => void;
+  /** Reads everything on screen again, and resolves when the story stands there as it is now. */
+  refreshPage: () => Promise<void>;
   activeNoteId: string | null;
   onFailure: (direction: Direction, error: unknown) => void;
   /** A prompt came back without a model: the connection to it is gone. */
@@ -37,11 +37,15 @@ export interface UndoRedoState {
   editorCanUndo: boolean;
   editorCanRedo: boolean;
   menu: { direction: Direction; anchor: HTMLElement; isOpenedByKey: boolean } | null;
+  /** A step that takes so long that the writer has to know: the keys that they press wait for it. */
+  underWay: Direction | null;
 }
 
 const shownEntries = 40;
 /** The buttons follow the text's own history a little later, not at every key. */
 const checkAfter = 150;
+/** In milliseconds. A sign that comes and goes at once would only disturb. */
+const tellAfter = 300;
 /** Whoever picks the newest entry of an old list takes back too much; a save that hangs must not keep the list away. */
 const longestWaitForMenu = 2000;
 const depthOf = { undo: undoDepth, redo: redoDepth };
@@ -58,7 +62,10 @@ export class UndoRedo {
     editorCanUndo: false,
     editorCanRedo: false,
     menu: null,
+    underWay: null,
   };
+  /** How often the lists were asked for, and which of the questions the newest answer belongs to. */
+  private readonly listings = { asked: 0, shown: 0 };
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
   private editor: Editor | null = null;
@@ -108,9 +115,14 @@ export class UndoRedo {
   readonly redoById = (id: string) => this.enqueue('redo', () => this.saveAndRestore('redo', id));
 
   readonly refreshHistory = async () => {
+    this.listings.asked += 1;
+    const { asked } = this.listings;
     const [undo, redo] = await Promise.all(
       (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit: shownEntries })),
     );
+    // An earlier answer may come after a later one.
+    if (asked < this.listings.shown) return;
+    this.listings.shown = asked;
     this.set({ undoEntries: undo?.data ?? [], redoEntries: redo?.data ?? [] });
   };
 
@@ -164,10 +176,17 @@ export class UndoRedo {
       .then(work)
       .catch((error) => this.surroundings.onFailure(direction, error));
     this.lastRequest = run;
+    const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
     run.then(() => {
+      clearTimeout(telling);
       if (this.lastRequest === run) this.lastRequest = undefined;
     });
-    return this.heldKeys.during(run);
+    const pressed = this.heldKeys.during(run);
+    // One of the keys that have waited may be the next step.
+    pressed.then(() => {
+      if (!this.lastRequest && this.state.underWay) this.set({ underWay: null });
+    });
+    return pressed;
   }
 
   private async request(direction: Direction, { preferLocal = false, anchorEl }: UndoRequest) {
@@ -251,8 +270,12 @@ export class UndoRedo {
     }
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.surroundings.onLostModel();
-    this.surroundings.refreshPage();
-    await Promise.all([...taken, this.refreshHistory()]);
+    const shown = this.surroundings.refreshPage();
+    // The next step reads the lists for itself.
+    this.refreshHistory().catch(console.error);
+    // An editor asks for its text by itself. All other fields show what the page has read again.
+    const isText = entry?.actionType === 'scene.content.revision';
+    await Promise.all(isText ? taken : [...taken, shown]);
     announce('tamberlyn:novelStructureChanged');
   }
 
