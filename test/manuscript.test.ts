@@ -466,7 +466,7 @@ test('what is typed for a new scene arrives there, also when a menu has opened o
   );
   await page.keyboard.type('Two.');
   await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
-  const added = await page.waitForSelector('.scene ~ .scene .scene-text .ProseMirror');
+  const added = await page.waitForSelector(`.scene:not(#scene-${sceneIds[0]}) .scene-text .ProseMirror`);
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
 });
