@@ -305,7 +305,7 @@ const markedInPrimary = { styleOverrides: { colorPrimary: { '&.Mui-checked': { c
 /** The brighter shade of what lies high above the page would leave its small texts too little contrast. */
 const asDarkAsThePage = { styleOverrides: { paper: { backgroundImage: 'none' } } };
 /** Menus and cards stand out from the page, as far as their small texts allow. */
-const raised = { backgroundImage: `linear-gradient(${alpha('#ffffff', 0.07)}, ${alpha('#ffffff', 0.07)})` };
+const raised = { '--ground': '#353535', backgroundColor: 'var(--ground)', backgroundImage: 'none' };
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
   palette: {
@@ -336,7 +336,14 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     MuiAlert: alert(amber[600], 0.4),
     MuiDialog: asDarkAsThePage,
     MuiDrawer: asDarkAsThePage,
-    MuiPaper: { styleOverrides: { elevation6: raised, elevation8: raised } },
+    MuiPaper: {
+      // With the colour of its ground, the label of a field covers the outline.
+      styleOverrides: {
+        root: { '--ground': neutralColors[800] },
+        elevation6: raised,
+        elevation8: raised,
+      },
+    },
     MuiToggleButton: {
       styleOverrides: {
         root: {
@@ -352,7 +359,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
           '&.MuiInputLabel-shrink': {
             marginLeft: -4,
             padding: '0 5px',
-            backgroundColor: neutralColors[800],
+            backgroundColor: `var(--ground, ${neutralColors[800]})`,
           },
         },
       },

@@ -1,4 +1,4 @@
-import { Box, GlobalStyles, Typography } from '@mui/material';
+import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
 import { Waiting } from '../../shell/lists/Waiting';
@@ -22,7 +22,10 @@ export const DetachedChatWindowPage = () => (
     <Box
       component="main"
       id="main-content"
-      sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}
+      sx={{
+        ...{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 },
+        '--ground': ({ palette }: Theme) => palette.background.default,
+      }}
     >
       <SavingStatusProvider>
         <ChatSearchProvider>
