@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
 import { MainAppBar } from './bars/MainAppBar';
-import { useFromTheTop } from './from-the-top';
+import { belowTheBar, useFromTheTop } from './from-the-top';
 import { PageFrame } from './PageFrame';
 
 const wideScreens = ['/prompts', '/chats'];
@@ -14,7 +14,14 @@ export function MainLayout({ children }: { children?: ReactNode }) {
   return (
     <PageFrame
       bar={MainAppBar}
-      sx={{ maxWidth: isWide ? 1280 : 960, mx: 'auto', mt: { xs: '56px', sm: '70px' }, px: 2, pb: 4 }}
+      sx={{
+        maxWidth: isWide ? 1280 : 960,
+        mx: 'auto',
+        mt: { xs: '56px', sm: '70px' },
+        px: 2,
+        pb: 4,
+        ...(isWide ? {} : belowTheBar),
+      }}
     >
       {children}
     </PageFrame>

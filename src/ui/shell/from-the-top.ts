@@ -7,3 +7,6 @@ export function useFromTheTop(screen?: string) {
     window.scrollTo(0, 0);
   }, [screen]);
 }
+
+/** What takes the focus comes out from under the bar, when the page scrolls up to it. */
+export const belowTheBar = { '& *': { scrollMarginTop: '90px' } };

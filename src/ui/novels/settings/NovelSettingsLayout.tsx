@@ -4,7 +4,7 @@ import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from '../../shell/areas';
-import { useFromTheTop } from '../../shell/from-the-top';
+import { belowTheBar, useFromTheTop } from '../../shell/from-the-top';
 import { CenteredNotice, NovelNotFound } from '../Notices';
 
 /** The settings of one novel, a tab for each kind. */
@@ -31,6 +31,7 @@ export function NovelSettingsLayout() {
         mx: 'auto',
         pt: 'calc(var(--tamber-appbar-height, 70px) + 16px)',
         pb: 6,
+        ...belowTheBar,
       }}
     >
       <Typography component="h1" sx={visuallyHidden}>
