@@ -1,7 +1,8 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import { ReasoningEffort } from '#shared/records/models';
+import { updateAiJobLabels } from '../../jobs/queue';
 import { distanceFromScreen } from '../../novel/nearest-first';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
@@ -23,6 +24,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
   const [tab, setTab] = useState<TweakerTab>('tweak');
+  /** Was started before the page knew how its model is called. */
+  const unnamedJob = useRef<string>(null);
   const placeOf = useScenePlaces();
   const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
@@ -57,7 +60,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     if (whyNot) return notify(whyNot, { type: 'warning' });
     if (!request) return;
     entered.keepNow();
-    writeFromBeat({
+    const { callId } = writeFromBeat({
       editor,
       payload: request,
       source: { kind: 'scene_beat', label: place.label, novelId, sceneId, beatId },
@@ -67,8 +70,16 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       // Who sees the beat reads it there. A notice would lie over the button that tries again.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });
+    if (!model.isKnown) unnamedJob.current = callId;
     setTweaking(false);
   };
+  useEffect(() => {
+    if (!model.isKnown || !unnamedJob.current) return;
+    const { modelSelectionForQueue, ...labels } = model.job;
+    const providerConnectionId = modelSelectionForQueue?.connectionId ?? null;
+    updateAiJobLabels(unnamedJob.current, { providerConnectionId, ...labels });
+    unnamedJob.current = null;
+  });
   /** As it stands now: the writer may be in it. */
   const find = () => {
     const position = editor.isDestroyed ? undefined : getPos();
