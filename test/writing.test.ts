@@ -371,16 +371,19 @@ const openThreeParts = () =>
     ...[beat('two'), paragraph('Morning.', 'c')],
   );
 
-test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
-  const scene = await openThreeParts();
-  const novelId = await novelInSight();
+const letSummariesFollow = async () => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id: regeneratePromptId } = prompts.find(({ type }) => type === 'scene_summarization')!;
   const autoSummarySettings = {
     ...{ mode: 'regenerate', regeneratePromptId, updatePromptId: null, model: null },
     includeRewriteApply: true,
   };
-  await call('novelPreferences.save', { novelId, autoSummarySettings });
+  await call('novelPreferences.save', { novelId: await novelInSight(), autoSummarySettings });
+};
+
+test('the parts of a scene that were rewritten are one step, one version and one summary, whatever is typed between them', async () => {
+  const scene = await openThreeParts();
+  await letSummariesFollow();
   const asked = models.asked.length;
   await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
@@ -412,6 +415,7 @@ test('the parts of a scene that were rewritten are one step, one version and one
 
 test('who leaves in the middle of a rewriting can take back its parts, and keeps what they typed since', async () => {
   const scene = await openThreeParts();
+  await letSummariesFollow();
   await rewriteScene();
   const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
   await panel('Apply').click();
@@ -420,6 +424,7 @@ test('who leaves in the middle of a rewriting can take back its parts, and keeps
   await page.keyboard.type(' Light came.');
   await program.go('/novels');
   await page.waitForSelector(textIn(scene), { hidden: true });
+  await expect.poll(async () => (await call<Scene>('scenes.getOne', scene)).summary, patience).toBe(answer);
   await page.goBack();
   await page.waitForSelector(textIn(scene));
   const taken = 'The river rose.|Nobody slept.|Nobody came.|Morning. Light came.';

@@ -149,10 +149,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
-  const leave = useRef(() => {});
-  leave.current = () => void keepParts(true);
-  useEffect(() => bridge.windowControls?.onCloseRequest(() => leave.current()), []);
-  useLayoutEffect(() => () => leave.current(), []);
+  const latest = useRef(keepParts);
+  latest.current = keepParts;
+  useEffect(() => bridge.windowControls?.onCloseRequest(() => void latest.current(true)), []);
+  useLayoutEffect(() => () => void latest.current(false), []);
 
   const run = () => runAt(key);
   return {
