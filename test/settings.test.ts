@@ -50,8 +50,12 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await program.go(`/novels/${novelId}/settings/labels`);
   for (const name of ['storm', 'calm', 'Dawn']) {
     await press('Add Label');
-    await page.waitForSelector('input:focus[aria-label="Untitled Label"]');
     await page.keyboard.type(name);
+    await page.waitForFunction(
+      (typed) => (document.activeElement as HTMLInputElement).value === typed,
+      {},
+      name,
+    );
     // Leaving the field at once loses nothing.
     await page.keyboard.press('Tab');
     await page.waitForSelector(`input[aria-label="${name}"]`);

@@ -2,6 +2,7 @@ import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, type BoxProps, IconButton, Tooltip } from '@mui/material';
 import { useEffect, useRef, useState } from 'react';
 import { DeletionDialog } from '../DeletionDialog';
+import { typeEarlyKeys } from '../early-keys';
 import { DragHandle } from '../sorting/DragHandle';
 
 interface KeptRowProps extends BoxProps {
@@ -54,10 +55,13 @@ export function useFocusOfNewRow(isNew: boolean, onFocused: () => void) {
   const input = useRef<HTMLInputElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new row takes the focus once
   useEffect(() => {
-    if (!isNew) return;
-    input.current?.scrollIntoView({ behavior: 'smooth', block: 'center' });
-    input.current?.focus({ preventScroll: true });
-    input.current?.select();
+    const { current: field } = input;
+    if (!isNew || !field) return;
+    field.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    field.focus({ preventScroll: true });
+    field.select();
+    // A field takes no letters before its first drawing is through.
+    queueMicrotask(() => typeEarlyKeys(field));
     onFocused();
   }, []);
   return input;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useNotify, useRefresh } from 'react-admin';
+import { forgetEarlyKeys, keepEarlyKeys } from '../early-keys';
 import { messageOf } from '../errors';
 import { usePendingWork } from '../pending-work';
 
@@ -42,11 +43,13 @@ export function useKeptList<Row extends { id: string }, Change>(options: KeptLis
   };
 
   const add = async () => {
+    keepEarlyKeys();
     try {
       const { data: added } = await track(store.add(shown.length));
       setNewId(added.id);
       settle();
     } catch {
+      forgetEarlyKeys();
       tell(text('createError'));
     }
   };
