@@ -19,6 +19,8 @@ interface LoreEntryCardProps {
 
 /** In characters. */
 const previewLength = 80;
+/** A text that may have to be cut off at the card's edge costs the browser time at every key; a short one always fits. */
+const lengthOf = (text: string) => (text.length > 20 ? 'long' : 'short');
 
 /** One of hundreds: its look stands in the sheet of the list. */
 export const LoreEntryCard = memo(function LoreEntryCard({
@@ -51,23 +53,27 @@ export const LoreEntryCard = memo(function LoreEntryCard({
       >
         <span className="lore-card-name">
           <span className="lore-card-type" data-type={type} />
-          {name ? <b>{name}</b> : <i>{shownName}</i>}
+          {name ? <b className={lengthOf(name)}>{name}</b> : <i>{shownName}</i>}
           <span
             className="lore-card-visibility"
             data-visibility={visibility}
             title={translate(`lore.entryDetail.tabTracking.${visibility}`)}
           />
         </span>
-        {description && <span className="lore-card-text">{description.slice(0, previewLength)}</span>}
+        {description && (
+          <span className={`lore-card-text ${lengthOf(description)}`}>
+            {description.slice(0, previewLength)}
+          </span>
+        )}
         {tags.length + shownDetails.length > 0 && (
           <span className="lore-card-tags">
             {shownDetails.map(({ fieldId, value }) => (
-              <span key={fieldId} className="lore-card-detail">
+              <span key={fieldId} className={`lore-card-detail ${lengthOf(value)}`}>
                 {value}
               </span>
             ))}
             {tags.map((tag) => (
-              <span key={tag} className="lore-card-tag">
+              <span key={tag} className={`lore-card-tag ${lengthOf(tag)}`}>
                 {tag}
               </span>
             ))}

@@ -85,8 +85,6 @@ export function LoreEntryGroupedList({
   );
 }
 
-const oneLine = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' };
-
 /** One sheet for hundreds of cards. */
 const look: SxProps<Theme> = ({ palette, typography }) => ({
   h3: {
@@ -127,11 +125,10 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
   '.lore-card > .MuiIconButton-root:not(:has(> .MuiTouchRipple-root))': { position: 'static' },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
   ...picturesOf(palette),
-  '.lore-card-name > :is(b, i)': { ...oneLine, fontWeight: 500 },
-  '.lore-card-text': { ...oneLine, display: 'block', color: 'text.secondary' },
+  '.lore-card-name > :is(b, i)': { fontWeight: 500 },
+  '.lore-card-text': { display: 'block', color: 'text.secondary' },
   '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },
   '.lore-card-tags > span': {
-    ...oneLine,
     maxWidth: '100%',
     px: 0.9,
     borderRadius: 4,
@@ -139,6 +136,7 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     lineHeight: '20px',
     backgroundColor: 'action.selected',
   },
+  '.lore-card .long': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   '&[data-hidden~=description] .lore-card-text': { display: 'none' },
   '&[data-hidden~=details] .lore-card-detail': { display: 'none' },
   '&[data-hidden~=tags] .lore-card-tag': { display: 'none' },
