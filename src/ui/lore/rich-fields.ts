@@ -43,8 +43,8 @@ export function useSharedToolbar() {
     bar,
     hide() {
       setShown(false);
-      // The writer may have read on, far from the caret.
-      present?.editor.commands.focus(null, { scrollIntoView: false });
+      // At once, for the next letter, and without scrolling: the writer may have read on, far from the caret.
+      present?.editor.view.focus();
     },
     /** By keyboard, from a text. */
     goThere() {
