@@ -23,3 +23,12 @@ test('what a late list tells of a record does not count as read', async () => {
   const read = { queryKey, queryFn: () => 'as it is now', staleTime: 30_000 };
   expect(await client.fetchQuery(read)).toBe('as it is now');
 });
+
+test('a record that has changed since it was read is read again, though a list tells of it first', async () => {
+  const client = keepNewestAnswers(new QueryClient());
+  client.setQueryData(queryKey, 'Weir');
+  await client.invalidateQueries({ queryKey });
+  client.setQueryData<string>(queryKey, (known) => known ?? 'The Weir');
+  const read = { queryKey, queryFn: () => 'The Weir', staleTime: 30_000 };
+  expect(await client.fetchQuery(read)).toBe('The Weir');
+});
