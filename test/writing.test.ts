@@ -434,6 +434,22 @@ test('who leaves in the middle of a rewriting can take back its parts, and keeps
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
 });
 
+test('the next undo brings back a scene that was deleted in the middle of its rewriting', async () => {
+  const scene = await openThreeParts();
+  await rewriteScene();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+  await page.locator('[role=dialog] button::-p-text(Delete)').click();
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menu] [role=menuitem]').click();
+  await page.waitForSelector(textIn(scene));
+  await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody slept.|Nobody came.|Morning.');
+});
+
 test('a note is rewritten too, as one step of its own undo', async () => {
   await open(paragraph('It was late.', 'a'));
   const novelId = await novelInSight();

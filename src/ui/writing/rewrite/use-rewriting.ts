@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
@@ -6,6 +7,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { isModelAt } from '../../editor/model-at-work';
 import type { DocumentRange } from '../../editor/transactions';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
+import { outlineQuery, scenesOf } from '../../novel/novel-structure';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
@@ -149,10 +151,19 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
-  const latest = useRef(keepParts);
-  latest.current = keepParts;
-  useEffect(() => bridge.windowControls?.onCloseRequest(() => void latest.current(true)), []);
-  useLayoutEffect(() => () => void latest.current(false), []);
+  const client = useQueryClient();
+  const leave = (isGoingOn: boolean) => {
+    if (!pass) return;
+    const acts = client.getQueryData(outlineQuery(novelStructure?.id).queryKey);
+    const isDeleted =
+      target.type === 'scene' && acts && !scenesOf({ acts }).some(({ id }) => id === target.id);
+    // Nothing is done to a deleted scene any more: the next undo has to bring it back.
+    if (!isDeleted) keepParts(isGoingOn);
+  };
+  const latest = useRef(leave);
+  latest.current = leave;
+  useEffect(() => bridge.windowControls?.onCloseRequest(() => latest.current(true)), []);
+  useLayoutEffect(() => () => latest.current(false), []);
 
   const run = () => runAt(key);
   return {
