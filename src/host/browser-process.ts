@@ -3,8 +3,8 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { DebuggingLine } from './debugging';
 
-/** How long a browser may take to end by itself, in milliseconds. */
-const PATIENCE = 5000;
+/** How long a browser may take to end by itself, in milliseconds. It writes down last what pages remember. */
+const PATIENCE = 20_000;
 
 /** A browser that nobody but the program talks to. It ends with the program, however that ends. */
 export class BrowserProcess {

@@ -14,8 +14,8 @@ export interface Ownership {
   release(): void;
 }
 
-/** How long an owner may take to end, in milliseconds. */
-const PATIENCE = 10_000;
+/** How long an owner may take to end, in milliseconds: longer than it waits for its browser. */
+const PATIENCE = 30_000;
 
 /** Null when another process (or another program in this one) owns the folder and has been told. */
 export async function ownFolder(folder: string): Promise<Ownership | null> {
