@@ -155,7 +155,7 @@ export class LoreEntriesModel {
       writeValues(tx, id, changedFields);
       const after = this.buildSnapshot(tx, id);
       if (!before || !after) return null;
-      if (isInUseAgain(before, after)) showLinks(tx, id);
+      if (isInUseAgain(before, after)) showLinks(tx, { entryId: id });
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const change = {
         ...changeOf(id, after.novelId),
@@ -259,7 +259,7 @@ export class LoreEntriesModel {
     const renamed = this.db.transaction((tx) => {
       const current = this.buildSnapshot(tx, snapshot.id);
       this.applySnapshot(tx, snapshot, current);
-      if (isInUseAgain(current, snapshot)) showLinks(tx, snapshot.id);
+      if (isInUseAgain(current, snapshot)) showLinks(tx, { entryId: snapshot.id });
       this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
       if (current?.description !== snapshot.description)
         follow(`description ${snapshot.id}`, () => this.desk.mentions.syncForLoreEntry(this.db, snapshot.id));

@@ -1,14 +1,14 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
 import type { Connection, Database } from '../storage/database';
 import {
-  loreEntriesTable,
   novelViewPositionsTable,
   scenesLabelsTable,
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
 import { follow } from '../turns';
+import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-reading';
 import type { NovelSearchIndexService } from './search/novel-index';
@@ -45,19 +45,10 @@ export class SceneVisibility {
     this.desk.searchIndex.removeSceneDocuments(connection, sceneIds);
   }
 
-  /** The scenes are visible again. A link to an entry that is archived stays hidden until the entry is in use again. */
+  /** The scenes are visible again. */
   show(connection: Connection, sceneIds: string[]): void {
     if (sceneIds.length === 0) return;
-    const { sceneId, loreEntryId } = scenesToLoreEntries;
-    const inUse = connection
-      .select({ id: loreEntriesTable.id })
-      .from(loreEntriesTable)
-      .where(eq(loreEntriesTable.state, 'active'));
-    connection
-      .update(scenesToLoreEntries)
-      .set({ state: 'active' })
-      .where(and(inArray(sceneId, sceneIds), inArray(loreEntryId, inUse)))
-      .run();
+    showLinks(connection, { sceneIds });
     connection
       .update(scenesLabelsTable)
       .set({ state: 'active' })
