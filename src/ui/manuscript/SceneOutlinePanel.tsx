@@ -13,10 +13,9 @@ import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
 import { bridge } from '../shell/bridge';
-import { forgetEarlyKeys, keepEarlyKeys } from '../shell/early-keys';
 import { messageOf } from '../shell/errors';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
-import { enterWhenThere } from './enter';
+import { enterNew } from './enter';
 import { type AddedSceneActions, sceneActions } from './places';
 import { SceneCardSummary } from './SceneCardSummary';
 import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
@@ -153,13 +152,14 @@ function SceneActions({
   const [isSaving, setSaving] = useState(false);
 
   const toggleSubtitle = async () => {
-    const isNew = scene.subtitle == null;
-    if (isNew) keepEarlyKeys();
     try {
-      await setSubtitle(isNew ? '' : null);
-      if (isNew) enterWhenThere(`[data-search-scene-subtitle="${scene.id}"]`);
+      if (scene.subtitle == null)
+        await enterNew(
+          setSubtitle('').then(() => scene),
+          (id) => `[data-search-scene-subtitle="${id}"]`,
+        );
+      else await setSubtitle(null);
     } catch (error) {
-      forgetEarlyKeys();
       notify('novels.notices.subtitleFailed', {
         type: 'warning',
         messageArgs: { message: messageOf(error) },

@@ -25,9 +25,13 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
 /** The writer need not wait for what they add: their next keys are for it. */
 export async function enterNew(adding: Promise<{ id: string } | null>, place: (id: string) => string) {
   keepEarlyKeys();
-  const added = await adding;
-  if (added) enterWhenThere(place(added.id));
-  else forgetEarlyKeys();
+  let added: { id: string } | null = null;
+  try {
+    added = await adding;
+  } finally {
+    if (added) enterWhenThere(place(added.id));
+    else forgetEarlyKeys();
+  }
 }
 
 const isTitle = (field: HTMLElement) =>
