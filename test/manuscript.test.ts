@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
+import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -428,13 +429,7 @@ test('a new scene takes nobody away who already writes in another, and gets what
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const one = sceneIds[0]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.create.channel) await page.waitForSelector(`${textIn(one)}:focus`);
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  const line = holdBack(program, scenes.create.channel, () => page.waitForSelector(`${textIn(one)}:focus`));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
@@ -453,13 +448,7 @@ test('what is typed for a new scene arrives there, also when a menu has opened o
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.create.channel) await page.waitForSelector('[role=menu]');
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  const line = holdBack(program, scenes.create.channel, () => page.waitForSelector('[role=menu]'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await eventually(() =>
     expect(line).toHaveBeenCalledWith(scenes.create.channel, expect.anything(), expect.anything()),
@@ -475,17 +464,11 @@ test('what is typed for a new subtitle arrives there, however late that comes', 
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
   let goOn = () => {};
   const typed = new Promise<void>((resolve) => {
     goOn = resolve;
   });
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.update.channel) await typed;
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  holdBack(program, scenes.update.channel, () => typed);
   await page.locator(`#scene-${sceneIds[0]} .scene-menus button`).click();
   await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();
   await page.keyboard.type('Low water');
@@ -529,11 +512,8 @@ test('a text that cannot be saved stays on the page, the writer is told, and the
   const [one, two] = sceneIds as [string, string];
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
 
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.update.channel) throw new Error('The disk is full');
-    return answer(channel, ...rest);
+  const line = holdBack(program, scenes.update.channel, () => {
+    throw new Error('The disk is full');
   });
   await putCaretAfter(page, one, 'One.');
   await page.keyboard.type(' More.');
@@ -639,14 +619,12 @@ test('what is typed while a scene is being deleted comes back with it', async ()
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const two = sceneIds[1]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, two);
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    // Longer than a typed text waits for its save.
-    if (channel === scenes.delete.channel) await new Promise((resolve) => setTimeout(resolve, 2500));
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  // Longer than a typed text waits for its save.
+  const line = holdBack(
+    program,
+    scenes.delete.channel,
+    () => new Promise((resolve) => setTimeout(resolve, 2500)),
+  );
   await page.locator(`#scene-${two} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
@@ -770,13 +748,7 @@ test('who goes on in another scene while an undo takes its time finds each lette
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
   await page.click(textIn(one));
   await page.keyboard.press('End');
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === undoHistory.list.channel) await page.waitForSelector(`${textIn(two)}:focus`);
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  holdBack(program, undoHistory.list.channel, () => page.waitForSelector(`${textIn(two)}:focus`));
   await press(page, 'z');
   await page.keyboard.type(' More.');
   await page.click(textIn(two));
@@ -794,17 +766,11 @@ test('what is typed while an undo takes its time is there also when the writer l
   await open(page, `#/novels/${novelId}/manuscript/all`, one);
   await page.click(textIn(one));
   await page.keyboard.press('End');
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
   let release = () => {};
   const late = new Promise<void>((resolve) => {
     release = resolve;
   });
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === undoHistory.list.channel) await late;
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  holdBack(program, undoHistory.list.channel, () => late);
   await press(page, 'z');
   await page.keyboard.type(' More.');
   await page.click('nav ::-p-text(Storyboard)');
@@ -850,13 +816,9 @@ test('an undo whose text comes after the writer has left the page is no fault', 
   const note = (fault: unknown) => faults.push(fault);
   page.on('pageerror', note);
   endings.push(() => page.off('pageerror', note));
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.getTexts.channel) await page.waitForSelector('.scene-text', { hidden: true });
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  const line = holdBack(program, scenes.getTexts.channel, () =>
+    page.waitForSelector('.scene-text', { hidden: true }),
+  );
   await page.evaluate((entityId) => {
     const detail = { entries: [{ entityType: 'scene', entityId }], waitFor: () => {} };
     window.dispatchEvent(new CustomEvent('tamberlyn:storyRestored', { detail }));
@@ -1075,13 +1037,7 @@ test('the caret returns also to a text that takes its time', async () => {
   });
   await page.waitForSelector('.scene-text', { hidden: true });
 
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === scenes.getTexts.channel) await new Promise((resolve) => setTimeout(resolve, 3000));
-    return answer(channel, ...rest);
-  });
-  endings.push(() => line.mockRestore());
+  holdBack(program, scenes.getTexts.channel, () => new Promise((resolve) => setTimeout(resolve, 3000)));
   await open(page, address, scene);
   await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'), { timeout: 5000 });
   await page.keyboard.type(' old');

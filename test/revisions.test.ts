@@ -1,9 +1,10 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { sceneRevisions } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { RevisionEntry, SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
+import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -133,12 +134,9 @@ test('the list counts what was written since it was last open', async () => {
 
 test('who has restored a text and goes on writing at once stays in the manuscript', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${otherId}`);
-  const { router } = program.program;
-  const answer = router.ask.bind(router);
-  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
-    if (channel === sceneRevisions.create.channel) await page.waitForSelector('.scene-text .ProseMirror');
-    return answer(channel, ...rest);
-  });
+  const line = holdBack(program, sceneRevisions.create.channel, () =>
+    page.waitForSelector('.scene-text .ProseMirror'),
+  );
   await press('Restore revision');
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await eventually(() =>
@@ -146,6 +144,5 @@ test('who has restored a text and goes on writing at once stays in the manuscrip
   );
   await go(`/novels/${novelId}/manuscript/all`);
   await page.locator('::-p-text(Revision restored)').wait();
-  line.mockRestore();
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
 });
