@@ -184,7 +184,7 @@ test('what is ignored stays so after a restart and the next sentence; a learnt w
   await untilMarked('of', 'Zorvath', 'Zorvath');
   await program.page.click('.spellcheck-misspelled');
   await program.page.locator(inCard('type-action')).click();
-  expect(await marked()).toEqual(['of']);
+  await untilMarked('of');
   await program.page.click('.grammar-check-finding');
   await program.page.locator(inCard('type-action')).click();
   await untilMarked();

@@ -83,7 +83,14 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       },
     },
     // Without its scrollbar the page would jump whenever a menu opens.
-    MuiModal: { defaultProps: { disableScrollLock: true } },
+    MuiModal: {
+      defaultProps: { disableScrollLock: true },
+      styleOverrides: {
+        // While it fades, the next click is already meant for what lies below it.
+        root: ({ ownerState }: { ownerState: { open: boolean } }) =>
+          !ownerState.open && { pointerEvents: 'none' },
+      },
+    },
     MuiPopover: { defaultProps: { disableScrollLock: true } },
     // As high above the page as every other list that opens.
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },

@@ -109,7 +109,11 @@ function HistoryMenu(props: {
       disableAutoFocusItem
       anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
       sx={{ pointerEvents: letsClicksPass ? 'none' : undefined }}
-      slotProps={{ paper: { sx: { pointerEvents: 'auto', maxHeight: 360, minWidth: 320, maxWidth: 480 } } }}
+      slotProps={{
+        paper: {
+          sx: { pointerEvents: anchor ? 'auto' : 'none', maxHeight: 360, minWidth: 320, maxWidth: 480 },
+        },
+      }}
     >
       {entries.length === 0 && (
         <MenuItem disabled>{translate('history.empty', { context: 'undo_redo' })}</MenuItem>
