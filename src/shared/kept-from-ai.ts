@@ -11,14 +11,18 @@ export function proseForAi(content: unknown): string {
 
 /** A copy of the document without the sections that are hidden from the AI, at whatever depth. */
 export function stripAiHiddenSections(document: unknown): unknown {
-  if (document === null || document === undefined) return { type: 'doc', content: [] };
-  return strip(document);
+  return withoutHiddenSections(document ?? { type: 'doc', content: [] });
 }
 
-function strip(node: unknown): unknown {
-  const { content } = (node ?? {}) as { content?: unknown };
-  if (!Array.isArray(content)) return node;
-  return { ...(node as object), content: content.filter((child) => !isHiddenSection(child)).map(strip) };
+/** Whatever a model is answered, without the hidden sections of the texts in it, documents and stored ones alike. */
+export function withoutHiddenSections(answer: unknown): unknown {
+  if (typeof answer === 'string') return richTextForAi(answer);
+  if (typeof answer !== 'object' || answer === null) return answer;
+  if (isHiddenSection(answer)) return;
+  if (Array.isArray(answer)) return answer.map(withoutHiddenSections).filter((part) => part !== undefined);
+  return Object.fromEntries(
+    Object.entries(answer).map(([name, part]) => [name, withoutHiddenSections(part)]),
+  );
 }
 
 export function isHiddenSection(node: unknown): boolean {
@@ -30,7 +34,7 @@ export function isHiddenSection(node: unknown): boolean {
 export function richTextForAi<Stored extends string | null | undefined>(stored: Stored): Stored | string {
   if (!stored?.includes('hideFromAi')) return stored;
   const document = parseEditorDocument(stored);
-  return document ? JSON.stringify(strip(document)) : stored;
+  return document ? JSON.stringify(withoutHiddenSections(document)) : stored;
 }
 
 interface Entry {

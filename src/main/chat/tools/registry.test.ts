@@ -66,6 +66,32 @@ test('a call that cannot run says what is wrong with it', async () => {
   });
 });
 
+test('no answer holds a hidden section, whichever tool gives it', async () => {
+  const section = (hideFromAi: boolean, ...content: unknown[]) => ({
+    type: 'collapsible',
+    attrs: { hideFromAi },
+    content,
+  });
+  const [open, secret] = [
+    { type: 'text', text: 'The ferry' },
+    { type: 'text', text: 'The killer' },
+  ];
+  const text = { type: 'doc', content: [section(false, open, section(true, secret)), section(true, secret)] };
+  const told = { type: 'doc', content: [section(false, open)] };
+  const registry = new ChatToolRegistry();
+  const answer = {
+    notes: [{ content: text, favourite: null }],
+    stored: JSON.stringify(text),
+    first: text.content[1],
+  };
+  registry.register({ ...named('get_note'), execute: async () => answer });
+
+  expect(await registry.execute('get_note', { id: 'a' }, reply)).toEqual({
+    notes: [{ content: told, favourite: null }],
+    stored: JSON.stringify(told),
+  });
+});
+
 test('nothing begins once the reply is stopped', async () => {
   const registry = new ChatToolRegistry();
   registry.register(named('get_note'));

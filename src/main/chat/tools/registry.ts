@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { withoutHiddenSections } from '#shared/kept-from-ai';
 import type { ToolSchema } from '../../llm/generation';
 import { describeParameters, normalizeToolSchema } from './offered-schema';
 import type { ChatTool, ChatToolExecutionContext } from './tool';
@@ -25,6 +26,7 @@ export class ChatToolRegistry {
     return this.tools.get(name) ?? null;
   }
 
+  /** The only way to a tool: no answer leaves with what the writer hides from models. */
   async execute(name: string, parameters: unknown, context: ChatToolExecutionContext): Promise<unknown> {
     context.abortSignal?.throwIfAborted();
     const tool = this.get(name);
@@ -34,6 +36,6 @@ export class ChatToolRegistry {
       throw new Error(
         `${z.prettifyError(checked.error)}\nThe parameters are: ${describeParameters(tool.inputSchema)}`,
       );
-    return tool.execute(checked.data, context);
+    return withoutHiddenSections(await tool.execute(checked.data, context));
   }
 }

@@ -4,9 +4,11 @@ import { formatLoreAsXml } from '../../../prompts/xml';
 import { type CodexEntry, type CodexForAi, readCodexForAi } from '../../../story/codex-for-ai';
 import type { ToolCall } from '../tool';
 
-/** The lore of the novel and of its series, as far as a model may know it. */
-export function readCodex({ db, novelId, allowHiddenLoreEntryIds, isNsfw }: ToolCall): CodexForAi {
-  return readCodexForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds, isNsfw });
+/** The lore of the novel and of its series, as far as a model may know it: also the entries that it has just hidden. */
+export function readCodex(call: ToolCall, written: string[] = []): CodexForAi {
+  const { db, novelId, allowHiddenLoreEntryIds = [], isNsfw } = call;
+  const allowedEntryIds = new Set([...allowHiddenLoreEntryIds, ...written]);
+  return readCodexForAi(db, novelId, { allowedEntryIds, isNsfw });
 }
 
 /** An entry as the tools answer it. */
@@ -50,7 +52,7 @@ function tellValue(
 
 /** The entry as it stands now, for the answer to a call that wrote it. */
 export function readLoreEntry(call: ToolCall, id: string, missing: string) {
-  const codex = readCodex(call);
+  const codex = readCodex(call, [id]);
   const entry = codex.entries.find((entry) => entry.id === id);
   if (!entry) throw new Error(missing);
   return tellLoreEntry(entry, codex);

@@ -206,7 +206,10 @@ export const batchUpdateLoreEntries = batchTool({
       }
     });
     const ids = updates.map(({ id }) => id);
-    const codex = readCodex(call);
+    const codex = readCodex(
+      call,
+      ids.filter((_, index) => failures[index] === null),
+    );
     const results = ids.map((id, index) => {
       const entry = codex.entries.find((entry) => entry.id === id);
       const error = failures[index] ?? (entry ? null : goneAfterUpdate);

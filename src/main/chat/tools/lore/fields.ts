@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import { LoreAiContextMode, type LoreField } from '#shared/records/lore';
 import { offeredAs } from '../offered-schema';
 import { editingTool, readingTool, requireConfirmation, type ToolCall } from '../tool';
@@ -96,7 +97,13 @@ export const updateLoreField = editingTool({
     confirm: z.boolean().optional(),
   }),
   run({ id, patch, confirm }, call) {
-    const { type } = requireLoreField(call, id);
+    const stored = requireLoreField(call, id);
+    const { name, type, aiContext } = stored;
+    const showsIt = patch.aiContext !== undefined && patch.aiContext !== aiContext;
+    if (showsIt && isFieldKeptFromAi(stored, !!call.isNsfw))
+      throw new Error(
+        `The writer keeps the lore field "${name}" from models, and only they can change that.`,
+      );
     if (!confirm && patch.type && patch.type !== type)
       requireConfirmation('Changing a field type requires confirm=true.');
     const field = call.loreFieldsModel.update(id, patch, call.options);

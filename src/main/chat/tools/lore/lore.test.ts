@@ -144,6 +144,21 @@ test('what destroys something asks first', async () => {
   });
 });
 
+test('a model can hide an entry, and knows nothing of it from then on', async () => {
+  addField('Friends', 'lore_reference');
+  const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
+  const hide = { id: ann, patch: { name: 'The killer', aiVisibility: 'hidden' } };
+  expect(await tools.call('update_lore_entry', hide)).toMatchObject({ loreEntry: { name: 'The killer' } });
+
+  const friends = entry(bea)!;
+  const [field] = tools.story.loreFields.list({ filter: own }).data;
+  tools.story.loreEntries.update(friends.id, { fields: { [field!.id]: { reference: { entryIds: [ann] } } } });
+  const updates = [hide, { id: bea, patch: { name: 'Beate' } }];
+  const { results } = await tools.call('batch_update_lore_entries', { updates });
+  expect(results).toMatchObject([{ status: 'error' }, { status: 'updated', loreEntry: { name: 'Beate' } }]);
+  expect(JSON.stringify(results)).not.toContain('killer');
+});
+
 test('a batch goes on after a failure, which leaves its entry as it was', async () => {
   const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
   const { results } = await tools.call('batch_update_lore_entries', {
@@ -190,7 +205,7 @@ test('a call that cannot be carried out says why and changes nothing', async () 
   addField('Twice');
   addField('twice');
   const line = addField('Age');
-  addField('Secret', 'line', { aiContext: 'never' });
+  const secret = addField('Secret', 'line', { aiContext: 'never' });
   const foreignField = addField('Foreign', 'dropdown', { novelId: 'other' });
   const option = tools.story.loreFieldSelectOptions.create({ loreFieldId: other, label: 'Isle' }).id;
   const foreignOption = tools.story.loreFieldSelectOptions.create({ loreFieldId: foreignField }).id;
@@ -219,6 +234,11 @@ test('a call that cannot be carried out says why and changes nothing', async () 
     ],
     ['update_lore_entry', { id: foreign, patch: { name: 'Mine' } }, /does not belong to the active novel/],
     ['update_lore_entry', { id: hidden, patch: { name: 'Mine' } }, /hidden and cannot be accessed/],
+    [
+      'update_lore_field',
+      { id: secret, patch: { aiContext: 'always' } },
+      /keeps the lore field "Secret" from/,
+    ],
     ['delete_lore_entry', { id: foreign, confirm: true }, /does not belong to the active novel/],
     [...detail({ value: 'x' }), /fieldId or fieldName is required/],
     [...detail({ fieldName: 'TWICE', value: 'x' }), /^Ambiguous field name "TWICE"\.$/],
