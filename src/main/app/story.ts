@@ -44,7 +44,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const prompts = new PromptsModel(db, undoLog);
 
   const novelRevisions = new NovelRevisionsModel(db);
-  const novels = new NovelsModel(db, { undoLog, novelRevisions });
+  const novels = new NovelsModel(db, { undoLog, novelRevisions, preferences: novelPreferences });
   const structureDesk = { undoLog, mentions, searchIndex: novelSearchIndex };
   const acts = new ActsModel(db, structureDesk);
   const chapters = new ChaptersModel(db, structureDesk);

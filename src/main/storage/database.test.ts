@@ -92,7 +92,7 @@ it('applies only the migrations that are new, and leaves a newer database to a n
   (await start()).close();
   const migrations = join(folder, 'migrations');
   cpSync(migrationsFolder, migrations, { recursive: true });
-  writeFileSync(join(migrations, '0002.sql'), '-- One more\nCREATE TABLE more (id text);\n');
+  writeFileSync(join(migrations, '9999.sql'), '-- One more\nCREATE TABLE more (id text);\n');
   (await start(migrations)).close();
   const sqlite = await start(migrations);
   expect(sqlite.prepare('SELECT count(*) AS rows FROM more').get()).toEqual({ rows: 0 });
@@ -100,6 +100,40 @@ it('applies only the migrations that are new, and leaves a newer database to a n
 
   await expect(start()).rejects.toThrow(/newer version of the program/);
   expect(calls()).toEqual([0, 0, 0]);
+});
+
+it('has the language of each older novel decide how it is checked, unless the writer has chosen', async () => {
+  const migrations = join(folder, 'migrations');
+  cpSync(join(migrationsFolder, '0001.sql'), join(migrations, '0001.sql'));
+  const older = await start(migrations);
+  const novels = [
+    ['uk-UA', ['en-US'], 'typographic'],
+    ['uk-UA', ['en-GB'], 'straight'],
+    ['en-GB', ['en-US'], 'typographic'],
+    ['fr', ['en-US'], 'typographic'],
+    ['Elvish', ['en-US'], 'typographic'],
+  ] as const;
+  for (const [index, [language, locales, quoteStyle]] of novels.entries()) {
+    older
+      .prepare(`INSERT INTO novels (id, title, tense, language) VALUES (?, 'N', 'past', ?)`)
+      .run(`${index}`, language);
+    older
+      .prepare('INSERT INTO novel_preferences (novel_id, spellcheck_settings) VALUES (?, ?)')
+      .run(`${index}`, JSON.stringify({ locales, quoteStyle }));
+  }
+  older.close();
+  const sqlite = await start();
+  const settings = sqlite
+    .prepare('SELECT spellcheck_settings FROM novel_preferences ORDER BY novel_id')
+    .pluck();
+  expect(settings.all().map((json) => Object.values(JSON.parse(json as string)))).toEqual([
+    [['uk-UA'], 'angular'],
+    [['en-GB'], 'straight'],
+    [['en-GB'], 'typographic'],
+    [[], 'angular'],
+    [['en-US'], 'typographic'],
+  ]);
+  sqlite.close();
 });
 
 it.each([

@@ -46,6 +46,25 @@ it('creates a novel that can be written in at once', () => {
   expect(JSON.parse(preferences.spellcheckSettings!)).toMatchObject({ locales: ['en-US'] });
 });
 
+it('checks a novel in its language until the writer chooses another', () => {
+  const { novels, novelPreferences } = world;
+  const { id } = novels.create({ title: 'Novel', language: 'uk-UA' });
+  const checks = () => {
+    const { locales, quoteStyle } = novelPreferences.getForNovel(id)!.spellcheckSettings!;
+    return [locales, quoteStyle];
+  };
+  expect(checks()).toEqual([['uk-UA'], 'angular']);
+  novels.update(id, { language: 'de-DE' });
+  expect(checks()).toEqual([[], 'german']);
+  const { spellcheckSettings } = novelPreferences.getForNovel(id)!;
+  novelPreferences.upsert({
+    novelId: id,
+    spellcheckSettings: { ...spellcheckSettings!, locales: ['en-GB'] },
+  });
+  novels.update(id, { language: 'uk-UA' });
+  expect(checks()).toEqual([['en-GB'], 'angular']);
+});
+
 describe('a change of structure mode', () => {
   /** Two acts with two chapters each; the first chapter of each has two scenes, of which one is deleted. */
   function createStory() {

@@ -5,6 +5,7 @@ import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } f
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import type { NovelRevision } from '#shared/records/revisions';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
+import { checksOfLanguage } from '#shared/textcheck/novel-language';
 import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -35,6 +36,7 @@ import {
   undoHistoryTable,
 } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
+import type { NovelPreferencesModel } from './preferences';
 import {
   countStructure,
   flattenToChaptersOnly,
@@ -57,6 +59,7 @@ const listRules: ListRules = {
 interface Collaborators {
   undoLog: UndoHistoryModel;
   novelRevisions: NovelRevisionsModel;
+  preferences: NovelPreferencesModel;
 }
 
 export class NovelsModel {
@@ -101,7 +104,10 @@ export class NovelsModel {
         .values({
           novelId: novel.id,
           autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
-          spellcheckSettings: JSON.stringify(defaultSpellcheckSettings()),
+          spellcheckSettings: JSON.stringify({
+            ...defaultSpellcheckSettings(),
+            ...checksOfLanguage(novel.language),
+          }),
           dialogueLineSettings: JSON.stringify(defaultDialogueLineSettings),
         })
         .run();
@@ -122,6 +128,8 @@ export class NovelsModel {
     const revisionId = snapshot ? this.snapshotStructure(id) : null;
     return this.db.transaction((tx) => {
       if (modeChanges) convertStructure(tx, before, mode);
+      if (patch.language && patch.language !== before.language)
+        this.desk.preferences.followLanguage(id, before.language, patch.language);
       const novel = tx
         .update(novelsTable)
         .set({

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { eq, sql } from 'drizzle-orm';
 import type { z } from 'zod';
 import {
@@ -12,6 +13,7 @@ import {
 } from '#shared/records/preferences';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
+import { checksOfLanguage } from '#shared/textcheck/novel-language';
 import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -68,6 +70,22 @@ export class NovelPreferencesModel {
       log.warn('Invalid novel preferences row, ignoring', { novelId, row, error });
       return null;
     }
+  }
+
+  /** The checks go with the novel's language where its writer has not chosen otherwise. */
+  followLanguage(novelId: string, former: string, language: string): void {
+    const settings = this.getForNovel(novelId)?.spellcheckSettings;
+    if (!settings) return;
+    const before = checksOfLanguage(former);
+    const { locales, quoteStyle } = checksOfLanguage(language);
+    this.upsert({
+      novelId,
+      spellcheckSettings: {
+        ...settings,
+        locales: isDeepStrictEqual(settings.locales, before.locales) ? locales : settings.locales,
+        quoteStyle: settings.quoteStyle === before.quoteStyle ? quoteStyle : settings.quoteStyle,
+      },
+    });
   }
 
   /** Answers the novels whose settings it changed. */

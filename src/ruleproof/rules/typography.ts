@@ -1,25 +1,34 @@
 import { isAbbreviated, type Passage, type Token } from '../text/passage';
 import { type Hit, matches, type Rule } from './rule';
 
+type Pair = readonly [opening: string, closing: string];
+
+/** Inside guillemets another quotation has marks of its own. */
+const innerQuotes: Record<string, Pair> = { '«': ['„', '“'] };
+
 /** Every double quotation mark that is not the one its place asks for. */
-function* findOtherQuotes({ text }: Passage, [opening, closing]: readonly [string, string]): Iterable<Hit> {
+function* findOtherQuotes({ text }: Passage, outer: Pair): Iterable<Hit> {
+  const inner = innerQuotes[outer[0]] ?? outer;
+  let depth = 0;
+  let side: 0 | 1 = 0;
   for (const { 0: mark, index } of text.matchAll(/["“”„«»]/g)) {
     const before = text[index - 1] ?? ' ';
     const after = text[index + 1] ?? ' ';
     if (mark === '"' && /\d/.test(before)) continue;
-    const opens = /[\s([{—–\-/‘']/.test(before) && !/[\s)\]}.,;:!?]/.test(after);
-    const wanted = opens ? opening : closing;
-    if (mark !== wanted) yield { from: index, to: index + 1, replacements: [wanted] };
+    // A mark right behind another one goes the same way.
+    if (!/["“”„«»]/.test(before))
+      side = /[\s([{—–\-/‘']/.test(before) && !/[\s)\]}.,;:!?]/.test(after) ? 0 : 1;
+    // Each paragraph of a long speech is opened anew, and only the last one closed.
+    const isInner = depth > side && before !== '\n';
+    const wanted = (isInner ? inner : outer)[side];
+    const isOuter = mark === outer[side];
+    if (mark !== wanted && !isOuter) yield { from: index, to: index + 1, replacements: [wanted] };
+    if (side === 0) depth = isInner && !isOuter ? 2 : 1;
+    else depth = isInner && !isOuter ? 1 : 0;
   }
 }
 
-function quoteRule(
-  id: string,
-  pair: readonly [string, string],
-  sample: string[],
-  right: string,
-  onRequest = true,
-): Rule {
+function quoteRule(id: string, pair: Pair, wrong: string[], right: string[], onRequest = true): Rule {
   return {
     id,
     message: `This text uses the quotation marks ${pair[0]} and ${pair[1]}.`,
@@ -27,11 +36,11 @@ function quoteRule(
     picky: !onRequest,
     onRequest,
     find: (passage, { option }) => {
-      const given = Array.isArray(option) && option.length === 2 ? (option as [string, string]) : pair;
+      const given = Array.isArray(option) && option.length === 2 ? (option as unknown as Pair) : pair;
       return findOtherQuotes(passage, given);
     },
-    wrong: sample,
-    right: [right],
+    wrong,
+    right,
   };
 }
 
@@ -40,12 +49,26 @@ export const quotes: Rule[] = [
     'TAMBER_TYPOGRAPHIC_QUOTES',
     ['“', '”'],
     ['["]No,” she said. → “', '“No—["] → ”'],
-    '“No,” she said. It was 6" long.',
+    ['“No,” she said. It was 6" long.'],
   ),
-  quoteRule('TAMBER_STRAIGHT_QUOTES', ['"', '"'], ['[“]No," she said. → "'], '"No," she said.'),
-  quoteRule('TAMBER_ANGULAR_QUOTES', ['«', '»'], ['[“]No», she said. → «'], '«No», she said.'),
-  quoteRule('GERMAN_QUOTES', ['„', '“'], ['[“]No“, she said. → „'], '„No“, she said.'),
-  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], '“No,” she said.', false),
+  quoteRule('TAMBER_STRAIGHT_QUOTES', ['"', '"'], ['[“]No," she said. → "'], ['"No," she said.']),
+  quoteRule(
+    'TAMBER_ANGULAR_QUOTES',
+    ['«', '»'],
+    [
+      '[“]No», she said. → «',
+      '«He reads ["]The Weir“», she said. → „',
+      '«He reads „The Weir["]», she said. → “',
+      '«He read.\n\n["]Then he left», she said. → «',
+    ],
+    [
+      '«No», she said.',
+      '«He reads „The Weir“ again», she said. «No».',
+      '«„The Weir“ is a book.\n\n«I read „The Weir“»—and she left.',
+    ],
+  ),
+  quoteRule('GERMAN_QUOTES', ['„', '“'], ['[“]No“, she said. → „'], ['„No“, she said.']),
+  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], ['“No,” she said.'], false),
   {
     id: 'EN_UNPAIRED_QUOTES',
     message: 'This quotation mark has no partner.',

@@ -28,6 +28,8 @@ test.each<[QuoteStyle, ApostrophePolicy, string, string]>([
   ['typographic', 'typographic', `'tis the dogs'`, `'tis the dogs'`],
   ['german', 'typewriter', `«It‘s» said`, `„It's“ said`],
   ['angular', 'off', `“It‘s”`, `«It‘s»`],
+  ['angular', 'off', `"Та "Тінь" — "Лід"", — "ні"`, `«Та „Тінь“ — „Лід“», — «ні»`],
+  ['angular', 'off', `«Та „Тінь“.\n"Так"`, `«Та „Тінь“.\n«Так»`],
   ['straight', 'consistent', `“A” „B‟ «C’s»`, `"A" "B" "C’s"`],
 ])('whole texts: %s quotes and %s apostrophes', (quoteStyle, apostrophePolicy, text, expected) => {
   const config = buildTypographyConfig(settings(quoteStyle, apostrophePolicy), 'pastedText');

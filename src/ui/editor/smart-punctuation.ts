@@ -23,12 +23,17 @@ export interface TypographySwitches {
 
 type Policies = Pick<TypographyConfig, 'quoteStyle' | 'apostrophePolicy' | 'dashPunctuationPolicy'>;
 
-const quotePairs: Record<QuoteStyle, readonly [opening: string, closing: string]> = {
+type Pair = readonly [opening: string, closing: string];
+
+const quotePairs: Record<QuoteStyle, Pair> = {
   typographic: ['“', '”'],
   angular: ['«', '»'],
   german: ['„', '“'],
   straight: ['"', '"'],
 };
+
+/** Inside guillemets another quotation has marks of its own. */
+const innerQuotes: Partial<Record<QuoteStyle, Pair>> = { angular: ['„', '“'] };
 
 const apostrophes: Partial<Record<ApostrophePolicy, string>> = { typographic: '’', typewriter: "'" };
 
@@ -36,7 +41,15 @@ const isDoubleQuote = (character: string) => /^["“”„‟«»]$/.test(charac
 const isApostrophe = (character: string) => /^['’‘‛ʼ]$/.test(character);
 const isLetterOrDigit = (character: string | undefined) => !!character && /^[\p{L}\p{N}]/u.test(character);
 
-const quotesOf = (style: QuoteStyle) => quotePairs[style] ?? quotePairs.typographic;
+/** The mark that opens or closes a quotation behind this text. */
+function quoteAfter(text: string, style: QuoteStyle, opens: boolean): string {
+  const line = text.slice(text.lastIndexOf('\n') + 1);
+  const isOpen = ([opening, closing]: Pair) => line.lastIndexOf(opening) > line.lastIndexOf(closing);
+  const outer = quotePairs[style] ?? quotePairs.typographic;
+  const inner = innerQuotes[style];
+  const [opening, closing] = inner && isOpen(opens ? outer : inner) ? inner : outer;
+  return opens ? opening : closing;
+}
 
 const policiesOf = ({
   quoteStyle,
@@ -92,14 +105,14 @@ export function applySmartPunctuation(
 ): string {
   const { applyQuotes, applyApostrophes, applyDashes, quoteStyle, apostrophePolicy } = config;
   if (!text || !(applyQuotes || applyApostrophes || applyDashes)) return text;
-  const [opening, closing] = quotesOf(quoteStyle);
   const apostrophe = applyApostrophes ? apostrophes[apostrophePolicy] : undefined;
   let result = '';
   for (let at = 0; at < text.length; at++) {
     const unit = text[at]!;
     const next = text[at + 1] ?? around.after;
     if (applyQuotes && isDoubleQuote(unit)) {
-      result += isOpeningQuoteContext(result.at(-1) ?? around.before, next) ? opening : closing;
+      const opens = isOpeningQuoteContext(result.at(-1) ?? around.before, next);
+      result += quoteAfter(result, quoteStyle, opens);
     } else if (
       apostrophe &&
       isApostrophe(unit) &&
@@ -128,6 +141,8 @@ export interface TypedCharacter {
   previousCharacter?: string;
   previousPreviousCharacter?: string;
   nextCharacter?: string;
+  /** What stands before it in its paragraph; a quotation mark depends on all of it. */
+  textBefore?: string;
   config: TypographyConfig;
 }
 
@@ -140,13 +155,13 @@ export function smartPunctuationForTypedChar({
   previousCharacter,
   previousPreviousCharacter,
   nextCharacter,
+  textBefore = '',
   config: { applyQuotes, applyApostrophes, quoteStyle, apostrophePolicy },
 }: TypedCharacter): string | null {
   if (typedText.length !== 1) return null;
   if (typedText === '"' && applyQuotes) {
     if (quoteStyle === 'straight') return null;
-    const [opening, closing] = quotesOf(quoteStyle);
-    return isOpeningQuoteContext(previousCharacter, nextCharacter) ? opening : closing;
+    return quoteAfter(textBefore, quoteStyle, isOpeningQuoteContext(previousCharacter, nextCharacter));
   }
   const apostrophe = applyApostrophes ? apostrophes[apostrophePolicy] : undefined;
   if (!apostrophe) return null;

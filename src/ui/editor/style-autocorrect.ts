@@ -73,6 +73,7 @@ function correctionOf(
     previousCharacter: before.at(-1),
     previousPreviousCharacter: before.at(-2),
     nextCharacter: after[0],
+    textBefore: typedText === '"' ? start.parent.textBetween(0, start.parentOffset, '', ' ') : '',
     config,
   });
   if (corrected === null || corrected === typedText) return;
