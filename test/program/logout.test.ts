@@ -111,3 +111,28 @@ test('and who names a note', async () => {
   await next.stop();
   expect(found.name).toBe('Boats and oar');
 });
+
+interface Records {
+  data: Record<string, string>[];
+}
+
+test.each([
+  ['a novel', 'novels', 'title', (id: string) => `/novels/${id}/settings/meta`, 'input[name=title]'],
+  ['a label', 'labels', 'label', (id: string) => `/novels/${id}/settings/labels`, '[data-label-id] input'],
+  ['a language', 'languages', 'name', () => '/settings', '[data-language-id] input'],
+])('and who names %s', async (_, area, name, pageFor, field) => {
+  const started = await startProgram({ scripted: false, dataDir });
+  const { page, call, go } = started;
+  const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
+  await go(pageFor(novel.id));
+  await page.locator(field).click();
+  await page.keyboard.press('End');
+  const processes = startedBy(process.pid);
+  await page.keyboard.type(' Keepe');
+  await logOut(started, processes);
+
+  const next = await startProgram({ scripted: false, dataDir });
+  const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
+  await next.stop();
+  expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
+});

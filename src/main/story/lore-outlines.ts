@@ -1,5 +1,5 @@
 import { and, eq, getTableColumns, sql } from 'drizzle-orm';
-import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
+import { lineToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntryOutline, LoreFieldValueContent } from '#shared/records/lore';
 import type { Connection } from '../storage/database';
 import {
@@ -80,6 +80,5 @@ function readOptions(connection: Connection) {
 const chosenIn = (content: LoreFieldValueContent) =>
   (content && 'select' in content && content.select.values[0]) || '';
 
-/** Also of a detail that was a rich text before. */
 const lineIn = (content: LoreFieldValueContent) =>
-  content && 'textarea' in content ? docToPlainText(content.textarea.contents).trim() : '';
+  content && 'textarea' in content ? lineToPlainText(content.textarea.contents).trim() : '';

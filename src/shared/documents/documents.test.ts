@@ -4,6 +4,7 @@ import {
   type DocumentNode,
   docToMarkdown,
   docToPlainText,
+  lineToPlainText,
   markdownTextToDoc,
   nodeToMarkdown,
   plainTextToDoc,
@@ -144,6 +145,15 @@ describe('stored rich text of every age', () => {
     expect(richTextToPlainText(value)).toBe(plain);
     expect(richTextToMarkdown(value)).toBe(markdown);
   });
+
+  test.each([
+    ['1912', '1912'],
+    ['true', 'true'],
+    ['"The Weir"', '"The Weir"'],
+    ['{"a":1}', '{"a":1}'],
+    [' Tom &amp; <b>Ann</b>', ' Tom &amp; <b>Ann</b>'],
+    [JSON.stringify(doc(p('grey'), p('green'))), 'grey green'],
+  ])('the line %j is what was typed', (value, line) => expect(lineToPlainText(value)).toBe(line));
 
   test('opens in the editor as a document', () => {
     const stored = doc(p('A'));

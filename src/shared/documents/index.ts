@@ -16,7 +16,7 @@ export { markdownTextToDoc, parseInlineMarkdown, parseMarkdownLines } from './ma
 export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
 export { hasTextContent, type InsertionKind, markdownToNodes, textToMarkedContent } from './marked-content';
 export { docToPlainText, plainTextToDoc, plainTextToDocJson } from './plain-text';
-export { richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
+export { lineToPlainText, richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
 export {
   buildSimpleHtmlTree,
   decodeHtmlEntities,

@@ -18,6 +18,12 @@ export function richTextToMarkdown(value: unknown): string {
   return readRichText(value, docToMarkdown, simpleHtmlToMarkdown);
 }
 
+/** Of a value that is one line: as it was typed, or the words of the formatted text that it was before. */
+export function lineToPlainText(value: string): string {
+  const document = parseEditorDocument(value);
+  return (document ? docToPlainText(document) : value).replace(/\s*\n\s*/g, ' ');
+}
+
 export function toEditorDocument(value: unknown): EditorDocument {
   return parseEditorDocument(value) ?? plainTextToDoc(richTextToPlainText(value));
 }

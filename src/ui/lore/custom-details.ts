@@ -1,4 +1,4 @@
-import { docToPlainText } from '#shared/documents/index';
+import { lineToPlainText } from '#shared/documents/index';
 import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useWholeList } from '../shell/whole-list';
@@ -32,8 +32,7 @@ export function missingDetails(details: readonly LoreField[], entry: LoreEntry):
 export const textIn = (content: DetailContent) =>
   content && 'textarea' in content ? content.textarea.contents : '';
 
-/** A detail that was a formatted text before shows its words. */
-export const lineIn = (content: DetailContent) => docToPlainText(textIn(content)).replace(/\n+/g, ' ');
+export const lineIn = (content: DetailContent) => lineToPlainText(textIn(content));
 
 export const choiceIn = (content: DetailContent) =>
   (content && 'select' in content && content.select.values[0]) || '';

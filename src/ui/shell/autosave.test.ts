@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GoneError } from '#shared/errors';
-import { type AutosaveOptions, EditSaver } from './autosave';
+import { type AutosaveOptions, EditSaver, takeUp } from './autosave';
 import { SavingRegister } from './saving-register';
 
 let register: SavingRegister;
@@ -169,4 +169,29 @@ test('a text that two keys and a letter have overwritten is a step of its own', 
   await allSaved();
   expect(program.title).toBe('x');
   expect(new Set(program.undoGroups).size).toBe(2);
+});
+
+test('what could not be saved waits for its own novel, though the setting has one name in all of them', async () => {
+  const stored: Record<string, string> = { fog: 'off', rain: 'off' };
+  let isFull = true;
+  const open = (novelId: string) =>
+    takeUp(register, {
+      statusKey: 'summaries',
+      novelId,
+      stored: stored[novelId]!,
+      save: async (mode) => {
+        if (isFull) throw new Error('The disk is full');
+        stored[novelId] = mode;
+      },
+    });
+  const inFog = open('fog');
+  const leave = inFog.attach();
+  inFog.change('smart');
+  leave();
+  await allSaved();
+  expect(open('rain').value).toBe('off');
+  expect(open('fog').value).toBe('smart');
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(stored).toEqual({ fog: 'smart', rain: 'off' });
 });

@@ -12,6 +12,8 @@ export type HistoryStep = 'undo' | 'redo';
 export interface AutosaveOptions<Value> {
   /** Names the edited thing on this page, for example `chapter-title-${id}`. */
   statusKey: string;
+  /** Of a setting that has one `statusKey` in all novels: whose it is. */
+  novelId?: string;
   /** The value as last read from the program. */
   stored: Value;
   /**
@@ -19,8 +21,11 @@ export interface AutosaveOptions<Value> {
    * `stepped` as `__stepped`, where the field has a history of its own.
    */
   save: (value: Value, undoGroupId: string, stepped?: HistoryStep) => Promise<unknown>;
-  /** The same as one request. With it, not even a logout in the middle of a word loses a letter. */
-  asRequest?: (value: Value, undoGroupId: string, stepped?: HistoryStep) => UnsentRequest;
+  /**
+   * The same as one request, or nothing where `save` would send nothing. Whatever is typed needs it: not even a logout
+   * in the middle of a word loses a letter.
+   */
+  asRequest?: (value: Value, undoGroupId: string, stepped?: HistoryStep) => UnsentRequest | undefined;
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
@@ -61,9 +66,9 @@ export function useAutosave<Value>(options: AutosaveOptions<Value>) {
  */
 export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();
-  const { statusKey, stored } = options;
+  const { stored } = options;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
-  const autosave = useMemo(() => takeUp(register, options), [register, statusKey]);
+  const autosave = useMemo(() => takeUp(register, options), [register, placeOf(options)]);
   useLayoutEffect(() => {
     autosave.options = options;
   });
@@ -89,16 +94,20 @@ const muchText = 40;
 const takesMuchAway = (before: unknown, after: unknown) =>
   typeof before === 'string' && typeof after === 'string' && before.length - after.length > muchText;
 
-/** Edits whose component went away before they were saved, by status key. */
+/** What is edited, among all that this page can edit. */
+const placeOf = ({ statusKey, novelId }: Pick<AutosaveOptions<unknown>, 'statusKey' | 'novelId'>) =>
+  novelId ? `${statusKey} of ${novelId}` : statusKey;
+
+/** Edits whose component went away before they were saved, by their place. */
 const leftBehind = new Map<string, EditSaver<unknown>>();
 
-/** Of the components on the page, by status key. */
+/** Of the components on the page, by their place. */
 const atWork = new Map<string, EditSaver<unknown>>();
 
 /** A field that is drawn anew in another place goes on with what was typed in the old one. */
-function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
-  const { statusKey } = options;
-  const waiting = (leftBehind.get(statusKey) ?? atWork.get(statusKey)) as EditSaver<Value> | undefined;
+export function takeUp<Value>(register: SavingRegister, options: AutosaveOptions<Value>): EditSaver<Value> {
+  const place = placeOf(options);
+  const waiting = (leftBehind.get(place) ?? atWork.get(place)) as EditSaver<Value> | undefined;
   return waiting?.isUnsaved ? waiting : new EditSaver(register, options);
 }
 
@@ -121,6 +130,7 @@ export class EditSaver<Value> {
   private attachments = 0;
   private unregister: (() => void) | undefined;
   private readonly listeners = new Set<() => void>();
+  private readonly place: string;
 
   constructor(
     private readonly register: SavingRegister,
@@ -128,6 +138,7 @@ export class EditSaver<Value> {
   ) {
     this.value = options.stored;
     this.stored = options.stored;
+    this.place = placeOf(options);
   }
 
   readonly subscribe = (listener: () => void) => {
@@ -210,14 +221,14 @@ export class EditSaver<Value> {
 
   attach() {
     this.attachments += 1;
-    atWork.set(this.options.statusKey, this as EditSaver<unknown>);
-    leftBehind.delete(this.options.statusKey);
-    this.unregister ??= this.register.registerSaveHandler(this.options.statusKey, this.flush);
+    atWork.set(this.place, this as EditSaver<unknown>);
+    leftBehind.delete(this.place);
+    this.unregister = this.register.registerSaveHandler(this.options.statusKey, this.flush);
     return () => {
       this.attachments -= 1;
       if (this.attachments) return;
-      if (atWork.get(this.options.statusKey) === this) atWork.delete(this.options.statusKey);
-      leftBehind.set(this.options.statusKey, this as EditSaver<unknown>);
+      if (atWork.get(this.place) === this) atWork.delete(this.place);
+      leftBehind.set(this.place, this as EditSaver<unknown>);
       this.flush().then(
         () => this.release(),
         () => undefined,
@@ -233,8 +244,8 @@ export class EditSaver<Value> {
   private edited() {
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
-    const { asRequest, statusKey } = this.options;
-    if (asRequest) keepWords(statusKey, asRequest(this.value, this.undoGroupId, this.stepped));
+    const { asRequest } = this.options;
+    if (asRequest) keepWords(this.place, asRequest(this.read(), this.undoGroupId, this.stepped));
     this.report('dirty');
     this.schedule();
   }
@@ -305,7 +316,7 @@ export class EditSaver<Value> {
   private settle() {
     this.savedEdits = this.edits;
     this.hasFailed = false;
-    if (this.options.asRequest) forgetWords(this.options.statusKey);
+    if (this.options.asRequest) forgetWords(this.place);
     this.read = () => this.value;
     this.report('saved');
     this.endUndoGroup();
@@ -318,9 +329,8 @@ export class EditSaver<Value> {
   }
 
   private release() {
-    const { statusKey } = this.options;
-    if (this.attachments || leftBehind.get(statusKey) !== this) return;
-    leftBehind.delete(statusKey);
+    if (this.attachments || leftBehind.get(this.place) !== this) return;
+    leftBehind.delete(this.place);
     this.unregister?.();
     this.unregister = undefined;
   }

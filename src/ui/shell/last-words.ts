@@ -13,7 +13,8 @@ export const requestOf = <Args extends unknown[]>(
 ): UnsentRequest => ({ channel, payload: pack(...args) });
 
 /** With every key. Of a long text only the blocks go over that the key has changed. */
-export function keepWords(key: string, request: UnsentRequest) {
+export function keepWords(key: string, request: UnsentRequest | undefined) {
+  if (!request) return forgetWords(key);
   const change = changedBlocks(kept.get(key)?.payload, request.payload);
   kept.set(key, request);
   if (change) bridge.lastWords.change({ key, ...change });

@@ -20,6 +20,7 @@ import {
 } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { loreFields } from '#shared/channels/lore';
 import { toCamelCase } from '#shared/prompts/input-keys';
 import { LoreAiContextMode, type LoreEntryType, type LoreField } from '#shared/records/lore';
 import { useAutosave } from '../../shell/autosave';
@@ -27,6 +28,7 @@ import { bridge } from '../../shell/bridge';
 import { DeletionDialog } from '../../shell/DeletionDialog';
 import { messageOf } from '../../shell/errors';
 import { LabeledField } from '../../shell/LabeledField';
+import { requestOf } from '../../shell/last-words';
 import { useRequiredText } from '../../shell/required-text';
 import { useSavingRegister } from '../../shell/SavingStatusProvider';
 import { useSameValue } from '../../shell/same-value';
@@ -110,6 +112,7 @@ function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 
     statusKey: `lore-custom-detail-name-${id}`,
     stored: name,
     save: (typed, __undoGroupId) => bridge.loreFields.update(id, { name: typed, __undoGroupId }),
+    asRequest: (typed, __undoGroupId) => requestOf(loreFields.update, id, { name: typed, __undoGroupId }),
     onFailure: useFailure(),
   });
   const field = useRequiredText(saving, isNew);

@@ -2,12 +2,14 @@ import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
 import type { MouseEvent } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
 import { useAutosave } from '../../shell/autosave';
 import { bridge } from '../../shell/bridge';
 import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
 import { goOnBeside } from '../../shell/go-on-beside';
+import { requestOf } from '../../shell/last-words';
 import { useRequiredText } from '../../shell/required-text';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 
@@ -28,6 +30,8 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
     statusKey: `lore-option-${id}`,
     stored: label,
     save: (typed, __undoGroupId) => bridge.loreFieldSelectOptions.update(id, { label: typed, __undoGroupId }),
+    asRequest: (typed, __undoGroupId) =>
+      requestOf(loreFieldSelectOptions.update, id, { label: typed, __undoGroupId }),
     onFailure,
   });
   const field = useRequiredText(name, isNew);

@@ -1,10 +1,12 @@
 import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
 import { useEffect, useMemo } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { llmProviders } from '#shared/channels/models';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
 import { useAutosave } from '../../shell/autosave';
 import { bridge } from '../../shell/bridge';
+import { requestOf } from '../../shell/last-words';
 import { useWebLink } from '../../shell/link';
 import { ConnectionFields } from './ConnectionFields';
 import { StatusChip } from './ConnectionList';
@@ -44,6 +46,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
     isSame: isSameForm,
     delay: 400,
     save: (edited) => bridge.llmProviders.update(id, formToPatch(connection, edited)),
+    asRequest: (edited) => requestOf(llmProviders.update, id, formToPatch(connection, edited)),
     onFailure: () => notify('ai.providers.dialog.notifications.saveError', { type: 'error' }),
   });
   const { flush } = form;

@@ -3,9 +3,11 @@ import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, ButtonBase, Card, Collapse, IconButton, Tooltip, Typography } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { promptModels } from '#shared/channels/prompts';
 import type { PromptModel } from '#shared/records/prompts';
 import { useAutosave } from '../../shell/autosave';
 import { DeletionDialog } from '../../shell/DeletionDialog';
+import { requestOf } from '../../shell/last-words';
 import { DragHandle } from '../../shell/sorting/DragHandle';
 import { useModels } from '../use-models';
 import { ModelChoice } from './ModelChoice';
@@ -35,6 +37,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
     isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
     delay: 400,
     save: (edited, undoGroupId) => changes.update(id, edited, undoGroupId),
+    asRequest: (edited, __undoGroupId) => requestOf(promptModels.update, id, { ...edited, __undoGroupId }),
     onFailure: (message) => notify(message, { type: 'warning' }),
   });
   /** A choice is made with one click; there is nothing to wait for. */

@@ -1,8 +1,10 @@
 import { Autocomplete, createFilterOptions, TextField } from '@mui/material';
 import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
+import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
 import { useAutosave } from '../../shell/autosave';
+import { requestOf } from '../../shell/last-words';
 import { KeptRow, useFocusOfNewRow } from '../../shell/lists/KeptRow';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
@@ -26,12 +28,15 @@ export function LanguageRow(props: LanguageRowProps) {
   const text = useLanguageTexts();
   const name = language.name || text('untitled');
   const isTaken = (typed: string) => others.some((other) => plain(other.name) === plain(typed));
+  const isFit = (typed: string) => typed.trim() !== '' && !isTaken(typed);
   const typedName = useAutosave({
     statusKey: `language-${language.id}`,
     stored: language.name,
     delay: 800,
-    isSame: (typed, stored) => typed.trim() === '' || typed.trim() === stored || isTaken(typed),
+    isSame: (typed, stored) => !isFit(typed) || typed.trim() === stored,
     save: (typed) => onUpdate(language.id, typed.trim()),
+    asRequest: (typed) =>
+      isFit(typed) ? requestOf(languages.update, language.id, { name: typed.trim() }) : undefined,
   });
   const remove = async () => {
     await typedName.flush().catch(() => undefined);
@@ -52,7 +57,7 @@ export function LanguageRow(props: LanguageRowProps) {
       <NameField
         {...props}
         name={typedName}
-        isTaken={isTaken}
+        isFit={isFit}
         onCancel={() => {
           typedName.discard();
           void onDelete(language.id);
@@ -67,11 +72,12 @@ const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ nam
 
 type NameFieldProps = Pick<LanguageRowProps, 'isNew' | 'onNewRowFocused'> & {
   name: ReturnType<typeof useAutosave<string>>;
-  isTaken: (name: string) => boolean;
+  /** Whether a language can have this name. */
+  isFit: (name: string) => boolean;
   onCancel: () => void;
 };
 
-function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFieldProps) {
+function NameField({ name, isNew, isFit, onNewRowFocused, onCancel }: NameFieldProps) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
@@ -88,7 +94,7 @@ function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFiel
   };
   const choose = (chosen: string) => {
     settle(chosen);
-    if (chosen.trim() === '' || isTaken(chosen)) return name.discard();
+    if (!isFit(chosen)) return name.discard();
     name.change(chosen.trim());
     name.flush().catch(() => undefined);
   };
@@ -134,12 +140,12 @@ function NameField({ name, isNew, isTaken, onNewRowFocused, onCancel }: NameFiel
       }}
       onBlur={() => {
         isFirstVisit.current = false;
-        if (name.value.trim() === '' || isTaken(name.value)) name.discard();
+        if (!isFit(name.value)) name.discard();
       }}
       renderInput={(params) => (
         <TextField
           {...params}
-          error={isTaken(name.value)}
+          error={name.value.trim() !== '' && !isFit(name.value)}
           margin="none"
           inputRef={input}
           placeholder={text('namePlaceholder')}

@@ -1,11 +1,11 @@
 import { Fade, Typography, type TypographyProps } from '@mui/material';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
-import { useAutosaver } from '../../shell/autosave';
+import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
 import { messageOf } from '../../shell/errors';
 
-interface AutoSaveProps {
+interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {
   /** Names the form among all that is saved on the page. */
   statusKey: string;
   /** Stores the fields that were changed. */
@@ -48,11 +48,11 @@ export function AutoSave({ confirmationDuration = 3000, typographyProps, ...savi
 
 const noChanges: FieldValues = {};
 
-function useFormSaving({ statusKey, save, debounce = 3000 }: AutoSaveProps) {
+function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSaveProps) {
   const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
   const { watch, getValues, getFieldState, trigger, resetField, formState } = useFormContext();
-  const dirtyFields = useRef(formState.dirtyFields);
-  dirtyFields.current = formState.dirtyFields;
+  // The form keeps note of them for those who ask.
+  void formState.dirtyFields;
 
   const store = async (changes: FieldValues) => {
     await trigger(Object.keys(changes));
@@ -76,15 +76,16 @@ function useFormSaving({ statusKey, save, debounce = 3000 }: AutoSaveProps) {
     delay: debounce,
     isSame: (changes) => Object.keys(changes).length === 0,
     save: store,
+    asRequest,
   });
   useEffect(() => {
     const changes = () =>
-      Object.fromEntries(Object.keys(dirtyFields.current).map((name) => [name, getValues(name)]));
+      Object.fromEntries(Object.entries(getValues()).filter(([name]) => getFieldState(name).isDirty));
     const { unsubscribe } = watch((_, { name }) => {
       if (name) changeLater(changes);
     });
     return unsubscribe;
-  }, [watch, getValues, changeLater]);
+  }, [watch, getValues, getFieldState, changeLater]);
 
   const [settle] = useState(() => () => setState({ phase: 'idle' }));
   return { phase, failure, settle };

@@ -2,13 +2,19 @@ import { Card } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useMemo } from 'react';
 import { Form } from 'react-admin';
+import { novels } from '#shared/channels/novels';
 import type { NovelPatch } from '#shared/records/novels';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { bridge } from '../../shell/bridge';
+import { requestOf } from '../../shell/last-words';
 import { AutoSave } from './AutoSave';
 
 const whileEditing = { keepDirtyValues: true };
+
+/** A field that has left the page no longer says that it needs a title: the stored one holds. */
+const patchOf = ({ title, ...others }: NovelPatch): NovelPatch =>
+  title?.trim() ? { title, ...others } : others;
 
 /** Around fields of the open novel: saves them while the writer works on them. */
 export function NovelSettingsForm({ name, children }: { name: string; children: ReactNode }) {
@@ -20,9 +26,8 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
     return record;
   }, [novelStructure]);
 
-  const save = async ({ title, ...others }: NovelPatch) => {
-    // A field that has left the page no longer says that it needs a title: the stored one holds.
-    await bridge.novels.update(novel.id, title?.trim() ? { title, ...others } : others);
+  const save = async (changes: NovelPatch) => {
+    await bridge.novels.update(novel.id, patchOf(changes));
     await refetch();
     client.invalidateQueries({ queryKey: ['novels', 'getList'] });
     refreshHistory();
@@ -35,6 +40,7 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
           statusKey={`novel-${name}-${novel.id}`}
           debounce={500}
           save={save}
+          asRequest={(changes) => requestOf(novels.update, novel.id, patchOf(changes))}
           typographyProps={{ sx: { mt: 1.5 } }}
         />
       </Form>

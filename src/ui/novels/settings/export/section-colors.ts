@@ -1,8 +1,10 @@
 import { useMemo } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { novelPreferences } from '#shared/channels/novels';
 import { isLabelColor, LABEL_COLORS, type LabelColor } from '#shared/records/labels';
 import type { NovelPreferences } from '#shared/records/preferences';
 import { useAutosave } from '../../../shell/autosave';
+import { requestOf } from '../../../shell/last-words';
 import { useNovelPreferences } from '../../../shell/novel-preferences';
 
 /** Without a choice that can be read, the text of all sections is exported. */
@@ -11,6 +13,8 @@ export function includedSectionColors(settings: NovelPreferences['exportSettings
   const known = [...new Set(stored)].filter(isLabelColor);
   return stored && (known.length || !stored.length) ? known : [...LABEL_COLORS];
 }
+
+const changeTo = (includedSectionColors: LabelColor[]) => ({ exportSettings: { includedSectionColors } });
 
 /** Of the sections of which colours the text goes into the file; the novel remembers it. */
 export function useSectionColors(novelId: string) {
@@ -21,9 +25,11 @@ export function useSectionColors(novelId: string) {
   const stored = useMemo(() => includedSectionColors(settings), [settings]);
   const { value, change } = useAutosave({
     statusKey: 'novel-export-section-colors',
+    novelId,
     stored,
     isSame: (one, other) => one.join() === other.join(),
-    save: (colors) => save({ exportSettings: { includedSectionColors: colors } }),
+    save: (colors) => save(changeTo(colors)),
+    asRequest: (colors) => requestOf(novelPreferences.save, { novelId, ...changeTo(colors) }),
     onFailure: (message) =>
       notify(message || translate('novels.settings.export.sectionColorsSaveError'), { type: 'warning' }),
   });

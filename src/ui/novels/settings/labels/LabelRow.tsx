@@ -1,7 +1,9 @@
 import { Box, TextField } from '@mui/material';
+import { labels } from '#shared/channels/labels';
 import { isLabelColor, type Label, type LabelPatch } from '#shared/records/labels';
 import { useAutosave } from '../../../shell/autosave';
 import { ColorPickerMenu } from '../../../shell/ColorPickerMenu';
+import { requestOf } from '../../../shell/last-words';
 import { KeptRow, useFocusOfNewRow } from '../../../shell/lists/KeptRow';
 import { useLabelTexts } from './texts';
 
@@ -21,6 +23,8 @@ export function LabelRow({ label, isNew, onUpdate, onDelete, onNewRowFocused }: 
     stored: label.label,
     delay: 1000,
     save: (typed, __undoGroupId) => onUpdate(label.id, { label: typed, __undoGroupId }),
+    asRequest: (typed, __undoGroupId) =>
+      typed ? requestOf(labels.update, label.id, { label: typed, __undoGroupId }) : undefined,
   });
   const remove = () => {
     name.discard();

@@ -1,9 +1,11 @@
 import { Alert, Box, Button, Card, CircularProgress, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { novelPreferences } from '#shared/channels/novels';
 import type { NovelPreferences } from '#shared/records/preferences';
 import { useAutosave } from '../../../shell/autosave';
 import { messageOf } from '../../../shell/errors';
+import { requestOf } from '../../../shell/last-words';
 import { useNovelPreferences } from '../../../shell/novel-preferences';
 
 interface SettingsCardProps {
@@ -72,8 +74,10 @@ export function useKeptSettings<Value>({ novelId, name, ...options }: KeptSettin
   const notify = useNotify();
   return useAutosave<Value>({
     ...options,
+    novelId,
     isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
     save: (settings) => save({ [name]: settings }),
+    asRequest: (settings) => requestOf(novelPreferences.save, { novelId, [name]: settings }),
     onFailure: (message) => notify(message, { type: 'warning' }),
   });
 }
