@@ -1,9 +1,6 @@
-/** What became of one text on its way to another: paragraph by paragraph, and word by word where one was changed. */
+import { type DiffStep, lcsDiff } from '#shared/sequence-diff';
 
-export interface DiffStep {
-  type: 'equal' | 'insert' | 'delete';
-  value: string;
-}
+/** What became of one text on its way to another: paragraph by paragraph, and word by word where one was changed. */
 
 /** A run of text; without a tone it stands in both texts. */
 export interface DiffPart {
@@ -36,52 +33,6 @@ export interface ParagraphDiffResult {
 
 /** A longer paragraph is shown as replaced: comparing takes time with the square of its length. */
 export const DEFAULT_DIFF_MAX_TOKENS = 800;
-
-/** The steps from the left sequence to the right one that leave the longest common part in place. */
-export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
-  const { before, after } = numbered(left, right);
-  const width = right.length + 1;
-  const lengths = new Uint16Array((left.length + 1) * width);
-  for (let i = 1; i <= left.length; i += 1) {
-    const row = i * width;
-    let diagonal = 0;
-    let longest = 0;
-    for (let j = 1; j < width; j += 1) {
-      const above = lengths[row - width + j]!;
-      longest = before[i - 1] === after[j - 1] ? diagonal + 1 : Math.max(above, longest);
-      lengths[row + j] = longest;
-      diagonal = above;
-    }
-  }
-  const steps: DiffStep[] = [];
-  let i = left.length;
-  let j = right.length;
-  while (i > 0 || j > 0) {
-    if (i > 0 && j > 0 && before[i - 1] === after[j - 1]) {
-      steps.push({ type: 'equal', value: left[i - 1]! });
-      i -= 1;
-      j -= 1;
-    } else if (j > 0 && (i === 0 || lengths[i * width + j - 1]! >= lengths[(i - 1) * width + j]!)) {
-      steps.push({ type: 'insert', value: right[j - 1]! });
-      j -= 1;
-    } else {
-      steps.push({ type: 'delete', value: left[i - 1]! });
-      i -= 1;
-    }
-  }
-  return steps.reverse();
-}
-
-/** Equal texts get equal numbers, which are compared much faster. */
-function numbered(left: readonly string[], right: readonly string[]) {
-  const numbers = new Map<string, number>();
-  const numberOf = (value: string) => {
-    const number = numbers.get(value) ?? numbers.size;
-    numbers.set(value, number);
-    return number;
-  };
-  return { before: Uint32Array.from(left, numberOf), after: Uint32Array.from(right, numberOf) };
-}
 
 export function splitDiffParagraphs(text: string): string[] {
   return text

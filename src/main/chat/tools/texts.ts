@@ -1,5 +1,7 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
+import { keepHiddenSections } from './hidden-sections';
+import { rewriteText } from './rewriting';
 
 /** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
 export function textToParagraphDoc(text: string): EditorDocument {
@@ -19,4 +21,16 @@ export function readNewText(
 ): EditorDocument | null | undefined {
   if (document !== undefined) return document === null ? null : requireEditorDocument(document, editor);
   return typeof words === 'string' ? textToParagraphDoc(words) : words;
+}
+
+/** A stored text as a model changes it. Words are brought into it, a document takes its place. */
+export function readChangedText(
+  stored: unknown,
+  document: unknown,
+  words: string | null | undefined,
+  editor: EditorKind,
+): EditorDocument | null | undefined {
+  if (document === undefined && typeof words === 'string') return rewriteText(stored, words, 'plainWords');
+  const given = readNewText(document, words, editor);
+  return given === undefined ? undefined : keepHiddenSections(stored, given);
 }

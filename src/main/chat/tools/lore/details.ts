@@ -1,10 +1,11 @@
 import { inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import { plainTextToDoc } from '#shared/documents/index';
+import { markdownTextToDoc, parseEditorDocument, richTextToMarkdown } from '#shared/documents/index';
 import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesTable } from '../../../storage/schema';
 import { keepHiddenSections } from '../hidden-sections';
+import { rewriteText } from '../rewriting';
 import type { EditingCall, ToolCall } from '../tool';
 import { assertInActiveScope, canAccessLoreEntry, seriesOfNovel } from './scope';
 
@@ -100,14 +101,15 @@ function buildLoreDetailValue(
   }
   if (field.type === 'line') return value == null ? null : { textarea: { contents: value } };
   const before = stored && 'textarea' in stored ? stored.textarea.contents : null;
-  const contents = replaceRichText(before, value ?? null);
+  const contents = changeRichText(before, value ?? null);
   return contents === null ? null : { textarea: { contents } };
 }
 
-/** Stored rich text that says something else now. Its hidden sections stay. */
-export function replaceRichText(stored: string | null | undefined, text: string | null): string | null {
-  const document = keepHiddenSections(stored, text === null ? null : plainTextToDoc(text));
-  return document && JSON.stringify(document);
+/** Stored rich text as a model changes it: it reads and writes the texts of the codex as Markdown. */
+export function changeRichText(stored: string | null | undefined, text: string | null): string | null {
+  const before = parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
+  const after = text === null ? keepHiddenSections(before, null) : rewriteText(before, text, 'markdown');
+  return after && JSON.stringify(after);
 }
 
 function chooseOption(

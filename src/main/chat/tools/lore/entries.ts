@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { plainTextToDocJson, richTextToPlainText } from '#shared/documents/index';
+import { richTextToMarkdown } from '#shared/documents/index';
 import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
@@ -9,11 +9,11 @@ import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
 import {
+  changeRichText,
   LoreCustomDetailInput,
   LoreDetailInput,
   LoreFieldName,
   listScopeFields,
-  replaceRichText,
   resolveLoreDetailField,
   setLoreDetails,
 } from './details';
@@ -40,7 +40,12 @@ export const createLoreEntry = editingTool({
     const known = listScopeFields(call);
     const own = owner.seriesId ? known.filter(({ seriesId }) => seriesId === owner.seriesId) : known;
     const fields = setLoreDetails(call, own, {}, details);
-    const entry = { ...values, ...owner, description: plainTextToDocJson(description), fields };
+    const entry = {
+      ...values,
+      ...owner,
+      description: description == null ? description : changeRichText(null, description),
+      fields,
+    };
     const { id } = call.loreEntriesModel.create(entry, call.options);
     return { loreEntry: readLoreEntry(call, id, 'Lore entry not found after creation.') };
   },
@@ -119,10 +124,17 @@ function changeDescription(
   if (patch === undefined) return;
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
-  if (mode === 'replace') return replaceRichText(stored, value);
+  if (mode === 'replace') return changeRichText(stored, value);
   if (!value) return;
-  const present = richTextToPlainText(richTextForAi(stored));
-  return replaceRichText(stored, mode === 'append' ? present + value : value + present);
+  const present = richTextToMarkdown(richTextForAi(stored));
+  return changeRichText(stored, mode === 'append' ? present + value : putBefore(present, value));
+}
+
+/** The signs of a heading or an item stay at the start of their line. */
+function putBefore(markdown: string, text: string): string {
+  const [signs] = /^(?:(?:#{1,3}|[-*>]|\d+\.) +)*/.exec(markdown)!;
+  const lastLine = text.lastIndexOf('\n') + 1;
+  return text.slice(0, lastLine) + signs + text.slice(lastLine) + markdown.slice(signs.length);
 }
 
 function changeList(stored: string[], patch: LoreListPatch | undefined): string[] | undefined {

@@ -1,9 +1,8 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { notesTable } from '../../../storage/schema';
-import { keepHiddenSections } from '../hidden-sections';
 import { offeredAs } from '../offered-schema';
-import { readNewText } from '../texts';
+import { readChangedText, readNewText } from '../texts';
 import { type EditingCall, editingTool, requireConfirmation } from '../tool';
 
 const noteFields = {
@@ -14,12 +13,8 @@ const noteFields = {
 };
 type NoteFields = z.output<z.ZodObject<typeof noteFields>>;
 
-function readNote({ name, content, contentText, favourite }: NoteFields) {
-  return {
-    name: typeof name === 'string' ? name.trim() || null : name,
-    favourite,
-    content: readNewText(content, contentText, 'plain'),
-  };
+function readNote({ name, favourite }: NoteFields) {
+  return { name: typeof name === 'string' ? name.trim() || null : name, favourite };
 }
 
 export const createNote = editingTool({
@@ -27,7 +22,11 @@ export const createNote = editingTool({
   description: 'Create a note in the current novel, from plain text or from rich-text document JSON.',
   input: z.object(noteFields),
   run(fields, call) {
-    const note = call.notesModel.create({ ...readNote(fields), novelId: call.novelId }, call.options);
+    const content = readNewText(fields.content, fields.contentText, 'plain');
+    const note = call.notesModel.create(
+      { ...readNote(fields), content, novelId: call.novelId },
+      call.options,
+    );
     return { note };
   },
 });
@@ -44,9 +43,8 @@ export const updateNote = editingTool({
   run({ id, ...fields }, call) {
     const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
     if (!stored) throw new Error('Note not found for the active novel.');
-    const change = readNote(fields);
-    if (change.content !== undefined) change.content = keepHiddenSections(stored.content, change.content);
-    const note = call.notesModel.update(id, change, call.options);
+    const content = readChangedText(stored.content, fields.content, fields.contentText, 'plain');
+    const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
     return { note };
   },
 });

@@ -66,11 +66,11 @@ test("the writer's text is a version before a reply replaces it, and a step of t
   const { scene } = await tools.call('update_scene', { id: 'a', contentText: 'First.\n\nOther.' });
   expect(JSON.stringify(scene)).not.toContain('killer');
   const other = paragraph('Other.').content![0];
-  expect(tools.story.scenes.getOne('a')?.content).toEqual({ type: 'doc', content: [first, hidden, other] });
+  const content = () => tools.story.scenes.getOne('a')?.content;
+  expect(content()).toEqual({ type: 'doc', content: [first, hidden, beat, other] });
 
   await tools.undo();
-  const { content } = tools.story.scenes.getOne('a')!;
-  expect(content).toEqual({ type: 'doc', content: [first, hidden, beat, last] });
+  expect(content()).toEqual({ type: 'doc', content: [first, hidden, beat, last] });
   expect(tools.story.undoLog.list({ novelId: 'novel' })).toMatchObject([{ source: 'ui', groupId: null }]);
 
   await tools.call('update_scene', { id: 'b', contentText: null }, { undoGroupId: 'chat_message:2' });

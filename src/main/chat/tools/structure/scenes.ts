@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
-import { keepHiddenSections } from '../hidden-sections';
+import { readChangedText } from '../texts';
 import { type EditingCall, editingTool, requireConfirmation } from '../tool';
 import {
   ensureFirstChapter,
@@ -39,10 +39,8 @@ export const updateScene = editingTool({
     ),
   run({ id, ...fields }, call) {
     const stored = findActiveScene(call, id);
-    const content = resolveSceneContentInput(fields);
-    const details = readSceneDetails(call, fields);
-    const text = content === undefined ? {} : { content: keepHiddenSections(stored.content, content) };
-    const scene = call.scenesModel.update(id, { ...details, ...text }, call.options);
+    const content = readChangedText(stored.content, fields.contentJson, fields.contentText, 'scene');
+    const scene = call.scenesModel.update(id, { ...readSceneDetails(call, fields), content }, call.options);
     return answer(scene);
   },
 });

@@ -1,0 +1,65 @@
+import { type DocumentNode, type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { Blocks } from './blocks';
+import { isAlike, isContained, pairUp } from './pairs';
+import { markdown, type Part, plainWords, type Reading } from './readings';
+import { stretchesOf } from './stretches';
+import { inlineOf, isInk, sharedMarks, withMarksOf } from './words';
+
+const readings = { plainWords, markdown };
+
+interface StoredPart extends Part {
+  block: DocumentNode;
+}
+
+/**
+ * Brings a text that a model has read, changed and written back into the document from which it was read. What the
+ * model has not changed stays as it was, with its marks; so does what it has not seen.
+ */
+export function rewriteText(stored: unknown, text: string, reads: keyof typeof readings): EditorDocument {
+  const reading = readings[reads];
+  const blocks = new Blocks(reading.open(structuredClone(toEditorDocument(stored))));
+  const before = blocks.written.map((block) => ({ ...reading.read(block), block }));
+  const after = reading.write(text.replace(/\r\n?/g, '\n'), new Set(before.map(({ key }) => key)));
+
+  const gone: DocumentNode[] = [];
+  let previous: DocumentNode | undefined;
+  for (const stretch of stretchesOf<StoredPart, Part>(before, after, ({ key }) => key)) {
+    if (stretch.isSame) {
+      previous = stretch.before.at(-1)!.block;
+      continue;
+    }
+    const changes = pairUp(stretch.before, stretch.after);
+    const homeless = changes.flatMap(([was, part]) => (was && !(part && isAlike(was, part)) ? [was] : []));
+    for (const [was, part] of changes) {
+      const block: DocumentNode = was?.block ?? { type: 'paragraph' };
+      if (part) {
+        const own = was && isAlike(was, part) ? was : undefined;
+        const others = own ? homeless : stretch.before;
+        const isSource = (one: StoredPart) => one === own || (others.includes(one) && isContained(one, part));
+        write(block, part, was, stretch.before.filter(isSource), reading);
+      } else gone.push(block);
+      if (!was) blocks.add(block, previous, part!.list);
+      previous = block;
+    }
+  }
+  for (const block of gone) blocks.remove(block);
+  return blocks.finish();
+}
+
+/** Gives a block its new words. The sources are the stored blocks in which they stood. */
+function write(
+  block: DocumentNode,
+  { words, level }: Part,
+  was: StoredPart | undefined,
+  sources: StoredPart[],
+  reading: Reading,
+): void {
+  const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
+  const marks = sharedMarks((was?.words ?? []).filter(isInk));
+  const dressed = before.length ? withMarksOf(before, words) : words.map(({ text }) => ({ text, marks }));
+  block.content = inlineOf(reading.settle(dressed, words, before));
+  if (level === undefined || level === was?.level) return;
+  const { level: _, ...attrs } = block.attrs ?? {};
+  block.type = level ? 'heading' : 'paragraph';
+  block.attrs = level ? { ...attrs, level } : attrs;
+}

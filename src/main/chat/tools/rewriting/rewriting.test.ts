@@ -1,0 +1,216 @@
+import { expect, test } from 'vitest';
+import { requireEditorDocument } from '#shared/documents/editor-schema';
+import { childNodes, type DocumentNode, richTextToMarkdown } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
+import { createDice } from '../../../../../test/support/dice';
+import { rewriteText } from './index';
+
+const TAGS: Record<string, Omit<DocumentNode, 'content'>> = {
+  p: { type: 'paragraph' },
+  h1: { type: 'heading', attrs: { level: 1 } },
+  h2: { type: 'heading', attrs: { level: 2 } },
+  ul: { type: 'bulletList' },
+  ol: { type: 'orderedList' },
+  li: { type: 'listItem' },
+  quote: { type: 'blockquote' },
+  part: { type: 'collapsible', attrs: { title: 'Part', hideFromAi: false } },
+  secret: { type: 'collapsible', attrs: { title: 'Secret', hideFromAi: true } },
+  beat: { type: 'beat' },
+  hr: { type: 'horizontalRule' },
+  br: { type: 'hardBreak' },
+};
+const MARKS: Record<string, string> = { i: 'italic', b: 'bold', u: 'underline' };
+
+/** A document, written as tags. */
+function document(source: string): DocumentNode {
+  const open: DocumentNode[] = [{ type: 'doc', content: [] }];
+  const marks: string[] = [];
+  for (const [, close, tag, text] of source.matchAll(/<(\/?)(\w+)>|([^<]+)/g)) {
+    const into = open.at(-1)!;
+    if (text)
+      into.content!.push({
+        type: 'text',
+        text,
+        ...(marks.length && { marks: marks.map((type) => ({ type })) }),
+      });
+    else if (MARKS[tag!]) close ? marks.pop() : marks.push(MARKS[tag!]!);
+    else if (close) open.pop();
+    else {
+      const node = structuredClone(TAGS[tag!]!) as DocumentNode;
+      into.content!.push(node);
+      if (tag !== 'hr' && tag !== 'br') open.push(Object.assign(node, { content: [] }));
+    }
+  }
+  return open[0]!;
+}
+
+function written(node: DocumentNode): string {
+  if (node.type === 'text')
+    return (node.marks ?? []).reduceRight((text, { type }) => `<${type[0]}>${text}</${type[0]}>`, node.text!);
+  const inner = childNodes(node).map(written).join('');
+  if (node.type === 'doc') return inner;
+  const [tag] = Object.entries(TAGS).find(
+    ([, { type, attrs }]) =>
+      type === node.type && (!attrs || JSON.stringify(attrs) === JSON.stringify(node.attrs)),
+  )!;
+  return tag === 'hr' || tag === 'br' ? `<${tag}>` : `<${tag}>${inner}</${tag}>`;
+}
+
+const replace = (from: string, to: string) => (text: string) => text.replace(from, to);
+
+type Case = [what: string, before: string, change: (text: string) => string, after: string];
+
+test.each<Case>([
+  [
+    'a corrected word leaves the marks of the others, and takes those of the word that it replaces',
+    '<h2>Night</h2><p>She <i>ran hom</i> <b>fast</b>.</p><ul><li><p>One</p></li></ul>',
+    replace('hom', 'home'),
+    '<h2>Night</h2><p>She <i>ran home</i> <b>fast</b>.</p><ul><li><p>One</p></li></ul>',
+  ],
+  [
+    'words that are added look like those around them',
+    '<p>He <i>came back</i> late.</p><p><i>Dear Ann, I am well.</i></p>',
+    (text) => `${text.replace('came back', 'came right back').replace('late', 'very late')} Yours, Bo.`,
+    '<p>He <i>came right back</i> very late.</p><p><i>Dear Ann, I am well. Yours, Bo.</i></p>',
+  ],
+  [
+    'beats, hidden sections, dividers and blank lines stay where they stand',
+    '<beat><p>Go</p></beat><p>One.</p><hr><secret><p>He did it.</p></secret><p></p><p>Two.</p><beat><p>On</p></beat>',
+    replace('Two', 'Three'),
+    '<beat><p>Go</p></beat><p>One.</p><hr><secret><p>He did it.</p></secret><p></p><p>Three.</p><beat><p>On</p></beat>',
+  ],
+  [
+    'a new paragraph stands where it was written, in the section of the one before it',
+    '<part><p>One.</p><beat><p>Go</p></beat></part><p>Two.</p>',
+    replace('One.', 'One.\n\nNew.'),
+    '<part><p>One.</p><p>New.</p><beat><p>Go</p></beat></part><p>Two.</p>',
+  ],
+  [
+    'text before the first words, and behind a quote',
+    '<beat><p>Go</p></beat><quote><p>A letter.</p></quote><p>End.</p>',
+    (text) => `Start.\n\n${text.replace('letter.', 'letter.\n\nShe read it.')}`,
+    '<beat><p>Go</p></beat><p>Start.</p><quote><p>A letter.</p></quote><p>She read it.</p><p>End.</p>',
+  ],
+  [
+    'a paragraph that goes takes its item, its section and a divider at the end along',
+    '<p>One.</p><hr><p>Two.</p><ul><li><p>a</p></li><li><p>b</p></li></ul><part><p>Three.</p><p></p></part><hr><p>Four.</p>',
+    () => 'One.\n\na',
+    '<p>One.</p><hr><ul><li><p>a</p></li></ul>',
+  ],
+  [
+    'a list goes on behind its last item',
+    '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
+    (text) => `${text}\n\nA lamp`,
+    '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li><li><p>A lamp</p></li></ul>',
+  ],
+  [
+    'items that come back marked, in lines',
+    '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
+    () => 'To buy:\n- Rope\n- A lamp\n- Salt',
+    '<p>To buy:</p><ul><li><p>Rope</p></li><li><p>A lamp</p></li><li><p>Salt</p></li></ul>',
+  ],
+  [
+    'the lines and stanzas of a poem',
+    '<p><i>Red the sun</i><br><i>and blue</i><br><br><i>the sea, the sea</i></p><p>Sung.</p>',
+    replace('blue', 'green'),
+    '<p><i>Red the sun</i><br><i>and green</i><br><br><i>the sea, the sea</i></p><p>Sung.</p>',
+  ],
+  [
+    'a paragraph that is parted in two, and two that become one',
+    '<p>The <i>Mary Ann</i> lay in port. Nobody had seen the <i>Lark</i> since.</p><p>Rain fell <b>hard</b> on it.</p><p>It fell <b>all night</b> long.</p>',
+    (text) => text.replace('port. ', 'port.\n\n').replace('it.\n\nIt', 'it. It'),
+    '<p>The <i>Mary Ann</i> lay in port.</p><p>Nobody had seen the <i>Lark</i> since.</p><p>Rain fell <b>hard</b> on it. It fell <b>all night</b> long.</p>',
+  ],
+  [
+    'a text that is written anew has none of the old marks',
+    '<h2>Night</h2><p>The <i>old</i> man sat by the river.</p><beat><p>Go</p></beat>',
+    () => 'Morning\n\nNobody knew the way, or why.\n\nThey went on.',
+    '<p>Morning</p><p>Nobody knew the way, or why.</p><p>They went on.</p><beat><p>Go</p></beat>',
+  ],
+  [
+    'a text that is taken out',
+    '<p>One.</p><secret><p>x</p></secret>',
+    () => ' ',
+    '<secret><p>x</p></secret>',
+  ],
+  ['the first words of all', '<p></p>', () => 'One\nline.\n\n\nTwo.', '<p>One line.</p><p>Two.</p>'],
+])('plain words: %s', (_, before, change, after) => {
+  const stored = document(before);
+  const result = rewriteText(stored, change(proseForAi(stored)), 'plainWords');
+  expect(written(result)).toBe(after);
+  requireEditorDocument(result, 'scene');
+});
+
+test.each<Case>([
+  [
+    'what Markdown cannot say stays, and what it says is heard',
+    '<h2>Life</h2><p>Ann <b>rows</b> <u>the boat</u>.</p><p>She is <i>old</i>.</p>',
+    (text) => text.replace('## Life', '# Her life').replace('**rows**', 'rows').replace('old', 'very old'),
+    '<h1>Her life</h1><p>Ann rows <u>the boat</u>.</p><p>She is <i>very old</i>.</p>',
+  ],
+  [
+    'a list gets an item, and another list follows it',
+    '<ul><li><p><b>Age:</b> 40</p></li><li><p>Tall</p></li></ul><p>End.</p>',
+    (text) => text.replace('- Tall', '- Tall\n- Loud').replace('End.', 'End.\n\n1. One\n2. Two'),
+    '<ul><li><p><b>Age:</b> 40</p></li><li><p>Tall</p></li><li><p>Loud</p></li></ul><p>End.</p><ol><li><p>One</p></li><li><p>Two</p></li></ol>',
+  ],
+  [
+    'a paragraph behind a list',
+    '<ul><li><p>Tall</p></li></ul>',
+    (text) => `${text}\n\nShe rows.`,
+    '<ul><li><p>Tall</p></li></ul><p>She rows.</p>',
+  ],
+  [
+    'signs that were stored as words',
+    '<p>**Ann** rows.</p><p>- Age: 40<br>- Tall</p><p>1. May</p><p>She waits.</p>',
+    replace('40', '41'),
+    '<p>**Ann** rows.</p><ul><li><p>Age: 41</p></li><li><p>Tall</p></li></ul><p>1. May</p><p>She waits.</p>',
+  ],
+])('Markdown: %s', (_, before, change, after) => {
+  const stored = document(before);
+  const result = rewriteText(stored, change(richTextToMarkdown(stored)), 'markdown');
+  expect(written(result)).toBe(after);
+  requireEditorDocument(result, 'plain');
+});
+
+test('whatever a model changes, the text reads as it was written, and what it has not seen is there', () => {
+  const dice = createDice(7);
+  const words = 'red blue sea ship night old man went home and then'.split(' ');
+  const sentence = () => Array.from({ length: 1 + dice.below(12) }, () => dice.pick(words)).join(' ');
+  const paragraph = () => `<p>${sentence()} <i>${sentence()}</i><br>${sentence()}</p>`;
+  const blocks = [
+    paragraph,
+    paragraph,
+    () => '<p></p>',
+    () => '<hr>',
+    () => `<h2>${sentence()}</h2>`,
+    () => `<beat><p>${sentence()}</p></beat>`,
+    () => `<secret>${paragraph()}</secret>`,
+    () => `<p>${sentence()}<br><br><b>${sentence()}</b></p>`,
+    () => `<part>${paragraph()}<beat>${paragraph()}</beat></part>`,
+    () => `<ul><li>${paragraph()}<ul><li>${paragraph()}</li></ul></li><li>${paragraph()}</li></ul>`,
+    () => `<quote>${paragraph()}${paragraph()}</quote>`,
+  ];
+  const changes: ((parts: string[], at: number) => void)[] = [
+    (parts, at) => parts.splice(at, 1),
+    (parts, at) => parts.splice(at, 0, sentence(), sentence()),
+    (parts, at) => parts.splice(at, 1, sentence()),
+    (parts, at) => parts.push(...parts.splice(at, 2)),
+    (parts, at) => parts.splice(at, 1, `${parts[at]} ${sentence()}`),
+  ];
+  const unseen = (source: string) => source.match(/<(beat|secret)>.*?<\/\1>/g);
+  for (let round = 0; round < 300; round += 1) {
+    const before = Array.from({ length: 1 + dice.below(8) }, () => dice.pick(blocks)()).join('');
+    const stored = document(before);
+    expect(written(rewriteText(stored, proseForAi(stored), 'plainWords'))).toBe(before);
+
+    const parts = proseForAi(stored).split('\n\n');
+    for (let count = dice.below(4); count >= 0; count -= 1)
+      dice.pick(changes)(parts, dice.below(parts.length));
+    const result = rewriteText(stored, parts.join('\n\n'), 'plainWords');
+    const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+    expect(inOneLine(proseForAi(result)), before).toBe(inOneLine(parts.join('\n\n')));
+    expect(unseen(written(result)), before).toEqual(unseen(before));
+    requireEditorDocument(result, 'scene');
+  }
+});
