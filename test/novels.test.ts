@@ -51,6 +51,19 @@ test('the first start invites to create a novel', async () => {
   await see('Create a new Novel');
 });
 
+test.each(['manuscript/all', 'storyboard'])(
+  'a novel of scenes offers one when a chat has deleted the chapter that held them: %s',
+  async (screen) => {
+    const { id } = await call<Novel>('novels.create', { title: 'Scenes', structureMode: 'scenes_only' });
+    const [act] = await call<Act[]>('acts.getOutline', id);
+    await call('chapters.delete', act!.chapters![0]!.id);
+    await go(`/novels/${id}/${screen}`);
+    await press('New Scene');
+    await page.waitForSelector('[data-scene-id], [id^=scene-]');
+    expect(await call<Act[]>('acts.getOutline', id)).toMatchObject([{ chapters: [{ scenes: [{}] }] }]);
+  },
+);
+
 test('a title of blanks is none', async () => {
   await go('/novels/create');
   await page.locator('#title').fill('  ');

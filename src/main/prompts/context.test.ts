@@ -7,6 +7,7 @@ import {
   loreEntriesToLoreFields,
   loreFieldsTable,
   notesTable,
+  novelsTable,
   seriesTable,
 } from '../storage/schema';
 import { ContextDataLoader, type PromptContext } from './context';
@@ -94,6 +95,19 @@ test('a character who speaks is described by what a model may know', () => {
     characterName: 'Unnamed character',
     characterDescription: '',
   });
+});
+
+test('an entry of a series is rewritten for the open novel', async () => {
+  const at = { tense: 'past', language: 'en', createdAt: '2026-01-01', seriesId: 'series' } as const;
+  db.insert(novelsTable)
+    .values([
+      { ...at, id: 'first', title: 'Source', updatedAt: '2026-01-02' },
+      { ...at, id: 'second', title: 'Mouth', updatedAt: '2026-01-03' },
+    ])
+    .run();
+  const novelFor = (novelId?: string) =>
+    contexts.fetchTextEnhancementContext({ ...ofField, loreEntryId: 'river', novelId }).novelId;
+  expect([novelFor('first'), novelFor('novel'), novelFor()]).toEqual(['first', 'second', 'second']);
 });
 
 test('what a request is about must be there', () => {

@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, desc, eq } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
 import { isEntryKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
 import type { TemplateRecord } from '#shared/prompts/language/index';
@@ -9,7 +9,14 @@ import type {
   TextEnhancementRequest,
 } from '#shared/records/ai-requests';
 import type { Database } from '../storage/database';
-import { actsTable, chaptersTable, loreEntriesTable, notesTable, scenesTable } from '../storage/schema';
+import {
+  actsTable,
+  chaptersTable,
+  loreEntriesTable,
+  notesTable,
+  novelsTable,
+  scenesTable,
+} from '../storage/schema';
 import { visibleScene } from '../story/structure';
 import { splitSceneAtBeat } from './beat-context';
 import type { LoosePage } from './views/story';
@@ -142,7 +149,8 @@ export class ContextDataLoader {
   private findField(request: FieldRewrite): Place & { about: TemplateRecord } {
     const { loreEntryId, fieldId, fieldKind } = request;
     const entry = this.findEntry(loreEntryId);
-    if (!entry.novelId) throw entryNotFound(loreEntryId);
+    const novelId = entry.novelId ?? this.findNovelOfSeries(entry.seriesId, request.novelId);
+    if (!novelId) throw entryNotFound(loreEntryId);
     const detail = entry.loreEntriesToLoreFields.find((value) => value.loreFieldId === fieldId);
     const content = detail?.content;
     const [ownLabel, text] =
@@ -152,7 +160,7 @@ export class ContextDataLoader {
     const name = entry.name?.trim();
     const label = request.fieldLabel?.trim() || ownLabel;
     return {
-      novelId: entry.novelId,
+      novelId,
       scene: {
         id: entry.id,
         subtitle: [name, label].filter(Boolean).join(' > ') || null,
@@ -165,6 +173,18 @@ export class ContextDataLoader {
         fieldKind,
       },
     };
+  }
+
+  /** The open novel, or else the one that the writer has changed last. */
+  private findNovelOfSeries(seriesId: string | null, openNovelId?: string | null): string | undefined {
+    if (!seriesId) return;
+    const novels = this.db
+      .select({ id: novelsTable.id })
+      .from(novelsTable)
+      .where(and(eq(novelsTable.seriesId, seriesId), eq(novelsTable.state, 'active')))
+      .orderBy(desc(novelsTable.updatedAt))
+      .all();
+    return (novels.find(({ id }) => id === openNovelId) ?? novels[0])?.id;
   }
 
   private findEntry(id: string) {

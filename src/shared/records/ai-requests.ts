@@ -50,6 +50,8 @@ export const TextEnhancementRequest = z.discriminatedUnion('targetType', [
     fieldKind: z.enum(['description', 'custom_text']),
     fieldId: z.string().optional(),
     fieldLabel: z.string().nullish(),
+    /** The open novel: an entry of a series belongs to none of its own. */
+    novelId: z.string().nullish(),
     scope: selection,
   }),
 ]);

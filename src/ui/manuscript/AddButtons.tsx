@@ -62,9 +62,9 @@ export function ActAddButtons(props: ActAddButtonsProps) {
 }
 
 interface AddSceneButtonProps {
-  chapterId: string;
+  chapterId: string | undefined;
   disabled: boolean;
-  onAddScene: (chapterId: string) => void;
+  onAddScene: (chapterId?: string) => void;
 }
 
 /** In a novel without chapters to be seen, or in a chapter that is still empty. */

@@ -38,7 +38,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
   actsRef.current = acts;
   const actions = useStructureActions({ refetch, actsRef });
   const isBusy = actions.isCreating || actions.isDeleting;
-  const addScene = (chapterId: string) =>
+  const addScene = (chapterId?: string) =>
     enterNew(actions.handleAddScene(chapterId), (id) => `#scene-${id} .scene-text .ProseMirror`);
   const addChapter = (actId: string) =>
     enterNew(actions.handleAddChapter(actId), (id) => `#chapter-${id} textarea`);
@@ -133,8 +133,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
           chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter: chapters[0]! }))),
         )}
       {structureMode === 'scenes_only' &&
-        chapters[0] &&
-        underText(<AddSceneButton chapterId={chapters[0].id} disabled={isBusy} onAddScene={addScene} />)}
+        underText(<AddSceneButton chapterId={chapters[0]?.id} disabled={isBusy} onAddScene={addScene} />)}
     </Box>
   );
 });

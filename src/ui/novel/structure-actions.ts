@@ -78,7 +78,12 @@ export function useStructureActions({ refetch, actsRef }: Surroundings) {
     const isRepeatedChapterDrop = createRepeatGuard();
     const isRepeatedSceneDrop = createRepeatGuard();
     return {
-      handleAddScene: (chapterId: string) => add('scene', () => bridge.scenes.create({ chapterId })),
+      /** A novel that shows only scenes may have lost the chapter that holds them: it gets another one. */
+      handleAddScene: (chapterId?: string) =>
+        add('scene', async () => {
+          const holder = () => bridge.chapters.create({ actId: actsRef.current[0]!.id });
+          return bridge.scenes.create({ chapterId: chapterId ?? (await holder()).data.id });
+        }),
       handleAddChapter: (actId: string) => add('chapter', () => bridge.chapters.create({ actId })),
       handleAddAct: (novelId: string) => add('act', () => bridge.acts.create({ novelId })),
 

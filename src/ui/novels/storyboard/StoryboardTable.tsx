@@ -129,13 +129,11 @@ function SceneCards({ table: { acts, cardActions, orderScenes }, layout, novelTi
           <StoryboardSceneCard key={scene.id} scene={scene} sceneNumber={index + 1} layout={layout} />
         ))}
       </EdgeScrolledList>
-      {firstChapter && (
-        <AddButton
-          text={text('newScene')}
-          label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: novelTitle })}
-          onClick={() => cardActions.onAddScene(firstChapter.id)}
-        />
-      )}
+      <AddButton
+        text={text('newScene')}
+        label={text('newSceneAriaLabel', { context: 'action_command', chapterTitle: novelTitle })}
+        onClick={() => cardActions.onAddScene(firstChapter?.id)}
+      />
     </>
   );
 }

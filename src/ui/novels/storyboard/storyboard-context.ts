@@ -17,7 +17,7 @@ export interface StoryboardActions {
   onDeleteScene: (sceneId: string) => void;
   onDeleteChapter: (chapterId: string) => void;
   onDeleteAct: (actId: string) => void;
-  onAddScene: (chapterId: string) => void;
+  onAddScene: (chapterId?: string) => void;
   onAddChapter: (actId: string) => void;
   /** After labels or lore links of a scene have changed. */
   onLabelChange: () => void;

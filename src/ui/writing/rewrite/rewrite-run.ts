@@ -84,7 +84,7 @@ export function rewrite(order: RewriteOrder): TextRun {
   });
 }
 
-function requested({ target, scope }: RewriteOrder) {
+function requested({ target, scope, novelId }: RewriteOrder) {
   switch (target.type) {
     case 'scene':
       return { targetType: 'scene', sceneId: target.id, scope } as const;
@@ -98,6 +98,7 @@ function requested({ target, scope }: RewriteOrder) {
         fieldKind,
         fieldId,
         fieldLabel,
+        novelId,
         scope: 'selection',
       } as const;
     }

@@ -76,6 +76,21 @@ test('a long novel is told without its texts, and measured as a whole', async ()
   expect(scenes[0].manuscriptPreview).toMatch(/\S\.\.\.$/);
 });
 
+test('many scenes come in several answers, each of which says what to ask for next', async () => {
+  const tools = openChatTools();
+  insertLongNovel(tools.db);
+  const all = Array.from({ length: 60 }, (_, number) => `scene-${number + 1}`);
+  const read: string[] = [];
+  for (let ids = all; ids.length; ) {
+    const { note = '', scenes } = await tools.call('get_scenes', { ids }, { novelId: longNovel.id });
+    expect(JSON.stringify(scenes).length).toBeLessThan(150_000);
+    const withText = scenes.filter(({ manuscript }: { manuscript?: string }) => manuscript);
+    read.push(...withText.map(({ id }: { id: string }) => id));
+    ids = note.match(/scene-\d+/g) ?? [];
+  }
+  expect(read).toEqual(all);
+});
+
 test('an outline counts what is there and keeps the order that was asked for', async () => {
   const tools = openChatTools({ a: 'one two\tthree', b: '' });
   tools.story.chapters.create({ actId: 'act', title: 'Empty' });

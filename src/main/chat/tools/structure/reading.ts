@@ -9,7 +9,7 @@ import { readingTool, type ToolCall } from '../tool';
 import { getActiveStructureMode } from './novel';
 
 /** In characters. A longer answer would leave a model no room to think, or not fit at all. */
-const LONGEST_STRUCTURE = 100_000;
+const LONGEST_ANSWER = 100_000;
 
 export const getStoryStructure = readingTool({
   name: 'get_story_structure',
@@ -20,9 +20,9 @@ export const getStoryStructure = readingTool({
     const structureMode = getActiveStructureMode(call);
     const outline = call.actsModel.outline(novelId);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
-    if (length <= LONGEST_STRUCTURE) {
+    if (length <= LONGEST_ANSWER) {
       const whole = { novelId, structureMode, acts: fillScenes(outline, withTextAndLore(call, outline)) };
-      if (JSON.stringify(whole).length <= LONGEST_STRUCTURE) return whole;
+      if (JSON.stringify(whole).length <= LONGEST_ANSWER) return whole;
     }
     return {
       novelId,
@@ -106,6 +106,22 @@ export const getScenes = readingTool({
         },
       ]),
     );
-    return { scenes: ids.flatMap((id) => scenes.get(id) ?? []) };
+    return withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
   },
 });
+
+/** The first text always comes, and whole: what a model reads in part it would write back in part. */
+function withinReach<Scene extends { id: string; manuscript: string }>(scenes: Scene[]) {
+  let length = 0;
+  const isLeftOut = ({ manuscript }: Scene, index: number) => {
+    length += manuscript.length;
+    return index > 0 && length > LONGEST_ANSWER;
+  };
+  const leftOut = new Set(scenes.filter(isLeftOut));
+  if (!leftOut.size) return { scenes };
+  const ids = [...new Set([...leftOut].map(({ id }) => id))].join(', ');
+  return {
+    note: `The manuscripts of the later scenes are left out because there is too much text. Ask again for: ${ids}`,
+    scenes: scenes.map((scene) => (leftOut.has(scene) ? { ...scene, manuscript: undefined } : scene)),
+  };
+}
