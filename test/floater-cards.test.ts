@@ -128,6 +128,15 @@ test('who uses a floater goes on typing at once', async () => {
   expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk.');
 });
 
+test('while a dialog or a menu is open no floater lies over it', async () => {
+  const { page } = running;
+  const frame = await overlay();
+  await page.locator('[aria-label="Chapter: Untitled Chapter Actions"]').click();
+  await frame.waitForSelector('[aria-label="Floater TM"]', { hidden: true });
+  await page.keyboard.press('Escape');
+  await frame.waitForSelector('[aria-label="Floater TM"]', { visible: true });
+});
+
 test('a bubble opens by keys', async () => {
   const { page } = running;
   await bubble('MQ');

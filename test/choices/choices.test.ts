@@ -131,6 +131,26 @@ test('the story is handed over by the names of the menu', async () => {
   );
 });
 
+test('of many entries one is found by typing, also by another name, and chosen by keys', async () => {
+  const novelId = new URL(page.url()).hash.split('/')[2]!;
+  for (const name of ['Zoe', 'Ada', 'Bea', 'Cid', 'Dov', 'Eli', 'Fay', 'Gil', 'Hal', 'Ida', 'Jon'])
+    await call('loreEntries.create', { novelId, name, aliases: name === 'Dov' ? ['The Miller'] : [] });
+  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('[role=menuitem][aria-label="Lore Entries"]').hover();
+  await page.waitForSelector('[role=menu] input:focus');
+  const offered = () =>
+    page.$$eval('[role=menu][aria-label="Lore Entries"] [role=menuitemcheckbox]', (all) =>
+      all.map(({ textContent }) => textContent!),
+    );
+  const names = await offered();
+  expect(names).toEqual(names.toSorted(new Intl.Collator('en').compare));
+  await page.keyboard.type('miller');
+  await until(async () => expect(await offered()).toEqual(['Dov']));
+  await press('ArrowDown', 'Enter', 'Escape', 'Escape');
+  await menusAreGone();
+  await page.waitForSelector('#chat .MuiChip-label::-p-text(Dov)');
+});
+
 test('the preview is what the model receives, and follows the inputs', async () => {
   await page.evaluate(() => {
     const copied: string[] = [];

@@ -29,10 +29,8 @@ const glass = {
 
 function Floaters() {
   const [overlay] = useState(() => new FloaterOverlay());
-  const { enabled, safeTop, novelId, floaters, fields, referenced, hover, dialogue } = useSyncExternalStore(
-    overlay.subscribe,
-    () => overlay.view,
-  );
+  const { enabled, suspended, safeTop, novelId, floaters, fields, referenced, hover, dialogue } =
+    useSyncExternalStore(overlay.subscribe, () => overlay.view);
   useEffect(() => overlay.start(), [overlay]);
   const title = useTranslate()('floaters.title');
   useEffect(() => {
@@ -42,7 +40,16 @@ function Floaters() {
   if (!enabled) return null;
   const shown = floaters.map((floater) => ({ floater, layout: layoutFloater(floater, overlay.area) }));
   return (
-    <Box sx={{ position: 'fixed', inset: 0, top: safeTop, pointerEvents: 'none' }}>
+    <Box
+      sx={{
+        position: 'fixed',
+        inset: 0,
+        top: safeTop,
+        pointerEvents: 'none',
+        // A dialog is open below. What goes on in a card goes on.
+        visibility: suspended ? 'hidden' : undefined,
+      }}
+    >
       {shown.map(({ floater, layout }) => {
         const { cardRect: card } = layout;
         const { sourceId } = floater;

@@ -1,9 +1,11 @@
 import Add from '@mui/icons-material/Add';
 import Check from '@mui/icons-material/Check';
 import { Button, CircularProgress, Divider, ListItemIcon, ListItemText, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { isFound } from '../../shell/lists/found';
+import { MenuSearch } from '../../shell/lists/MenuSearch';
 import { settingsOf } from '../input-settings';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 import { SideMenuItem } from './SideMenuItem';
@@ -14,6 +16,9 @@ interface ContentSelectionMenuProps {
   value: ContentSelectionItem[];
   onChange: (value: ContentSelectionItem[]) => void;
 }
+
+/** With more entries than this a group is searched. */
+const longList = 10;
 
 const storyGroups: ContentGroup[] = ['acts', 'chapters', 'scenes'];
 const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDetail', 'entriesByTag'];
@@ -30,8 +35,8 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
     const others = value.filter((chosen) => !isSameItem(chosen, item));
     onChange(others.length < value.length ? others : [...value, item]);
   };
-  const choices = (group: ContentGroup) =>
-    groups[group].map((content) => (
+  const choicesOf = (contents: Content[]) =>
+    contents.map((content) => (
       <Choice
         key={content.item.type + content.item.id}
         content={content}
@@ -39,19 +44,29 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         onChoose={() => choose(content)}
       />
     ));
-  const groupMenu = (group: ContentGroup) => (
-    <SideMenuItem
-      key={group}
-      label={text(group)}
-      opensByItself
-      inset
-      isOpen={sideMenu === group}
-      setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
-      disabled={groups[group].length === 0}
-    >
-      {choices(group)}
-    </SideMenuItem>
-  );
+  const groupMenu = (group: ContentGroup) => {
+    const isLong = groups[group].length > longList;
+    return (
+      <SideMenuItem
+        key={group}
+        label={text(group)}
+        opensByItself
+        inset
+        isOpen={sideMenu === group}
+        setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
+        disabled={groups[group].length === 0}
+        height={isLong ? 400 : undefined}
+      >
+        {isLong ? (
+          <SearchedChoices contents={groups[group]} onEnter={choose}>
+            {choicesOf}
+          </SearchedChoices>
+        ) : (
+          choicesOf(groups[group])
+        )}
+      </SideMenuItem>
+    );
+  };
   return (
     <>
       <Button
@@ -84,7 +99,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
           </MenuItem>
         ) : (
           [
-            ...choices('whole'),
+            ...choicesOf(groups.whole),
             <Divider key="after the whole" />,
             ...storyGroups.map(groupMenu),
             <Divider key="after the story" />,
@@ -100,6 +115,34 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
           ]
         )}
       </Menu>
+    </>
+  );
+}
+
+interface SearchedChoicesProps {
+  contents: Content[];
+  onEnter: (content: Content) => void;
+  children: (found: Content[]) => ReactNode;
+}
+
+function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) {
+  const translate = useTranslate();
+  const [search, setSearch] = useState('');
+  const found = contents.filter(({ name, place, otherNames = [] }) =>
+    isFound(search, name, place, ...otherNames),
+  );
+  return (
+    <>
+      <MenuSearch
+        value={search}
+        onChange={setSearch}
+        label={translate('prompts.contentSelectionMenu.search')}
+        onEnter={() => found[0] && onEnter(found[0])}
+      />
+      {found.length === 0 && (
+        <MenuItem disabled>{translate('prompts.contentSelectionMenu.nothingFound')}</MenuItem>
+      )}
+      {children(found)}
     </>
   );
 }

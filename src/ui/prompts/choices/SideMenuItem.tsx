@@ -14,6 +14,8 @@ interface SideMenuItemProps {
   /** Stands among entries that can have a check mark. */
   inset?: boolean;
   disabled?: boolean;
+  /** Of the side menu, in pixels: it stays under the pointer however much of it a search leaves. */
+  height?: number;
   /** Given by the menu to the entry where the keys begin. */
   autoFocus?: boolean;
   tabIndex?: number;
@@ -95,7 +97,13 @@ export function SideMenuItem(props: SideMenuItemProps) {
         },
       }}
     >
-      <MenuList dense autoFocusItem={isKeyed} aria-label={label} onKeyDown={onMenuKey}>
+      <MenuList
+        dense
+        autoFocusItem={isKeyed}
+        aria-label={label}
+        onKeyDown={onMenuKey}
+        sx={{ height: props.height }}
+      >
         {props.children}
       </MenuList>
     </NestedMenuItem>

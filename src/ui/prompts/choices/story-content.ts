@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useTranslate } from 'react-admin';
+import { useLocale, useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
@@ -18,6 +18,8 @@ export interface Content {
   amount?: string;
   /** Where it stands. */
   place?: string;
+  /** It is found by these too. */
+  otherNames?: string[];
   icon?: ReturnType<typeof loreEntryTypeIcon>;
 }
 
@@ -60,8 +62,11 @@ export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent
 function useNames() {
   const translate = useTranslate();
   const part = usePartName();
+  const { compare } = new Intl.Collator(useLocale());
   return {
     part,
+    byName: (one: { name?: string | null }, other: { name?: string | null }) =>
+      compare(one.name ?? '', other.name ?? ''),
     text: (name: string) => translate(`prompts.contentSelectionMenu.${name}`),
     chapters: (count: number) => translate('novels.storyboard.actCard.chapters', { count }),
     scenes: (count: number) => translate('novels.storyboard.chapterCard.scenes', { count }),
@@ -109,9 +114,10 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
     names.entries(entries.filter(isMeant).length);
   const tags = [...new Set(entries.flatMap(({ tags }) => tags))].sort();
   return {
-    loreEntries: entries.map(({ id, name, type }) => ({
+    loreEntries: entries.toSorted(names.byName).map(({ id, name, type, aliases, tags }) => ({
       item: { type: 'lore_entry', id },
       name: name || names.unnamedEntry,
+      otherNames: [...aliases, ...tags],
       icon: loreEntryTypeIcon(type),
     })),
     entriesByType: loreTypes.map((type) => ({
@@ -120,7 +126,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
       amount: amountOf((entry) => (entry.type || 'other') === type),
       icon: loreEntryTypeIcon(type),
     })),
-    entriesByDetail: fields.map(({ id, name }) => ({
+    entriesByDetail: fields.toSorted(names.byName).map(({ id, name }) => ({
       item: { type: 'lore_detail', id },
       name,
       amount: amountOf((entry) =>

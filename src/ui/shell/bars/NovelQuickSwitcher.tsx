@@ -1,22 +1,13 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Check from '@mui/icons-material/Check';
 import MenuBook from '@mui/icons-material/MenuBookOutlined';
-import {
-  Box,
-  Button,
-  Divider,
-  ListItemIcon,
-  ListItemText,
-  Menu,
-  MenuItem,
-  TextField,
-  Typography,
-} from '@mui/material';
+import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { prepareNovel } from '../../novels/open-path';
+import { MenuSearch } from '../lists/MenuSearch';
 import { useOpenNovelId } from '../refreshers';
 import { noDrag } from './WindowTitleBar';
 
@@ -182,7 +173,12 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
 
   return (
     <>
-      <SearchField value={search} onChange={setSearch} onEnter={() => search && found[0] && open(found[0])} />
+      <MenuSearch
+        value={search}
+        onChange={setSearch}
+        label={translate('system.novelQuickSwitcher.searchPlaceholder', { context: 'action_behavior' })}
+        onEnter={() => found[0] && open(found[0])}
+      />
       <Divider component="li" sx={{ my: 0.5 }} />
       {found.length === 0 && (
         <MenuItem disabled>
@@ -205,39 +201,5 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
         );
       })}
     </>
-  );
-}
-
-interface SearchFieldProps {
-  value: string;
-  onChange: (value: string) => void;
-  onEnter: () => void;
-}
-
-function SearchField({ value, onChange, onEnter }: SearchFieldProps) {
-  const label = useTranslate()('system.novelQuickSwitcher.searchPlaceholder', { context: 'action_behavior' });
-  return (
-    <Box
-      component="li"
-      role="none"
-      sx={{ px: 1.5, py: 0.5 }}
-      onKeyDown={(event) => {
-        // The menu would take letters and arrows for its own.
-        if (event.key !== 'Escape' && event.key !== 'ArrowDown') event.stopPropagation();
-        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-        event.preventDefault();
-        onEnter();
-      }}
-    >
-      <TextField
-        autoFocus
-        hiddenLabel
-        margin="none"
-        value={value}
-        placeholder={label}
-        slotProps={{ htmlInput: { 'aria-label': label } }}
-        onChange={(event) => onChange(event.target.value)}
-      />
-    </Box>
   );
 }
