@@ -1,30 +1,55 @@
-import { isAbbreviated, type Passage, type Token } from '../text/passage';
+import { isAbbreviated, type Passage, type Span, type Token } from '../text/passage';
 import { type Hit, matches, type Rule } from './rule';
 
 type Pair = readonly [opening: string, closing: string];
+
+interface QuotationMark {
+  mark: string;
+  at: number;
+  /** Where it stands a quotation begins. */
+  opens: boolean;
+}
+
+/** After a digit a straight quote may as well stand for inches: “It was 6" long.” */
+function findQuotationMarks(text: string, { from, to }: Span): QuotationMark[] {
+  let opens = false;
+  const marks = Array.from(text.slice(from, to).matchAll(/["“”„«»]/g), ({ 0: mark, index }) => {
+    const at = from + index;
+    // A mark right behind another one goes the same way.
+    if (!/["“”„«»]/.test(text.charAt(at - 1))) opens = opensQuotation(text, at);
+    return { mark, at, opens };
+  });
+  let isOpen = false;
+  return marks.filter(({ mark, at, opens }, number) => {
+    const mayBeInches = mark === '"' && /\d/.test(text.charAt(at - 1));
+    const endsQuotation = isOpen && (marks[number + 1]?.opens ?? true);
+    if (mayBeInches && !endsQuotation) return false;
+    isOpen = opens;
+    return true;
+  });
+}
+
+/** What is said may begin with marks: “... and then?” */
+const opensQuotation = (text: string, at: number) =>
+  /^$|[\s([{—–\-/‘']/.test(text.charAt(at - 1)) &&
+  !/^(?!\. ?\.)[)\]}.,;:!?]*(?:\s|$)/.test(text.slice(at + 1, at + 10));
 
 /** Inside guillemets another quotation has marks of its own. */
 const innerQuotes: Record<string, Pair> = { '«': ['„', '“'] };
 
 /** Every double quotation mark that is not the one its place asks for. */
-function* findOtherQuotes({ text }: Passage, outer: Pair): Iterable<Hit> {
+function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<Hit> {
   const inner = innerQuotes[outer[0]] ?? outer;
-  let depth = 0;
-  let side: 0 | 1 = 0;
-  for (const { 0: mark, index } of text.matchAll(/["“”„«»]/g)) {
-    const before = text[index - 1] ?? ' ';
-    const after = text[index + 1] ?? ' ';
-    if (mark === '"' && /\d/.test(before)) continue;
-    // A mark right behind another one goes the same way.
-    if (!/["“”„«»]/.test(before))
-      side = /[\s([{—–\-/‘']/.test(before) && !/[\s)\]}.,;:!?]/.test(after) ? 0 : 1;
-    // Each paragraph of a long speech is opened anew, and only the last one closed.
-    const isInner = depth > side && before !== '\n';
-    const wanted = (isInner ? inner : outer)[side];
-    const isOuter = mark === outer[side];
-    if (mark !== wanted && !isOuter) yield { from: index, to: index + 1, replacements: [wanted] };
-    if (side === 0) depth = isInner && !isOuter ? 2 : 1;
-    else depth = isInner && !isOuter ? 1 : 0;
+  for (const paragraph of paragraphs) {
+    let depth = 0;
+    for (const { mark, at, opens } of findQuotationMarks(text, paragraph)) {
+      const side = opens ? 0 : 1;
+      const isInner = depth > side;
+      const wanted = (isInner ? inner : outer)[side];
+      const isOuter = mark === outer[side];
+      if (mark !== wanted && !isOuter) yield { from: at, to: at + 1, replacements: [wanted] };
+      depth = (isInner && !isOuter ? 2 : 1) - side;
+    }
   }
 }
 
@@ -48,8 +73,8 @@ export const quotes: Rule[] = [
   quoteRule(
     'TAMBER_TYPOGRAPHIC_QUOTES',
     ['“', '”'],
-    ['["]No,” she said. → “', '“No—["] → ”'],
-    ['“No,” she said. It was 6" long.'],
+    ['["]No,” she said. → “', '“No—["] → ”', '“He was born in 1970["] → ”', '["]...and then?” → “'],
+    ['“No,” she said. “... and then?” “?” “It was 6" long.” It was 6" by 9".'],
   ),
   quoteRule('TAMBER_STRAIGHT_QUOTES', ['"', '"'], ['[“]No," she said. → "'], ['"No," she said.']),
   quoteRule(
@@ -78,6 +103,7 @@ export const quotes: Rule[] = [
     right: [
       '“Come in,” she said.',
       '„Come in,“ she said.',
+      '“Room 12" was free, and "room 13", too.',
       '“It began there.\n\n“And it ended there,” he said.',
     ],
   },
@@ -85,12 +111,11 @@ export const quotes: Rule[] = [
 
 /** A speech that goes on in the next paragraph is opened again there and closed only at its end. */
 function* findUnpairedQuotes({ text, paragraphs }: Passage): Iterable<Hit> {
-  for (const [number, { from, to }] of paragraphs.entries()) {
+  for (const [number, paragraph] of paragraphs.entries()) {
     let open: number | undefined;
     const next = paragraphs[number + 1];
-    for (const { 0: mark, index } of text.slice(from, to).matchAll(/["„“”]/g)) {
-      const at = from + index;
-      if (mark === '"' && /\d/.test(text[at - 1] ?? '')) continue;
+    for (const { mark, at } of findQuotationMarks(text, paragraph)) {
+      if (/[«»]/.test(mark)) continue;
       const opening = open === undefined ? undefined : text[open];
       const closes = mark === '”' || (mark === '"' && opening) || (mark === '“' && opening === '„');
       if (closes && open === undefined) yield { from: at, to: at + 1 };
