@@ -38,6 +38,7 @@ describe('spelling', () => {
     const text = 'The colour of the theatre. The color of the theater.';
     expect(misspelt('en-US', text)).toEqual({ colour: 'color', theatre: 'theater' });
     expect(misspelt('en-GB', text)).toEqual({ color: 'colour', theater: 'theatre' });
+    expect(misspelt('en-GB', 'The plow')).toEqual({ plow: 'plough' });
     expect(misspelt('en-NZ', 'The colour of the whānau.')).toEqual({});
     for (const language of ['en-AU', 'en-CA', 'en-ZA']) {
       expect(misspelt(language, 'The children’s colours lifted her, wich she liked.')).toEqual({
@@ -60,6 +61,13 @@ describe('spelling', () => {
       goverment: 'government',
       maintainance: 'maintenance',
       hartedly: 'heatedly',
+      im: "I'm",
+      ive: "I've",
+      layed: 'laid',
+      runned: 'ran',
+      catched: 'caught',
+      grey: 'gray',
+      ploughed: 'plowed',
     };
     const text = Object.keys(meant).join(' ').replace('hartedly', 'half-hartedly');
     expect(misspelt('en-US', text)).toEqual(meant);

@@ -1,7 +1,9 @@
 import type { Hunspell, HunspellFactory } from 'hunspell-asm';
+import { likeOriginal } from '../rules/phrases';
 import { type Dictionary, loadDictionary } from './dictionaries';
 import { SimilarWords } from './similar';
 import { vocabularyOf } from './vocabulary';
+import { meantBy } from './well-known-slips';
 
 const REMEMBERED_SUGGESTIONS = 5000;
 
@@ -107,6 +109,8 @@ export class Speller {
   }
 
   private findSuggestions(word: string): string[] {
+    const isEnglish = this.language.startsWith('en');
+    const meant = isEnglish ? meantBy(word.toLowerCase()).filter((known) => this.isCorrect(known)) : [];
     const near = this.hunspell
       .suggest(word)
       .filter(
@@ -114,8 +118,9 @@ export class Speller {
           index === 0 || !/[ -]/.test(suggestion) || common.has(suggestion.toLowerCase()),
       );
     // Ukrainian entries are too few of the language's forms for a second look to find the right one.
-    if (near.length === 0 && this.language.startsWith('en')) near.push(...this.lookFurther(word));
-    return near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b)).slice(0, 8);
+    if (near.length === 0 && isEnglish) near.push(...this.lookFurther(word));
+    near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b));
+    return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])].slice(0, 8);
   }
 
   /** The dictionary lists words without their endings, so the ending is taken off and put back. */

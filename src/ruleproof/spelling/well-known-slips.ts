@@ -1,0 +1,34 @@
+import { irregularVerbs } from './irregular-verbs';
+
+/** Where Britain and America write a word so differently that neither looks like a slip of the other. */
+const countries = `
+grey gray, plough plow, tyre tire, kerb curb, storey story, storeys stories, cheque check, chequer checker, cosy cozy,
+cosi cozi, mould mold, manoeuvre maneuver, manoeuvring maneuvering, draught draft, gaol jail, aeroplane airplane
+`
+  .split(',')
+  .map((pair) => pair.trim().split(' ') as [british: string, american: string]);
+
+const contraction = /^(i|you|he|she|it|we|they|that|there|what|who)(m|re|ve|ll|d|s)$/;
+
+/** What an English word that no dictionary has can only mean. Not all of it needs to be a word. */
+export function meantBy(word: string): string[] {
+  return [
+    ...(contraction.test(word) ? [word.replace(contraction, "$1'$2").replace(/^i\b/, 'I')] : []),
+    ...pastOf(word),
+    ...countries.flatMap(([british, american]) =>
+      word.startsWith(british)
+        ? [american + word.slice(british.length)]
+        : word.startsWith(american)
+          ? [british + word.slice(american.length)]
+          : [],
+    ),
+  ];
+}
+
+/** "catched" is "caught", "runned" is "ran" or "run". */
+function pastOf(word: string): string[] {
+  const stem = /^(.+?)ed$/.exec(word)?.[1];
+  if (!stem) return [];
+  const bases = [stem, `${stem}e`, stem.replace(/(.)\1$/, '$1')];
+  return irregularVerbs.find(([base]) => bases.includes(base))?.slice(1) ?? [];
+}
