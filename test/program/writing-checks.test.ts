@@ -6,6 +6,8 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act, Scene } from '#shared/records/structure';
+import type { SceneTextCheckResult } from '#shared/records/textcheck';
+import texts from '../../src/ui/i18n/locales/en/novels.json';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
@@ -160,6 +162,52 @@ describe('while the writer goes on', () => {
     await eventually(async () => expect(await shown()).toEqual(mended));
     expect(kept).toBeLessThan(10);
   });
+});
+
+test('a misspelt word shows inside a sentence that is marked as a whole', async () => {
+  await writeNovel(paragraph(`It was beleived that ${'he came and '.repeat(15)}went.`));
+  await eventually(async () => {
+    const lines = await program.page.$$eval('.grammar-check-finding', (marks) =>
+      marks.map((mark) => [mark.textContent, getComputedStyle(mark).textDecorationColor] as const),
+    );
+    const colours = new Map(lines);
+    expect(colours.get('beleived')).toBeDefined();
+    expect(colours.get('beleived')).not.toBe(colours.get('It was '));
+  });
+});
+
+test.each([
+  ['commaBeforeAnd', 'COMMA_BEFORE_AND'],
+  ['wordRepeatBeginning', 'ENGLISH_WORD_REPEAT_BEGINNING_RULE'],
+  ['doubleHyphen', 'TWO_HYPHENS'],
+  ['plainEnglishReplace', 'EN_PLAIN_ENGLISH_REPLACE'],
+  ['compoundHyphenation', ''],
+  ['dashPunctuation', ''],
+] as const)('the help on %s shows what its rule marks', async (setting, ruleId) => {
+  const { data: novel } = (await program.call('novels.create', { title: setting })) as {
+    data: { id: string };
+  };
+  await program.call('novelPreferences.save', {
+    novelId: novel.id,
+    spellcheckSettings: {
+      grammarCheckEnabled: true,
+      doubleHyphenRuleEnabled: true,
+      plainEnglishReplaceRuleEnabled: true,
+      quoteStyle: 'straight',
+    },
+  });
+  const help = texts.settings.spellcheck[`${setting}InfoContent`];
+  const examples = [...help.matchAll(/^- `(.+)` → `.+`$/gm)];
+  expect(examples).not.toEqual([]);
+  for (const [, text] of examples) {
+    const { data } = (await program.call('textCheck.checkDraft', { text, novelId: novel.id })) as {
+      data: SceneTextCheckResult;
+    };
+    expect(
+      data.grammarFindings.filter((finding) => finding.ruleId.startsWith(ruleId)),
+      text,
+    ).not.toEqual([]);
+  }
 });
 
 test('the card leads to the setting of its rule, and a change there reaches the text', async () => {

@@ -5,7 +5,7 @@ import { toFinding } from './findings';
 const RULE = 'COMMA_BEFORE_AND';
 
 const joint =
-  /(?<![\p{L}\p{N}_])(?<first>(?=['’-]*[\p{L}\p{N}])[\p{L}\p{N}'’-]+)(?<gap>[ \t]+)and[ \t]+(?<subject>I|you|he|she|it|we|they|[A-Z][\p{L}\p{N}'’-]*)[ \t]+(?=\p{L})/gu;
+  /(?<![\p{L}\p{N}_])(?<first>(?=['’-]*[\p{L}\p{N}])[\p{L}\p{N}'’-]+)(?<gap>[ \t]+)and[ \t]+(?<subject>I|you|he|she|it|we|they|[A-Z][\p{L}\p{N}'’-]*)[ \t]+(?=(?<next>\p{L}+))/gu;
 
 interface Annotation {
   mapSpan: (from: number, to: number) => { fromPos: number; toPos: number };
@@ -28,8 +28,10 @@ export function findCommaBeforeAndFindings(
   if (!isEnglishLocale(locale) || disabledRules?.includes(RULE)) return [];
   const findings: GrammarFinding[] = [];
   for (const { index, groups } of checkedText.matchAll(joint)) {
-    const { first, gap, subject } = groups as { first: string; gap: string; subject: string };
-    if (gap !== ' ' || namesOneSubject(checkedText.slice(0, index), first, subject)) continue;
+    const { first, gap, subject, next } = groups as Record<'first' | 'gap' | 'subject' | 'next', string>;
+    const before = checkedText.slice(0, index);
+    if (gap !== ' ' || noVerb.test(next) || before.endsWith(` ${first} and `)) continue;
+    if (namesOneSubject(before, first, subject)) continue;
     const end = index + `${first} and`.length;
     const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };
     const isKnown = found.some(
@@ -50,7 +52,14 @@ export function findCommaBeforeAndFindings(
   return findings;
 }
 
+/** "Him and Mary from the mill" are no clause. */
+const noVerb = /^(?:and|or|at|by|for|from|in|into|of|on|over|to|under|until|with|the|a|an)$/;
+
 const pronoun = /^(?:I|you|he|she|it|we|they|both)$/i;
+/** Who can stand beside a name: "between him and Mary", "her mother and Mary". */
+const person =
+  /^(?:me|him|her|us|them|whom|.+sel(?:f|ves)|mother|father|sister|brother|son|daughter|aunt|uncle|wife|husband|friend|cousin|cousins)$/;
+const verb = /^(?:is|are|was|were|has|have|had|did|could|would|can|will|.+[^e]ed)$/;
 const determiner = /^(?:the|a|an|my|your|his|her|its|our|their|this|that|these|those|every|some|.+['’]s)$/i;
 const opensClause =
   /^(?:when|while|that|if|as|because|until|before|after|since|though|although|where|what|how|why|who|whom|which|and|but|or|so|then|than|with|between|of|for|to|from|like|by|about|at|now|once)$/i;
@@ -58,6 +67,7 @@ const opensClause =
 /** "Tom and Mary", "you and I" and "my old mother and I" are one subject of several people. */
 function namesOneSubject(before: string, first: string, subject: string): boolean {
   if (/^\p{Lu}/u.test(first) && /^[A-Z]/.test(subject)) return true;
+  if (person.test(first) && /^[A-Z]./.test(subject)) return true;
   if (pronoun.test(first)) return true;
   const clause = before
     .slice(Math.max(0, before.length - 80))
@@ -65,7 +75,7 @@ function namesOneSubject(before: string, first: string, subject: string): boolea
     .at(-1)!;
   const words = clause.trim().split(/ +/).filter(Boolean);
   const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
-  if (article === -1) return false;
+  if (article === -1 || [...words.slice(-2), first].some((word) => verb.test(word))) return false;
   const ahead = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
   return ahead === undefined || opensClause.test(ahead);
 }

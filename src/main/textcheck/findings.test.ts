@@ -43,12 +43,17 @@ it.each([
   ['She laughed and he left.', 'laughed and'],
   ['Émile and he left.', 'Émile and'],
   ['She shut the door and he left.', 'door and'],
+  ['The rain had stopped and Tom left.', 'stopped and'],
   ['She laughed  and he left.', undefined],
   ['Bread and butter is dear.', undefined],
   ['She laughed and Émile left.', undefined],
   ['She laughed, and he left.', undefined],
   ['Tom and Mary left.', undefined],
   ['You and I know that.', undefined],
+  ['Mary and I know that.', undefined],
+  ['It stood between him and Mary like a wall.', undefined],
+  ['She loved the sea and Tom at first sight.', undefined],
+  ['The wall got bigger and bigger and Mary swore.', undefined],
   ['When my old mother and I came, it rained.', undefined],
 ])('looks for a comma before "and": %s', (text, marked) => {
   const found = findCommaBeforeAndFindings({ locale: 'en-GB', rawText: text, checkedText: text });
