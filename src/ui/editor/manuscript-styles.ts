@@ -153,8 +153,9 @@ export function checkMarkStyles({ error, info }: Palette) {
     '&:hover': { textShadow: `0 0 0.45em color-mix(in srgb, ${color} 35%, transparent)` },
   });
   return {
-    '.spellcheck-misspelled': underline(error.main),
     '.grammar-check-finding': underline(info.main),
+    // After the other: a misspelt word shows inside a marked sentence.
+    '.spellcheck-misspelled': underline(error.main),
   };
 }
 
