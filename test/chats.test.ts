@@ -284,6 +284,7 @@ test('a reply that fails says why, and comes when it is asked for again', async 
   await say('Who was it?');
   await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
   await isOver();
+  expect(await page.$('.MuiSnackbar-root')).toBeNull();
   models.setting.play = () => ({ text: 'The keeper.' });
   await pressText('Retry');
   await page.waitForFunction(() =>
@@ -291,6 +292,18 @@ test('a reply that fails says why, and comes when it is asked for again', async 
   );
   await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
   expect((await stored()).map(({ content }) => content).slice(-2)).toEqual(['Who was it?', 'The keeper.']);
+});
+
+test('a question that is deleted takes the failure of its reply along', async () => {
+  await beginWith('Nothing.');
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await say('Who was it?');
+  await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
+  await page.locator('article:last-of-type').hover();
+  await page.locator('article:last-of-type [aria-label="Delete from here"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
+  await rows(2);
+  await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
 });
 
 test('a word is found across its formatting, and Escape leaves the talk as it was', async () => {

@@ -134,3 +134,30 @@ test.each(services)('with %s: what was done before the line broke is told', asyn
   expect(talk.shown(place).filter((said) => said.startsWith('user'))).toHaveLength(1);
   talk.sqlite.close();
 });
+
+test('a model that goes on calling tools is ended, and told is what became of its work', async () => {
+  const talk = await openTalk('rounds');
+  insertSmallNovel(talk.db);
+  await talk.llmProvidersModel.create(models.connection('ollama'));
+  const place = await talk.begin({ novelId: 'novel' });
+  const toolSchema = {
+    type: 'function' as const,
+    function: { name: 'ring_bell', description: '', parameters: { type: 'object', properties: {} } },
+  };
+  const execute = vi.fn(async () => ({ success: true }));
+  talk.toolRegistry.register({
+    name: 'ring_bell',
+    description: '',
+    inputSchema: z.object({}),
+    toolSchema,
+    execute,
+  });
+  models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
+  const heard = await ask(talk, { ...place, text: 'Ring!' });
+  expect(execute).toHaveBeenCalledTimes(8);
+  const message = expect.stringMatching(
+    /^Ollama exceeded .* 8 rounds\..* stands, and one undo takes it back\.$/,
+  );
+  expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ message })]);
+  talk.sqlite.close();
+});

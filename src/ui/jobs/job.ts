@@ -25,7 +25,7 @@ export type AiJobSource = { label: string; novelId: string | null } & (
       scope: 'selection';
     } & PartOfText)
   | ({ kind: 'scene_summary' } & OfScene)
-  | { kind: 'chat_reply'; conversationId: string }
+  | { kind: 'chat_reply'; conversationId: string; question: string }
 );
 
 /** How a job is called; models and their names may become known while it waits. */

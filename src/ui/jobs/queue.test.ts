@@ -113,7 +113,7 @@ test('only what is over can be tried again, and only when it knows how', async (
 
 test('of the replies in a chat the one that is being written is stopped', () => {
   const reply = {
-    source: { kind: 'chat_reply', label: 'Talk', novelId: null, conversationId: 'talk' },
+    source: { kind: 'chat_reply', label: 'Talk', novelId: null, conversationId: 'talk', question: 'Who?' },
   } as const;
   const [written, waiting] = [start('study', reply), start('study', reply)];
   expect(cancelActiveChatReplyJob('silence')).toBe(false);

@@ -179,11 +179,10 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
     /** Comes first, and again with every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
-  allowRetry?: boolean;
 }
 
 export function startChatReplyJob(options: ChatOptions): AiJobHandle {
-  const { payload, allowRetry = true } = options;
+  const { payload } = options;
   const { conversationId } = payload;
   const { callbacks, leave } = leavable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
@@ -201,16 +200,26 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
         );
       },
       onEnd: endingFor({ ...callbacks, onComplete: () => callbacks.onComplete(ended) }),
-      retry: allowRetry ? async () => start(await requestAgain(payload)) : undefined,
+      async retry() {
+        const again = await requestAgain(payload);
+        return again && start(again);
+      },
     });
   };
   return { jobId: start(payload), cleanup: leave };
 }
 
-/** An answer that was written anew goes to a new branch each time, with what the chat has chosen since. */
-async function requestAgain(request: ChatSendRequest): Promise<ChatSendRequest> {
-  const { conversationId, sourceAssistantMessageId } = request;
-  if (!sourceAssistantMessageId) return { ...request, isRetry: true };
+/**
+ * Null when the writer has deleted the question. An answer that was written anew goes to a new branch each time, with
+ * what the chat has chosen since.
+ */
+async function requestAgain(request: ChatSendRequest): Promise<ChatSendRequest | null> {
+  const { conversationId, branchId, sourceAssistantMessageId } = request;
+  if (!sourceAssistantMessageId) {
+    const { data: said } = await bridge.chat.listMessages({ conversationId, branchId });
+    const asked = said.findLast(({ role }) => role === 'user');
+    return asked?.content === request.text.trim() ? { ...request, isRetry: true } : null;
+  }
   const [{ data: plan }, { data: chat }] = await Promise.all([
     bridge.chat.prepareAssistantRegeneration({ messageId: sourceAssistantMessageId }),
     bridge.chat.getConversation({ conversationId }),

@@ -23,6 +23,9 @@ export const CUT_OFF = 'The answer was cut off at the limit of the model.';
 /** The service works, and has cut off its answer or withheld it. */
 export class UnfinishedAnswer extends ServiceFault {}
 
+/** The program itself has ended the run: there is nothing to check at the service. */
+export class OwnLimit extends ServiceFault {}
+
 /** What the libraries say of a stream that is none. */
 const NO_ANSWER = /incomplete json segment|without sending any chunks/i;
 

@@ -2,7 +2,7 @@ import { type LlmErrorKind, type LlmErrorOrigin, LlmUserFacingError } from '#sha
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderKey } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { ServiceFault, withoutKeys } from './fault';
+import { OwnLimit, ServiceFault, withoutKeys } from './fault';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
 import { walk } from './texts';
@@ -23,8 +23,9 @@ export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): 
   const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });
   // The libraries wrap what their requests throw.
   const fault = [...walk(error)].find((value) => value instanceof ServiceFault);
-  const words = fault && !sentence.includes(fault.message) ? ` ${fault.message}` : '';
-  const message = withoutKeys(sentence + words, [secrets.apiKey, secrets.credentials]);
+  const words = fault && !sentence.includes(fault.message) ? [fault.message] : [];
+  const said = fault instanceof OwnLimit ? words : [sentence, ...words];
+  const message = withoutKeys(said.join(' '), [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }
 

@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
@@ -19,7 +20,14 @@ export type ModelOfReply = Omit<AiJobStartOptions<unknown>, 'payload' | 'source'
  * Asks in a chat, and tells the writer what went wrong. Resolves when the reply is over: false if the question has
  * not come to stand in the chat.
  */
-export function useAsking() {
+export function useAsking(shownConversationId: string | null) {
+  const shown = useRef<string | null>(null);
+  useEffect(() => {
+    shown.current = shownConversationId;
+    return () => {
+      shown.current = null;
+    };
+  }, [shownConversationId]);
   const client = useQueryClient();
   const warn = useWarning();
   const translate = useTranslate();
@@ -31,7 +39,13 @@ export function useAsking() {
     const label = chat
       ? `${translate('chat.sidebar.conversationLabel')}: ${shownChatTitle(chat)}`
       : translate('chat.window.titleFallback');
-    const source = { kind: 'chat_reply', label, novelId: chat?.novelId ?? null, conversationId } as const;
+    const source = {
+      kind: 'chat_reply',
+      label,
+      novelId: chat?.novelId ?? null,
+      conversationId,
+      question: request.text.trim(),
+    } as const;
     const isFirst = before.every(({ role }) => role !== 'user');
 
     const end = await askInChat({ ...model, payload: request, source });
@@ -42,7 +56,9 @@ export function useAsking() {
         client.setQueryData(chatQueries.titling(conversationId), true);
       return true;
     }
-    if (end instanceof Error) warn('chat.sendError', end);
-    return isSettled(request).catch(() => true);
+    const isStored = await isSettled(request).catch(() => true);
+    // Beside its question the chat says itself why there is no answer.
+    if (end instanceof Error && !(isStored && shown.current === conversationId)) warn('chat.sendError', end);
+    return isStored;
   };
 }

@@ -25,7 +25,7 @@ export function useThread(conversationId: string | null) {
 
   const translate = useTranslate();
   const attempt = useAttempt();
-  const askIn = useAsking();
+  const askIn = useAsking(conversationId);
   const { ask, dialog } = useQuestion();
   const place = useRef<ReadingPlace>(null);
   const say = (request: ChatSendRequest) =>

@@ -4,6 +4,7 @@ import {
   BROKEN_OFF,
   CUT_OFF,
   errorTextOf,
+  OwnLimit,
   parseJson,
   ServiceFault,
   STRANGE,
@@ -54,7 +55,9 @@ export class OllamaProvider implements ModelClient {
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
       }
     }
-    throw new ServiceFault('Ollama exceeded the maximum number of tool-calling turns.');
+    throw new OwnLimit(
+      `Ollama exceeded the maximum number of tool-calling turns: one reply has ${MOST_TURNS} rounds. What it has changed stands, and one undo takes it back.`,
+    );
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
