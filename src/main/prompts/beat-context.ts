@@ -1,18 +1,25 @@
 import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
 
-/**
- * The writer's instruction in a beat, and the text that stands before it. A beat can stand at any depth, inside a
- * section for example.
- */
-export function splitSceneAtBeat(
-  content: EditorDocument | null,
-  beatId: string,
-): { message: string; textBefore: string } {
+interface SceneAtBeat {
+  /** What the writer asks for in the beat. */
+  message: string;
+  /** With the instructions of earlier beats. */
+  textBefore: string;
+  /** Without them. */
+  proseBefore: string;
+}
+
+/** A scene as a beat divides it. A beat can stand at any depth, inside a section for example. */
+export function splitSceneAtBeat(content: EditorDocument | null, beatId: string): SceneAtBeat {
   const read = (node: DocumentNode | null) => docToPlainText(node, { excludeAiHiddenSections: true });
   const found = content && cutBefore(content, beatId);
-  return found
-    ? { message: read(found.beat), textBefore: read(found.before) }
-    : { message: '', textBefore: read(content) };
+  const before = found ? found.before : content;
+  return {
+    message: found ? read(found.beat) : '',
+    textBefore: read(before),
+    proseBefore: proseForAi(before),
+  };
 }
 
 /** The node with only what precedes the beat in it. */

@@ -1,3 +1,4 @@
+import { eq } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { Template } from '#shared/prompts/language/index';
 import { createTestDatabase } from '../../../test/support/database';
@@ -8,6 +9,7 @@ import {
   loreFieldsTable,
   notesTable,
   novelsTable,
+  scenesTable,
   seriesTable,
 } from '../storage/schema';
 import { ContextDataLoader, type PromptContext } from './context';
@@ -95,6 +97,29 @@ test('a character who speaks is described by what a model may know', () => {
     characterName: 'Unnamed character',
     characterDescription: '',
   });
+});
+
+test('what follows a beat is the scene without the text before it, whatever else was asked for there', async () => {
+  const beat = (id: string) => ({ type: 'beat', attrs: { id }, content: [block(`Go, ${id}.`)] });
+  const [hidden] = content.content.slice(1);
+  const text = [
+    block('It rains.'),
+    beat('one'),
+    hidden!,
+    block('She ran.'),
+    beat('two'),
+    block('It rains.'),
+    block('Still.'),
+  ];
+  const written = { type: 'doc' as const, content: text };
+  db.update(scenesTable).set({ content: written }).where(eq(scenesTable.id, 'scene')).run();
+  const after = (beatNodeId: string) =>
+    read(
+      '{without(scene.plainText, textBefore)}',
+      contexts.fetchContext({ promptId: '', inputValues: {}, sceneId: 'scene', beatNodeId }),
+    );
+  expect(await after('one')).toBe('She ran.\n\nIt rains.\n\nStill.');
+  expect(await after('two')).toBe('It rains.\n\nStill.');
 });
 
 test('an entry of a series is rewritten for the open novel', async () => {

@@ -29,6 +29,8 @@ export interface PromptContext {
   /** What the writer asks for, or the text to be rewritten. */
   message: string;
   textBefore: string;
+  /** The same without the instructions of beats, as the text of the scene has it. */
+  proseBefore?: string;
   isStartOfText: boolean;
   summaryUpdate?: TemplateRecord;
   textEnhancement?: TemplateRecord;
@@ -46,8 +48,8 @@ export class ContextDataLoader {
 
   fetchContext({ sceneId, beatNodeId }: ProseGenerationRequest): PromptContext {
     const { novelId, content } = this.findScene(sceneId);
-    const { message, textBefore } = splitSceneAtBeat(content, beatNodeId);
-    return { novelId, scene: { id: sceneId }, message, textBefore, isStartOfText: textBefore === '' };
+    const atBeat = splitSceneAtBeat(content, beatNodeId);
+    return { novelId, scene: { id: sceneId }, ...atBeat, isStartOfText: atBeat.textBefore === '' };
   }
 
   fetchSceneSummaryContext(request: SceneSummaryRequest): PromptContext {

@@ -40,7 +40,7 @@ export function buildScope(
   };
   const members = Object.entries(offered).map(([name, value]) => [name, () => value]);
   return new TemplateObject({
-    members: { ...Object.fromEntries(members), ...keeping(views.members(message)) },
+    members: { ...Object.fromEntries(members), ...keeping(views.members(context)) },
   });
 }
 

@@ -7,8 +7,15 @@ import type { Members } from './story-object';
 import type { StoryViews } from './story-views';
 import { firstWords, lastWords, withoutEvery } from './words';
 
+/** What is asked for, and where. */
+export interface PlaceOfPrompt {
+  message: string;
+  textBefore: string;
+  proseBefore?: string;
+}
+
 /** What a template can call beside the functions of its language. */
-export function storyFunctions(views: StoryViews): Members {
+export function storyFunctions(views: StoryViews, place: PlaceOfPrompt): Members {
   const calling = (call: (...args: ReadyValue[]) => string | Promise<string>) => () =>
     new TemplateObject({ call });
   const { fields } = views.story.codex;
@@ -17,12 +24,17 @@ export function storyFunctions(views: StoryViews): Members {
     formatLoreAsXml: calling((lore) => formatLoreAsXml(lore instanceof LoreList ? lore.entries : [], fields)),
     firstWords: calling(async (text, count) => firstWords(await textOf(text), count)),
     lastWords: calling(async (text, count) => lastWords(await textOf(text), count)),
-    without: calling((from, removed) => without(from, removed, views)),
+    without: calling((from, removed) => without(from, removed, views, place)),
   };
 }
 
 /** A selection without lore that stands elsewhere already, or a text without every place where another one stands. */
-async function without(from: ReadyValue, removed: ReadyValue, views: StoryViews): Promise<string> {
+async function without(
+  from: ReadyValue,
+  removed: ReadyValue,
+  views: StoryViews,
+  { textBefore, proseBefore = textBefore }: PlaceOfPrompt,
+): Promise<string> {
   const selected = Array.isArray(from) ? readSelection(from, views) : from;
   const ids = new Set(idsOf(removed));
   if (selected instanceof ContentSelection) {
@@ -37,6 +49,8 @@ async function without(from: ReadyValue, removed: ReadyValue, views: StoryViews)
   }
   const text = await textOf(from);
   if (!text.trim()) return '';
+  // Of a scene its rest is left, however often the words before it come again.
+  if (part === textBefore && text.startsWith(proseBefore)) return text.slice(proseBefore.length).trim();
   return part.trim() ? withoutEvery(text, part).trim() : text;
 }
 

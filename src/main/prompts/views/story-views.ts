@@ -2,7 +2,7 @@ import { type ReadyValue, TemplateObject, type TemplateValue, textOf } from '#sh
 import type { Connection } from '../../storage/database';
 import { ActView } from './act-view';
 import { ChapterView } from './chapter-view';
-import { storyFunctions } from './functions';
+import { type PlaceOfPrompt, storyFunctions } from './functions';
 import { LoreList, LoreView } from './lore-view';
 import { writeOutlineAround } from './novel-texts';
 import { NovelContext } from './novel-view';
@@ -43,7 +43,7 @@ export class StoryViews {
   }
 
   /** What a template can name of the story, when the prompt is at a scene and asks for this. */
-  members(request: string): Members {
+  members(request: PlaceOfPrompt): Members {
     const { story, lore } = this;
     const here = this.here!;
     const loreOf = (target: ReadyValue) => {
@@ -62,7 +62,7 @@ export class StoryViews {
       lore: () =>
         new TemplateObject({
           members: keeping({
-            context: () => lore.around(here, request),
+            context: () => lore.around(here, request.message),
             all: () => {
               const all = lore.list(story.codex.entries);
               return asking(
@@ -72,7 +72,7 @@ export class StoryViews {
             },
           }),
         }),
-      ...storyFunctions(this),
+      ...storyFunctions(this, request),
     };
   }
 

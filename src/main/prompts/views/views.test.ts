@@ -159,6 +159,7 @@ test('a scene is its prose: neither beats nor hidden sections are in any of its 
     '{scene.next}{#if scene.next.plainText}text{#endif}':
       '<scene title="Chapter 2 - Scene 1" number="1" pointOfView="Bob"/>',
     '{firstWords(scene, 2)} {lastWords(scene.previous, "1")}': `# ${water} - Scene 2\nShe waits. # ${water} - Scene 1: Rain\ncomes.`,
+    '{lastWords(scene.plainText, 2)}': 'waits.\n\nLater.',
     '{firstWords("one two  three", 2)} {lastWords("one two three", 2)} {lastWords("one", 0)}':
       'one two two three ',
     // Scenes that were looked for tell only what is special about their point of view.

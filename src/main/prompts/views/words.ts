@@ -60,13 +60,17 @@ function findScene(text: string): { title: string; text: string } | undefined {
   return { title: withSubtitle(title, attributes?.get('subtitle')), text: element.slice(open + 1, close) };
 }
 
-/** Looks at no more of the text than it has to: it may be a whole novel. */
+/** Looks at no more of the text than it has to: it may be a whole novel. Its paragraphs stay apart. */
 function take(text: string, count: number, end: End): string {
   for (let length = count * 16; ; length *= 2) {
     const part = end === 'first' ? text.slice(0, length) : text.slice(-length);
-    const words = part.match(/\S+/g) ?? [];
+    const words = part.match(/\S+\s*/g) ?? [];
     // A word at the cut may be half a word.
     if (words.length <= count && length < text.length) continue;
-    return (end === 'first' ? words.slice(0, count) : words.slice(-count)).join(' ');
+    const taken = end === 'first' ? words.slice(0, count) : words.slice(-count);
+    return taken
+      .map((word) => word.trimEnd() + (/\n\s*\n/.test(word) ? '\n\n' : ' '))
+      .join('')
+      .trimEnd();
   }
 }
