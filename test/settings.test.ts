@@ -100,7 +100,11 @@ test('summaries follow by the chosen rules, and without a model that has gone', 
   });
   await program.go(`/novels/${novelId}/settings/writing`);
   await choose('Mode', 'Smart');
+  const lacks = () =>
+    page.$$eval('p', (all) => all.filter((p) => p.textContent?.includes('needs a prompt')).length);
+  expect(await lacks()).toBe(2);
   await choose('Regenerate prompt', 'Scene Summary');
+  expect(await lacks()).toBe(1);
   await choose('Model override', 'Study');
   await eventually(async () =>
     expect(await settings()).toMatchObject({

@@ -315,6 +315,10 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await press('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toBe(answer);
+  // What the writer has asked for in a beat is no part of the story.
+  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(told).toContain('The river rose.');
+  expect(told).not.toContain('Ann wakes her brother');
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
   expect(await summary()).toBeFalsy();

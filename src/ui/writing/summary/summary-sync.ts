@@ -1,4 +1,4 @@
-import { docToPlainText } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
 import {
   type AutoSummarySettings,
   defaultAutoSummarySettings,
@@ -68,7 +68,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
       mode,
       existingSummary: scene.summary ?? null,
       appliedProse,
-      sceneProseContext: docToPlainText(scene.content, { excludeAiHiddenSections: true }),
+      sceneProseContext: proseForAi(scene.content),
       jobId,
       undoGroupId,
     },

@@ -92,6 +92,7 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
         noneOption={text('promptDefaultOption')}
         help={text('regeneratePromptHelp')}
         missingHelp={text('missingRegeneratePromptHelp')}
+        neededHelp={['regenerate', 'smart'].includes(settings.mode) && text('promptNeeded')}
       />
       <PromptChoice
         label={text('updatePromptLabel')}
@@ -101,6 +102,7 @@ function Fields({ novelId, stored }: { novelId: string; stored: AutoSummarySetti
         noneOption={text('promptDefaultOption')}
         help={text('updatePromptHelp')}
         missingHelp={text('missingUpdatePromptHelp')}
+        neededHelp={['update', 'smart'].includes(settings.mode) && text('promptNeeded')}
       />
       <ModelChoice model={settings.model} onChange={(model) => change({ model })} />
       {prompts?.length === 0 && (

@@ -12,13 +12,16 @@ interface PromptChoiceProps {
   noneOption?: string;
   help: string;
   missingHelp: string;
+  /** Told while none is chosen, where nothing works without one. */
+  neededHelp?: string | false;
 }
 
 /** One of the writer's prompts. One that was deleted since is told as such. */
 export function PromptChoice(props: PromptChoiceProps) {
-  const { label, prompts, value, onChange, noneOption, help, missingHelp } = props;
+  const { label, prompts, value, onChange, noneOption, help, missingHelp, neededHelp } = props;
   const translate = useTranslate();
   const isMissing = Boolean(value && prompts && !prompts.some(({ id }) => id === value));
+  const problem = (isMissing && missingHelp) || (!value && neededHelp);
   const isListed = !value || prompts?.some(({ id }) => id === value);
   return (
     <TextField
@@ -28,8 +31,8 @@ export function PromptChoice(props: PromptChoiceProps) {
       margin="none"
       label={label}
       disabled={!prompts}
-      error={isMissing}
-      helperText={isMissing ? missingHelp : help}
+      error={Boolean(problem)}
+      helperText={problem || help}
       value={value ?? ''}
       onChange={(event) => onChange(event.target.value || null)}
       slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
