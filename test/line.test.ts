@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Bridge, chat, novels, series } from '#shared/channels/index';
 import type { Series } from '#shared/records/series';
+import { Parcels } from '../src/host/parcels';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -33,6 +34,31 @@ test('a whole manuscript reaches the page as it is, and in its place among other
   expect(order).toEqual(['large', 'small']);
   expect(text === JSON.stringify(manuscript)).toBe(true);
   await eventually(() => expect(readdirSync(join(dataFolder, 'browser/Parcels'))).toEqual([]));
+});
+
+test('every answer arrives, however deep it nests and whatever becomes of its file', async () => {
+  const { router } = running.program;
+  const deep = JSON.parse('['.repeat(3000) + ']'.repeat(3000));
+  router.answer(novels.getOne, () => ({ data: deep }));
+  router.answer(series.getList, () => ({ data: manuscript as unknown as Series[], total: 2000 }));
+  const ask = () =>
+    running.page.evaluate(async () => {
+      const scope = globalThis as unknown as Bridge;
+      const [{ data }, { total }] = await Promise.all([
+        scope.novels.getOne('a'),
+        scope.series.getList(undefined),
+      ]);
+      let depth = 0;
+      for (let inner: unknown = data; Array.isArray(inner); [inner] = inner) depth += 1;
+      return { depth, total };
+    });
+  const pack = vi.spyOn(Parcels.prototype, 'pack');
+  for (const parcel of [null, { name: '1', path: join(running.dataDir, 'gone') }]) {
+    pack.mockReturnValueOnce(parcel);
+    expect(await ask()).toEqual({ depth: 3000, total: 2000 });
+  }
+  expect(pack).toHaveBeenCalledTimes(2);
+  pack.mockRestore();
 });
 
 test('a message that the program fails at costs no request its answer', async () => {

@@ -58,11 +58,11 @@ let reading: Promise<void> | undefined;
 inbox.type = 'file';
 inbox.addEventListener('change', () => {
   const parcel = inbox.files![0]!;
-  const content = parcel.text();
+  const content = parcel.text().catch(() => undefined);
   follow(async () => {
-    const message = JSON.parse(await content);
-    tell('host:unpacked', parcel.name);
-    take(message);
+    const message = await content;
+    tell(message === undefined ? 'host:unreadable' : 'host:unpacked', parcel.name);
+    if (message !== undefined) take(JSON.parse(message));
   });
 });
 

@@ -1,6 +1,6 @@
 import { Signal } from '#shared/signal';
 import type { Session } from './debugging';
-import type { Parcels } from './parcels';
+import type { Parcel, Parcels } from './parcels';
 
 /** The names under which the program and the bridge script find each other in a page. */
 const BINDING = 'tamberlynLine';
@@ -56,6 +56,8 @@ export class FramePage implements Page {
   private context: number | null = null;
   /** The element of this load that takes parcels. */
   private inbox: string | undefined;
+  /** By their names: what a page could not read is told once more without a file. */
+  private readonly underWay = new Map<string, string>();
 
   constructor(session: Session, end: LineEnd) {
     this.session = session;
@@ -83,6 +85,7 @@ export class FramePage implements Page {
   /** Nobody is left in the page who waits for anything. */
   protected leave() {
     this.context = null;
+    this.underWay.clear();
     this.left.emit();
   }
 
@@ -96,7 +99,8 @@ export class FramePage implements Page {
 
   receive(text: string) {
     const { channel, payload, id } = JSON.parse(text) as Message;
-    if (channel === 'host:unpacked') this.end.parcels.remove(String(payload));
+    if (channel === 'host:unpacked') this.endParcel(String(payload), true);
+    else if (channel === 'host:unreadable') this.endParcel(String(payload), false);
     else if (channel.startsWith(HOST_CHANNEL))
       this.notes.emit({ name: channel.slice(HOST_CHANNEL.length), payload });
     else if (id === undefined) this.end.answers.tell(channel, payload, this);
@@ -117,17 +121,27 @@ export class FramePage implements Page {
   private deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
     if (context === null || context !== this.context) return;
-    if (json.length > PARCEL_SIZE && this.inbox) this.sendParcel(this.inbox, json);
-    // Written out in a script, a field of this name would set the object's prototype.
-    else
-      this.evaluate(
-        `${RECEIVER}(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json});0`,
-      );
+    const parcel = json.length > PARCEL_SIZE && this.inbox ? this.end.parcels.pack(json) : null;
+    if (parcel) this.sendParcel(parcel, json);
+    else this.speak(json);
   }
 
-  private sendParcel(inbox: string, json: string) {
-    const files = [this.end.parcels.pack(json)];
-    this.session.send('DOM.setFileInputFiles', { objectId: inbox, files }).catch(() => {});
+  /** Written out in a script, a text that nests deeply could not be read. */
+  private speak(json: string) {
+    this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}));0`);
+  }
+
+  private sendParcel({ name, path }: Parcel, json: string) {
+    this.underWay.set(name, json);
+    const sent = this.session.send('DOM.setFileInputFiles', { objectId: this.inbox, files: [path] });
+    sent.catch(() => this.endParcel(name, false));
+  }
+
+  private endParcel(name: string, hasArrived: boolean) {
+    const json = this.underWay.get(name);
+    this.underWay.delete(name);
+    this.end.parcels.remove(name);
+    if (json && !hasArrived) this.speak(json);
   }
 
   protected async evaluate(expression: string, userGesture = false) {

@@ -2,6 +2,11 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
+export interface Parcel {
+  name: string;
+  path: string;
+}
+
 /**
  * What is too large for the pipe to a browser travels as a file that the page reads: five times as fast for a whole
  * manuscript, and the browser stays free meanwhile.
@@ -16,12 +21,17 @@ export class Parcels {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  /** The path of a file with this content. It stays until the page has taken it out. */
-  pack(content: string): string {
+  /** A file with this content, which stays until the page has taken it out. Null where none can be written. */
+  pack(content: string): Parcel | null {
     this.sent += 1;
-    const path = join(this.folder, String(this.sent));
-    writeFileSync(path, content, { mode: 0o600 });
-    return path;
+    const name = String(this.sent);
+    const path = join(this.folder, name);
+    try {
+      writeFileSync(path, content, { mode: 0o600 });
+      return { name, path };
+    } catch {
+      return null;
+    }
   }
 
   async remove(name: string) {

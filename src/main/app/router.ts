@@ -1,6 +1,7 @@
 import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
 import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
+import { refuseTooDeep } from '#shared/documents/index';
 import { logger } from '../storage/logging';
 
 const log = logger.child('MAIN');
@@ -32,6 +33,7 @@ export class Router implements Answers {
     const handler = this.answering.get(channel);
     if (!handler) throw new Error(`No handler serves '${channel}'.`);
     try {
+      refuseTooDeep(payload);
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
@@ -41,6 +43,7 @@ export class Router implements Answers {
 
   tell(channel: string, payload: unknown, caller: Page) {
     try {
+      refuseTooDeep(payload);
       this.hearing.get(channel)?.(payload, caller);
     } catch (error) {
       log.warn(`Message failed: ${channel}`, error);

@@ -1,3 +1,4 @@
+import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import type { RunReport } from './report';
@@ -48,6 +49,8 @@ export class RunTools {
   /** What the model reads of it. A call that fails tells it why; nothing is begun for a run that was cancelled. */
   async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
     this.signal.throwIfAborted();
+    if (isTooDeep(parameters))
+      return this.refuse({ id, name, parameters: null }, 'The parameters are nested too deeply.');
     const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
       this.report.tool({ type: 'tool_abort', name, params: parameters, reason });

@@ -1,5 +1,6 @@
 import { gunzipSync, gzipSync } from 'node:zlib';
 import { z } from 'zod';
+import { refuseTooDeep } from '#shared/documents/index';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import type { LoreEntryType } from '#shared/records/lore';
 import {
@@ -197,7 +198,10 @@ export function decodePrompt(encoded: string): PromptExchangeDocument {
     'The imported data is not valid JSON. Please ensure you copied the correct string.',
   );
   return attempt(
-    () => PromptExchangeDocument.parse(value),
+    () => {
+      refuseTooDeep(value);
+      return PromptExchangeDocument.parse(value);
+    },
     'Imported prompt schema validation failed.',
     'The imported prompt structure is not recognized. Please verify the export format.',
   );

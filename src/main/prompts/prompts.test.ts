@@ -375,6 +375,10 @@ test.each([
     gzipSync('{').toString('base64'),
     'The imported data is not valid JSON. Please ensure you copied the correct string.',
   ],
+  [
+    gzipSync(`{"name":"A","x":${'['.repeat(2000)}${']'.repeat(2000)}}`).toString('base64'),
+    'The imported prompt structure is not recognized. Please verify the export format.',
+  ],
   [encode({ name: '' }), 'The imported prompt structure is not recognized. Please verify the export format.'],
 ])('%.12s is refused with a reason', (line, message) => {
   expect(() => prompts.importFromEncoded(line)).toThrow(message);

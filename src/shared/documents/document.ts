@@ -43,20 +43,6 @@ export function childNodes(node: DocumentNode): DocumentNode[] {
   return Array.isArray(node.content) ? node.content.filter(isDocumentNode) : [];
 }
 
-export function parseEditorDocument(value: unknown): EditorDocument | null {
-  const parsed = typeof value === 'string' ? parseJson(value) : value;
-  return isDocumentNode(parsed) && parsed.type === 'doc' ? (parsed as EditorDocument) : null;
-}
-
-/** The value of a JSON text; undefined for any other text. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 export function isLeftOut(node: DocumentNode, options: PlainTextOptions): boolean {
   if (options.excludeNodeTypes?.includes(node.type)) return true;
   if (node.type !== 'collapsible') return false;

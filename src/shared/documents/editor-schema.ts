@@ -1,6 +1,7 @@
 import { Schema, type SchemaSpec } from '@tiptap/pm/model';
 import { DEFAULT_LABEL_COLOR } from '../records/labels';
-import { type EditorDocument, parseEditorDocument } from './document';
+import type { EditorDocument } from './document';
+import { parseEditorDocument, refuseTooDeep } from './stored';
 
 /*
  * The nodes and marks of every text. The editor builds them from its extensions and cannot open anything else; this
@@ -103,6 +104,7 @@ export type EditorKind = keyof typeof editorSchemas;
 
 /** A document from outside, as it may be stored. One that the editor would not show as it is fails with the reason. */
 export function requireEditorDocument(value: unknown, editor: EditorKind): EditorDocument {
+  refuseTooDeep(value);
   const document = parseEditorDocument(value);
   if (!document) throw new Error('The text is not a document: it needs the type "doc" and a list of blocks.');
   try {

@@ -9,7 +9,6 @@ export {
   findNodes,
   type MarkdownOptions,
   type PlainTextOptions,
-  parseEditorDocument,
   sectionColor,
 } from './document';
 export { markdownTextToDoc, parseInlineMarkdown, parseMarkdownLines } from './markdown-reader';
@@ -28,4 +27,5 @@ export {
   simpleHtmlToMarkdown,
   simpleHtmlToPlainText,
 } from './simple-html';
+export { isTooDeep, parseEditorDocument, refuseTooDeep } from './stored';
 export { countWhitespaceWords, countWords } from './words';

@@ -5,8 +5,8 @@ import {
   isDocumentNode,
   isLeftOut,
   type PlainTextOptions,
-  parseJson,
 } from './document';
+import { parseJson } from './stored';
 
 const BLOCKS_OF_TEXT = new Set(['paragraph', 'heading', 'beat', 'blockquote', 'listItem']);
 

@@ -1,4 +1,4 @@
-import { type EditorDocument, parseEditorDocument } from './document';
+import type { EditorDocument } from './document';
 import { docToMarkdown } from './markdown-writer';
 import { docToPlainText, normalizeLineBreaks, plainTextToDoc } from './plain-text';
 import {
@@ -7,6 +7,7 @@ import {
   simpleHtmlToMarkdown,
   simpleHtmlToPlainText,
 } from './simple-html';
+import { parseEditorDocument } from './stored';
 
 // Stored rich text is a document or its JSON text; older values are simple HTML or plain text.
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { sql } from 'drizzle-orm';
 import { customType, integer, text } from 'drizzle-orm/sqlite-core';
+import { parseJson } from '#shared/documents/stored';
 import type { EntityState } from '#shared/records/common';
 
 /** A UUID that starts with the time: new rows are neighbours in the index, and a save writes few of its pages. */
@@ -51,11 +52,8 @@ function jsonColumn<Value>(name: string, kind: JsonKind) {
     const json = stored.trim();
     // Older versions stored the text "undefined" for a missing value.
     if (json === '' || json === 'undefined') return kind.empty();
-    try {
-      return accepted(JSON.parse(json));
-    } catch {
-      return kind.empty();
-    }
+    const value = parseJson(json);
+    return value === undefined ? kind.empty() : accepted(value);
   }
 
   function write(value: unknown): string | null {
