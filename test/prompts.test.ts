@@ -69,6 +69,19 @@ test('what is typed is saved, by the keyboard alone, and offered where it fits',
   await savedAs(({ messages }) => messages?.[1]?.content === 'Before: {scene.previous.summary} {nobody} end');
 });
 
+test('a prompt that keeps the beat and the story from the model says so until it names them', async () => {
+  await press('Instructions');
+  const lacking = () => page.$$eval('[role=alert] li', (all) => all.map((item) => item.textContent));
+  await expect.poll(lacking).toEqual(['the beat: {message}', 'the story before this place: {textBefore}']);
+  await press('Add Message');
+  await expect.poll(async () => (await editors()).length).toBe(2);
+  await (await editors())[1]!.focus();
+  await page.keyboard.type('{textBefore}');
+  await expect.poll(lacking).toEqual(['the beat: {message}']);
+  await page.keyboard.type(' {message}');
+  await expect.poll(lacking).toEqual([]);
+});
+
 test('an input is known to the messages as soon as it has a name', async () => {
   await press('Inputs');
   await press('Add Input');

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
-import { Prompt, PromptPatch, PromptPayload } from '#shared/records/prompts';
+import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { existing } from '../records/existing';
 import { byAlphabet, type ListRules, listPage } from '../records/listing';
 import { given } from '../records/patches';
@@ -13,6 +13,7 @@ import { llmProvidersTable, promptLibraryTable, promptsTable } from '../storage/
 import { componentTemplate, findComponent, findComponents, missingOf } from './components';
 import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
 import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
+import { findUntold } from './untold';
 
 const log = logger.child('PROMPTS_MODEL');
 
@@ -161,6 +162,12 @@ export class PromptsModel {
   /** The names of the components that the prompt includes, directly or through others, and that are nowhere. */
   findMissingComponents(promptId: string): string[] {
     return missingOf(findComponents(this.db, this.getOne(promptId)));
+  }
+
+  /** What the model would not be told, though the request is about it. */
+  findUntold(promptId: string): PromptNeed[] {
+    const prompt = this.getOne(promptId);
+    return prompt ? findUntold(prompt, findComponents(this.db, prompt).values()) : [];
   }
 
   exportToEncoded(promptId: string): { encoded: string } {

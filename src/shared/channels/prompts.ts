@@ -12,6 +12,7 @@ import type {
   PromptModel,
   PromptModelInput,
   PromptModelPatch,
+  PromptNeed,
   PromptPatch,
   PromptPayload,
 } from '../records/prompts';
@@ -27,6 +28,7 @@ export const prompts = area('prompts', {
   ...records<Prompt, PromptPayload, PromptPatch>(),
   duplicate: askFor<string, One<Prompt>>(),
   getMissingComponents: askFor<string, One<string[]>>(),
+  getUntold: askFor<string, One<PromptNeed[]>>(),
   exportToEncoded: askFor<string, One<{ encoded: string }>>(),
   importFromEncoded: askFor<string | { encoded: string }, One<Prompt>>(),
   onChange: push<PromptChangedEvent>('prompts:changed'),

@@ -1,4 +1,5 @@
-const TAG = /\{(?!!)([^{}]*)\}/g;
+import { TAG } from './names';
+
 /** An include of a component, or a string, in which nothing is included. */
 const INCLUDE_OR_STRING =
   /\binclude(?<!\.\s*include)\s*\(\s*(?:"([^"\r\n]*)"|'([^'\r\n]*)')\s*\)|"[^"]*"?|'[^']*'?/g;

@@ -13,6 +13,9 @@ export const PromptType = z.enum([
 ]);
 export type PromptType = z.infer<typeof PromptType>;
 
+/** What a request is about, as far as a model has to be told. */
+export type PromptNeed = 'beat' | 'story' | 'scene' | 'passage' | 'speaker';
+
 export const PromptCategory = z.enum(['default', 'tone', 'genre', 'editing', 'writing', 'general']);
 export type PromptCategory = z.infer<typeof PromptCategory>;
 

@@ -14,6 +14,7 @@ export function registerPrompts(router: Router, services: Services): void {
   });
   answerData(router, channels.prompts.duplicate, (id) => prompts.duplicate(id));
   answerData(router, channels.prompts.getMissingComponents, (id) => prompts.findMissingComponents(id));
+  answerData(router, channels.prompts.getUntold, (id) => prompts.findUntold(id));
   answerData(router, channels.prompts.exportToEncoded, (id) => prompts.exportToEncoded(id));
   answerData(router, channels.prompts.importFromEncoded, async (text) => {
     const prompt = prompts.importFromEncoded(text);

@@ -6,9 +6,11 @@ import { createSampleNovel } from '../../../../test/support/sample-novel';
 import { renderPromptTexts } from '../../chat/prompt-rendering';
 import { buildChatPromptContext } from '../../chat/prompt-scope';
 import { putLanguageName } from '../../story/languages';
+import { findComponents } from '../components';
 import { ContextDataLoader, type PromptContext } from '../context';
 import { PromptLibraryModel } from '../prompt-library';
 import { TamberPromptService } from '../render';
+import { findUntold } from '../untold';
 
 const { db, story, scenes, novelId } = createSampleNovel();
 const library = new PromptLibraryModel(db).list({ perPage: 500 }).data;
@@ -48,6 +50,7 @@ async function render(prompt: LibraryPrompt, context: PromptContext) {
   const service = new TamberPromptService(db);
   const { messages, ...problems } = await service.render(prompt, context, {}, { validate: true });
   expect(problems, prompt.name).toEqual({ warnings: [], missingComponents: [] });
+  expect(findUntold(prompt, findComponents(db, prompt).values()), prompt.name).toEqual([]);
   return messages.map(({ content }) => content);
 }
 

@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import { messageOf } from '../../shell/errors';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
 import { PromptSheet } from './PromptSheet';
-import { useMissingComponents, usePrompt } from './use-prompt';
+import { useMissingComponents, usePrompt, useUntold } from './use-prompt';
 
 interface PromptEditorProps extends Omit<PromptOptionsMenuProps, 'promptId'> {
   promptId: string;
@@ -17,13 +17,14 @@ export function PromptEditor({ promptId, onOpenLibraryPrompt, ...menu }: PromptE
   const translate = useTranslate();
   const { data: prompt, error, isLoading } = usePrompt(promptId);
   const missingComponents = useMissingComponents(promptId);
+  const untold = useUntold(promptId);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (isLoading) return <CircularProgress sx={{ display: 'block', mx: 'auto', my: 4 }} />;
   if (!prompt) return <Alert severity="info">{translate('prompts.editor.noPromptData')}</Alert>;
   const { libraryPromptId } = prompt;
   const viewInLibrary = translate('prompts.editor.viewInLibrary', { context: 'action_command' });
   return (
-    <PromptSheet prompt={prompt} missingComponents={missingComponents}>
+    <PromptSheet prompt={prompt} missingComponents={missingComponents} untold={untold}>
       {libraryPromptId && onOpenLibraryPrompt && (
         <Tooltip title={viewInLibrary}>
           <IconButton aria-label={viewInLibrary} onClick={() => onOpenLibraryPrompt(libraryPromptId)}>

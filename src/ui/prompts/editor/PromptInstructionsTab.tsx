@@ -1,8 +1,8 @@
 import Add from '@mui/icons-material/Add';
-import { Alert, Button, Typography } from '@mui/material';
+import { Alert, Box, Button, Typography } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import type { Prompt, PromptInput, PromptMessage } from '#shared/records/prompts';
+import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { messageHandle, PromptMessageRow } from './PromptMessageRow';
 import type { PartChanges } from './use-prompt';
@@ -11,6 +11,7 @@ import { useShownOrder } from './use-shown-order';
 interface PromptInstructionsTabProps {
   prompt: Pick<Prompt, 'type' | 'messages' | 'inputs'>;
   missingComponents: readonly string[];
+  untold: readonly PromptNeed[];
   changes: PartChanges<'messages'>;
   isReadOnly: boolean;
 }
@@ -18,7 +19,12 @@ interface PromptInstructionsTabProps {
 const noInputs: PromptInput[] = [];
 
 /** What the model is told: the system's message first, then the conversation so far. */
-export function PromptInstructionsTab({ prompt, missingComponents, ...row }: PromptInstructionsTabProps) {
+export function PromptInstructionsTab({
+  prompt,
+  missingComponents,
+  untold,
+  ...row
+}: PromptInstructionsTabProps) {
   const translate = useTranslate();
   const { messages = [], inputs = noInputs } = prompt;
   const { changes, isReadOnly } = row;
@@ -42,6 +48,16 @@ export function PromptInstructionsTab({ prompt, missingComponents, ...row }: Pro
         <Alert severity="warning" sx={{ mb: 2 }}>
           {translate('prompts.instructionsTab.missingComponents')}{' '}
           {missingComponents.map((name) => `"${name}"`).join(', ')}
+        </Alert>
+      )}
+      {untold.length > 0 && (
+        <Alert severity="warning" sx={{ mb: 2 }}>
+          {translate('prompts.instructionsTab.untold')}
+          <Box component="ul" sx={{ m: 0, pl: 2 }}>
+            {untold.map((need) => (
+              <li key={need}>{translate(`prompts.instructionsTab.needs.${need}`)}</li>
+            ))}
+          </Box>
         </Alert>
       )}
       {(system || !isComponent) && (

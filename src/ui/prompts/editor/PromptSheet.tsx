@@ -2,7 +2,7 @@ import { Box, InputBase, Tab, Tabs } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { prompts } from '#shared/channels/prompts';
-import type { Prompt, PromptModel, PromptType } from '#shared/records/prompts';
+import type { Prompt, PromptModel, PromptNeed, PromptType } from '#shared/records/prompts';
 import { PromptModelList } from '../../models/for-prompt/PromptModelList';
 import { useAutosave } from '../../shell/autosave';
 import { requestOf } from '../../shell/last-words';
@@ -16,6 +16,7 @@ export type PromptFields = Pick<Prompt, 'name' | 'description'> & { type: Prompt
 interface PromptSheetProps {
   prompt: PromptFields & Pick<Prompt, 'id' | 'messages' | 'inputs' | 'models'>;
   missingComponents?: readonly string[];
+  untold?: readonly PromptNeed[];
   isReadOnly?: boolean;
   /** Beside the name. */
   children?: ReactNode;
@@ -34,6 +35,7 @@ const noModels: PromptModel[] = [];
 export function PromptSheet({
   prompt,
   missingComponents = [],
+  untold = [],
   isReadOnly = false,
   children,
 }: PromptSheetProps) {
@@ -59,6 +61,7 @@ export function PromptSheet({
       <PromptInstructionsTab
         prompt={prompt}
         missingComponents={missingComponents}
+        untold={untold}
         changes={changes.messages}
         isReadOnly={isReadOnly}
       />

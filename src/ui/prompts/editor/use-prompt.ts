@@ -25,6 +25,15 @@ export function useMissingComponents(promptId: string) {
   return data;
 }
 
+/** What the request is about, and the model is not told. */
+export function useUntold(promptId: string) {
+  const { data = [] } = useQuery({
+    queryKey: ['prompts', 'untold', promptId],
+    queryFn: async () => (await bridge.prompts.getUntold(promptId)).data,
+  });
+  return data;
+}
+
 type PartName = 'messages' | 'inputs' | 'models';
 type PartOf<Name extends PartName> = NonNullable<Prompt[Name]>[number];
 type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptId'>>;
