@@ -385,3 +385,38 @@ test('an entry that was written in before it had a name takes the first one that
     expect(await entries()).toMatchObject([{ name: 'Tom', aliases: ['Old Tom'] }]),
   );
 });
+
+test('who takes something away by keys goes on beside it, on the page of the codex too', async () => {
+  const [born, home] = await Promise.all(
+    ['Born', 'Home'].map((name) => call<LoreField>('loreFields.create', { name, type: 'line', novelId })),
+  );
+  const says = (contents: string) => ({ textarea: { contents } });
+  for (const name of ['Mara', 'Tom']) {
+    const fields = { [born!.id]: says('1912'), [home!.id]: says('true') };
+    await call('loreEntries.create', { novelId, name, color: 'blue', fields });
+  }
+  await program.go(`/novels/${novelId}/lore`);
+  await page.locator('#main-content [aria-label="View details for Mara"]').click();
+  const lineOf = (name: string) =>
+    page.$eval(`#main-content [aria-label="${name} line input"]`, (line) => (line as HTMLInputElement).value);
+  const openMenu = async (label: string) => {
+    await page.waitForSelector(`#main-content [aria-label="${label}"]`);
+    await page.focus(`#main-content [aria-label="${label}"]`);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('[role=menu]');
+  };
+  await openMenu('Options for Born');
+  expect([await lineOf('Born'), await lineOf('Home')]).toEqual(['1912', 'true']);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await focused()).toBe('Home line input'));
+
+  await openMenu('Lore entry options');
+  await choose('Clear color');
+  await eventually(async () =>
+    expect((await entries()).find(({ name }) => name === 'Mara')?.color).toBeNull(),
+  );
+  await openMenu('Lore entry options');
+  await choose('Archive Entry');
+  await eventually(async () => expect(await focused()).toBe('View details for Tom'));
+});

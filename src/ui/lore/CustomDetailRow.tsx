@@ -1,10 +1,12 @@
 import { Autocomplete, Chip, Divider, Menu, MenuItem, TextField } from '@mui/material';
 import { type MouseEvent, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
 import { useLoreByName } from '../novel/lore-of-novel';
 import { bridge } from '../shell/bridge';
 import { ColorSwatch } from '../shell/ColorSwatch';
+import { goOnBeside } from '../shell/go-on-beside';
 import { LabeledField } from '../shell/LabeledField';
 import { useOpenNovelId } from '../shell/refreshers';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
@@ -34,8 +36,15 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
   };
   const value = { detail, content };
   const choose = (action: () => void) => () => {
-    setAnchor(null);
+    // Then the label has the focus again.
+    flushSync(() => setAnchor(null));
     action();
+  };
+  const remove = async () => {
+    goOnBeside(document.activeElement);
+    // An undo brings back what is stored: the last words belong to it.
+    await ensureSaved().catch(() => undefined);
+    onDelete();
   };
   return (
     <>
@@ -64,17 +73,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
       )}
       <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
         <MenuItem onClick={choose(onEdit)}>{translate('lore.customDetailRow.editDetail')}</MenuItem>
-        <MenuItem
-          // An undo brings back what is stored: the last words belong to it.
-          onClick={choose(
-            () =>
-              void ensureSaved()
-                .catch(() => undefined)
-                .then(onDelete),
-          )}
-        >
-          {translate('lore.customDetailRow.removeFromEntry')}
-        </MenuItem>
+        <MenuItem onClick={choose(remove)}>{translate('lore.customDetailRow.removeFromEntry')}</MenuItem>
       </Menu>
     </>
   );

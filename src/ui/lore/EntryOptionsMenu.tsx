@@ -1,4 +1,5 @@
 import Check from '@mui/icons-material/Check';
+import FormatColorReset from '@mui/icons-material/FormatColorReset';
 import MoreVert from '@mui/icons-material/MoreVert';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
@@ -61,6 +62,14 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
             {value === color.value && <Check fontSize="small" sx={{ ml: 'auto' }} />}
           </MenuItem>
         ))}
+        {color.value && (
+          <MenuItem dense onClick={choose(() => color.change(null))}>
+            <ListItemIcon>
+              <FormatColorReset fontSize="small" />
+            </ListItemIcon>
+            {translate('system.colorPicker.clearColor', { context: 'action_command' })}
+          </MenuItem>
+        )}
         <Divider />
         <MenuItem disabled={isDraft} onClick={choose(isArchived ? restore : archive)}>
           {text(isArchived ? 'restoreButton' : 'archiveButton')}

@@ -1,7 +1,8 @@
 import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { backToList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
@@ -9,6 +10,11 @@ import { LoreSidebarList } from './LoreSidebarList';
 export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const leave = () => {
+    setEntryId(null);
+    backToList(list.current);
+  };
   return (
     <Box
       sx={{
@@ -22,16 +28,12 @@ export function LorePage() {
         {translate('system.novelSidebar.lore')}
       </Typography>
       <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
-        <Box sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
+        <Box ref={list} sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
         </Box>
         <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
           {entryId ? (
-            <LoreEntryDetail
-              activeEntryId={entryId}
-              onSwitchToEditMode={setEntryId}
-              onClose={() => setEntryId(null)}
-            />
+            <LoreEntryDetail activeEntryId={entryId} onSwitchToEditMode={setEntryId} onClose={leave} />
           ) : (
             <NothingChosen />
           )}

@@ -67,12 +67,11 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
 }
 
 /**
- * The writer goes on in the list that the card was chosen from, beside its entry when that has left the list. Who
+ * The writer goes on in the list that something was chosen from, beside its entry when that has left the list. Who
  * writes elsewhere already stays there.
  */
-export function backToList() {
-  if (!document.activeElement?.matches('body, [role=dialog] *')) return;
-  const list = document.querySelector('aside [role=tabpanel]:not([hidden])');
+export function backToList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
+  if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
   const place =
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');

@@ -7,7 +7,6 @@ import { NothingHere, SettingsColumns } from './SettingsColumns';
 export function CategoriesTab() {
   const translate = useTranslate();
   const text = (key: string, context?: string) => translate(`lore.categoriesTab.${key}`, { context });
-  const emptyState = ['description', 'actionHint'].map((key) => text(`emptyState.${key}`));
   return (
     <SettingsColumns
       list={
@@ -25,7 +24,7 @@ export function CategoriesTab() {
               {text('newButton', 'category_action_command')}
             </Button>
           </Box>
-          <NothingHere title={text('emptyState.title')} texts={emptyState} />
+          <NothingHere title={text('emptyState.title')} texts={[text('emptyState.description')]} />
         </>
       }
     >
