@@ -19,8 +19,7 @@ export function goOnBeside(deleting: Element | null | undefined) {
     leave();
     if (document.activeElement !== document.body) return;
     for (const box of around.filter(({ isConnected }) => isConnected)) {
-      const isThere = (place: HTMLElement) => box.contains(place) && place.checkVisibility();
-      const next = after.find(isThere) ?? before.findLast(isThere);
+      const next = firstWithin(box, after) ?? firstWithin(box, before.toReversed());
       if (next) return next.focus();
     }
   });
@@ -30,4 +29,16 @@ export function goOnBeside(deleting: Element | null | undefined) {
   };
   watch.observe(document.body, { childList: true, subtree: true });
   document.addEventListener('focusin', leave);
+}
+
+function firstWithin(box: Element, places: HTMLElement[]): HTMLElement | undefined {
+  for (const place of places) {
+    const { stop } = place.dataset;
+    // A list may have drawn its things anew.
+    const now =
+      stop && !place.isConnected
+        ? box.querySelector<HTMLElement>(`[data-stop="${CSS.escape(stop)}"]`)
+        : place;
+    if (now && box.contains(now) && now.checkVisibility()) return now;
+  }
 }
