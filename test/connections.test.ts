@@ -38,7 +38,7 @@ const closeDialog = async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 };
-const until = (check: () => Promise<void>) => eventually(check);
+const until = eventually;
 
 test('from the first start to a model it takes an address and a click', async () => {
   await page.locator('[data-testid=app-state-indicator]').click();
@@ -57,6 +57,27 @@ test('from the first start to a model it takes an address and a click', async ()
   await page.waitForSelector('.MuiDialog-root', { hidden: true });
   await closeDialog();
   await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
+});
+
+test('whoever adds a connection and leaves has its models all the same', async () => {
+  const [first] = await connections();
+  await call('llmProviders.update', first!.id, { enabled: false });
+  await openDialog();
+  await press('Add');
+  await inDialog('[aria-label="Add: Ollama"]').click();
+  await inDialog('::-p-text(Run Test)').wait();
+  await fill('host', models.address.replace('http://', ''));
+  await closeDialog();
+  const added = await until(async () => {
+    const connection = (await connections())[1]!;
+    expect(connection.lastStatus).toBe('connected');
+    return connection;
+  });
+  expect(await call('llmProviderModelAvailability.list', added.id)).toMatchObject([
+    { modelId: 'model-a', enabled: true },
+  ]);
+  await program.call('llmProviders.remove', added.id);
+  await call('llmProviders.update', first!.id, { enabled: true });
 });
 
 test('what was typed last is stored by closing the dialog', async () => {

@@ -16,9 +16,11 @@ export function buildModels({ db, broadcast, dataFolder, isScripted, startedAt, 
   const llm = createLlmService(llmProviders, modelOverrides, modelAvailability, {
     onProviderRuntimeStatusChanged: ({ providerId }) => modelNews.tell('updated', providerId),
   });
-  const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) =>
-    modelNews.tellAndCheck('tested', id),
-  );
+  const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) => {
+    const tested = llmProviders.getById(id);
+    if (tested) modelAvailability.offerFirst(tested);
+    return modelNews.tellAndCheck('tested', id);
+  });
   if (!isScripted) {
     const health = new LlmProviderHealthScheduler(llmProviders, connectionTester);
     health.start(startedAt);

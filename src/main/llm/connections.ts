@@ -11,6 +11,7 @@ import {
   type ProviderModel,
   ProviderReorderRequest,
 } from '#shared/records/models';
+import { Signal } from '#shared/signal';
 import { readRow } from '../records/listing';
 import { given } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
@@ -30,6 +31,8 @@ const notFound = (id: string) => new GoneError(`LLM provider connection ${id} no
 export class LlmProvidersModel {
   private readonly db: Database;
   private readonly secrets: Pick<Secrets, 'seal' | 'open'>;
+  /** Names a connection that leads to another service from now on, or is gone. */
+  readonly redirected = new Signal<string>();
   /** Keys, as they are stored, that could not be opened when they were last tried. */
   private locked: string[] = [];
 
@@ -103,7 +106,7 @@ export class LlmProvidersModel {
     const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
     const sealed =
       settings && (await sealSecrets(settings, this.find(this.db, id)?.settings ?? {}, this.secrets));
-    const row = this.db.transaction((tx) => {
+    const { row, leadsElsewhere } = this.db.transaction((tx) => {
       const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
       const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
@@ -114,13 +117,15 @@ export class LlmProvidersModel {
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
       });
-      return edits ? this.write(tx, id, edits) : stored;
+      return { row: edits ? this.write(tx, id, edits) : stored, leadsElsewhere };
     });
+    if (leadsElsewhere) this.redirected.emit(id);
     return this.read(row);
   }
 
   remove(id: string): void {
     this.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
+    this.redirected.emit(id);
   }
 
   reorder(request: ProviderReorderRequest): ProviderConnection[] {

@@ -1,6 +1,12 @@
 import { and, asc, eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { ModelTraits, ProviderModelAvailability, ProviderModelOverride } from '#shared/records/models';
+import { defaultModelOf } from '#shared/models/settings';
+import {
+  ModelTraits,
+  type ProviderConnection,
+  ProviderModelAvailability,
+  ProviderModelOverride,
+} from '#shared/records/models';
 import type { Database } from '../storage/database';
 import { llmProviderModelAvailabilityTable, llmProviderModelOverridesTable } from '../storage/schema';
 
@@ -83,5 +89,14 @@ export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailab
   upsert(input: z.input<typeof AvailabilityInput>): ProviderModelAvailability {
     const { enabled, ...model } = AvailabilityInput.parse(input);
     return this.store(model, { enabled });
+  }
+
+  /** A connection whose models are known can be used at once: its first one is on until the writer chooses. */
+  offerFirst(connection: ProviderConnection): void {
+    const models = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
+    const { id: providerId } = connection;
+    const hasDefault = models.includes(defaultModelOf(connection, []) ?? '');
+    if (!models[0] || hasDefault || this.list(providerId).length > 0) return;
+    this.upsert({ providerId, modelId: models[0], enabled: true });
   }
 }

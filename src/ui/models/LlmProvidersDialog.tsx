@@ -7,7 +7,7 @@ import { ConnectionEditor } from './connections/ConnectionEditor';
 import { ConnectionList } from './connections/ConnectionList';
 import { EmptyState } from './connections/EmptyState';
 import { noFilter } from './connections/model-rows';
-import { useConnections } from './connections/use-connections';
+import { testUntested, useConnections } from './connections/use-connections';
 
 interface LlmProvidersDialogProps {
   open: boolean;
@@ -28,6 +28,7 @@ export function LlmProvidersDialog({ open, onClose }: LlmProvidersDialogProps) {
     try {
       await save.current?.();
       onClose();
+      void testUntested();
     } catch (error) {
       console.error('Failed to save AI connection changes before closing', error);
       notify('ai.providers.dialog.notifications.saveError', { type: 'error' });

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProviderKey, ProviderModel } from '#shared/records/models';
 import { createTestDatabase } from '../../../../test/support/database';
 import { startModels } from '../../../../test/support/models';
+import { eventually } from '../../../../test/support/waiting';
 import { LlmProvidersModel } from '../connections';
 import { LlmProviderHealthScheduler } from './health';
 import { LlmProviderConnectionTester } from './tester';
@@ -70,8 +71,13 @@ test('a test of settings that changed meanwhile starts over with the new ones', 
   await connections.update(id, { settings });
   expect(await refused).toMatchObject({ lastStatus: 'connected', settings });
 
+  // Nobody waits for a server that is no longer meant.
   models.setting.fault = 'silent';
-  const gone = testConnection(connections, id, 200);
+  const silent = testConnection(connections, id);
+  await eventually(() => expect(models.answering.size).toBe(1));
+  await connections.update(id, { settings: { endpoint: 'http://127.0.0.1:9' } });
+  await expect(silent).rejects.toThrow('Ollama is not reachable at http://127.0.0.1:9.');
+  const gone = testConnection(connections, id);
   connections.remove(id);
   await expect(gone).rejects.toThrow(`LLM provider connection ${id} not found.`);
 });

@@ -18,34 +18,50 @@ const TIME_FOR_TEST = 30_000;
 
 /**
  * Asks a service for its models and keeps them with the connection. When the writer changes the settings meanwhile,
- * the test starts over with the new ones.
+ * the test starts over with the new ones at once.
  */
 export async function testConnection(
   connections: LlmProvidersModel,
   id: string,
   timeLimit = TIME_FOR_TEST,
 ): Promise<ProviderConnection> {
-  for (;;) {
-    const access = await connections.accessTo(id);
-    const { connection, secrets } = access;
-    const { providerKey } = connection;
-    const endpoint = targetOf(connection);
-    const origin = { connectionId: id, providerKey, target: endpoint };
-    const lastTestedAt = new Date().toISOString();
-    log.info('Testing LLM provider connection.', origin);
-    try {
-      const chat = await findModels(access, AbortSignal.timeout(timeLimit));
-      const modelsCache = { fetchedAt: lastTestedAt, chat };
-      const stored = connections.keepTest(access, { lastStatus: 'connected', lastTestedAt, modelsCache });
-      if (!stored) continue;
-      log.info('LLM provider connection test succeeded.', { ...origin, modelsAvailable: chat.length });
-      return stored;
-    } catch (error) {
-      if (!connections.keepTest(access, { lastStatus: 'error', lastTestedAt })) continue;
-      const told = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
-      log.warn('LLM provider connection test failed.', { ...origin, error: told.message });
-      throw told;
+  let outdated: AbortController;
+  const stopWatching = connections.redirected.subscribe((redirected) => {
+    if (redirected === id) outdated.abort();
+  });
+  try {
+    for (;;) {
+      outdated = new AbortController();
+      const signal = AbortSignal.any([AbortSignal.timeout(timeLimit), outdated.signal]);
+      const tested = await testOnce(connections, id, signal);
+      if (tested) return tested;
     }
+  } finally {
+    stopWatching();
+  }
+}
+
+/** Null when the settings are no longer those that were tested. */
+async function testOnce(connections: LlmProvidersModel, id: string, signal: AbortSignal) {
+  const access = await connections.accessTo(id);
+  const { connection, secrets } = access;
+  const { providerKey } = connection;
+  const endpoint = targetOf(connection);
+  const origin = { connectionId: id, providerKey, target: endpoint };
+  const lastTestedAt = new Date().toISOString();
+  log.info('Testing LLM provider connection.', origin);
+  try {
+    const chat = await findModels(access, signal);
+    const modelsCache = { fetchedAt: lastTestedAt, chat };
+    const stored = connections.keepTest(access, { lastStatus: 'connected', lastTestedAt, modelsCache });
+    if (stored)
+      log.info('LLM provider connection test succeeded.', { ...origin, modelsAvailable: chat.length });
+    return stored;
+  } catch (error) {
+    if (!connections.keepTest(access, { lastStatus: 'error', lastTestedAt })) return null;
+    const told = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
+    log.warn('LLM provider connection test failed.', { ...origin, error: told.message });
+    throw told;
   }
 }
 

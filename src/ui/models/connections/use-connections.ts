@@ -2,11 +2,12 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { isGone } from '#shared/errors';
+import { missingSettingOf } from '#shared/models/settings';
 import type { ProviderConnection, ProviderKey } from '#shared/records/models';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { usePendingWork } from '../../shell/pending-work';
-import { connectionDefaultModelId, modelOptionKey } from '../model-options';
+import { modelOptionKey } from '../model-options';
 import { type KnownModels, modelQueries, useModels } from '../use-models';
 import type { ShownStatus } from './connection-labels';
 
@@ -75,9 +76,8 @@ export function useConnections() {
   async function test(id: string) {
     setTrial(id, { isRunning: true });
     try {
-      const { data } = await bridge.llmProviders.test(id);
-      await offerFirstModel(data);
-      show(({ connections }) => ({ connections: connections.map((one) => (one.id === id ? data : one)) }));
+      await bridge.llmProviders.test(id);
+      await models.refreshModels();
       setTrial(id, {});
       tell('testSuccess', 2500);
     } catch (error) {
@@ -91,16 +91,6 @@ export function useConnections() {
   function refuse(id: string, failure: string, notice = failure) {
     setTrial(id, { failure });
     notify(notice, { type: 'warning' });
-  }
-
-  /** "Provider default" would be an empty promise as long as nothing is chosen. */
-  async function offerFirstModel(connection: ProviderConnection) {
-    const models = connection.modelsCache?.chat ?? [];
-    const defaultId = connectionDefaultModelId(connection);
-    const first = models[0];
-    if (!first || models.some(({ id }) => id === defaultId)) return;
-    const { data: decided } = await bridge.llmProviderModelAvailability.list(connection.id);
-    if (decided.length === 0) await switchModel(connection.id, first.id, true);
   }
 
   async function switchModel(providerId: string, modelId: string, enabled: boolean) {
@@ -154,6 +144,14 @@ export function useConnections() {
     switchModel,
     forgetModel,
   };
+}
+
+/** For whoever leaves without a test. How it went shows in the state of the connection. */
+export async function testUntested() {
+  const { data: connections } = await bridge.llmProviders.list();
+  for (const connection of connections)
+    if (connection.enabled && !connection.lastTestedAt && !missingSettingOf(connection))
+      void bridge.llmProviders.test(connection.id).catch(() => undefined);
 }
 
 export type Connections = ReturnType<typeof useConnections>;
