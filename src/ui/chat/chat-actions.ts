@@ -4,11 +4,12 @@ import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../shell/bridge';
 import { useAttempt } from './attempts';
+import { leaveDraft, takeDraft } from './composer/drafts';
 import { shownChatTitle } from './conversations';
 import { useQuestion } from './question';
 import { copyPlace } from './thread/reading-place';
 
-type Named = Pick<ChatConversation, 'id'> & Parameters<typeof shownChatTitle>[0];
+type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
 
 /** What can be done with a whole chat, wherever it is listed. The dialog has to be drawn somewhere. */
 export function useChatActions() {
@@ -38,16 +39,19 @@ export function useChatActions() {
 
       /** True when it is gone. */
       async remove(chat: Named) {
-        const { id: conversationId } = chat;
+        const { id: conversationId, novelId } = chat;
         const question = {
           text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
           yes: translate('chat.list.delete'),
           isGrave: true,
         };
         if (!(await ask(question))) return false;
+        // The window may close with its chat, and not with what is written there.
+        leaveDraft({ conversationId, novelId });
         const isGone = Boolean(await attempt(() => bridge.chat.deleteConversation({ conversationId })));
         // A question may still wait for its model.
         if (isGone) cancelActiveChatReplyJob(conversationId);
+        else takeDraft({ conversationId, novelId });
         return isGone;
       },
 

@@ -29,8 +29,7 @@ export interface NewMessageProps {
   onAttachmentIntent: (attachment: ChatAttachmentRef) => Promise<boolean>;
   /** None while there is no chat to pin something to. */
   onTogglePermanentAttachment?: (attachment: ChatAttachmentRef) => void;
-  /** False when it could not be said. */
-  onSend: (message: ChatDraft) => Promise<boolean>;
+  onSend: (message: ChatDraft) => void;
   onAbort: () => void;
 }
 
@@ -51,13 +50,11 @@ export function NewMessage(props: OwnProps) {
     attachments: attached,
   });
 
-  const send = async () => {
+  const send = () => {
     const text = draft.text.trim();
     if (isStreaming || isSendDisabled || !text) return;
     composed.clear();
-    const isSaid = await props.onSend({ text, attachments: attached });
-    // The writer may have gone on meanwhile.
-    if (!isSaid) change((now) => joinDrafts({ text, attachments: attached }, now));
+    props.onSend({ text, attachments: attached });
   };
   const toggle = async (attachment: ChatAttachmentRef) => {
     if (isAmong(attached, attachment)) change(without(attachment));
@@ -119,12 +116,4 @@ const without = (attachment: ChatAttachmentRef) => (draft: ChatDraft) => ({
 
 const withAttachment = (attachment: ChatAttachmentRef) => (draft: ChatDraft) => ({
   attachments: [...without(attachment)(draft).attachments, attachment],
-});
-
-const joinDrafts = (first: ChatDraft, then: ChatDraft): ChatDraft => ({
-  text: [first.text, then.text].filter(Boolean).join('\n'),
-  attachments: [
-    ...first.attachments,
-    ...then.attachments.filter((attachment) => !isAmong(first.attachments, attachment)),
-  ],
 });

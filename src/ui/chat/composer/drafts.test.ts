@@ -1,14 +1,26 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { chatDraftKey, readChatDraft, takeChatDraft, writeChatDraft } from './drafts';
+import { chatDrafts, draftKey, leaveDraft, takeDraft } from './drafts';
 
-const [here, there] = ['here', 'there'].map(chatDraftKey) as [string, string];
-const draft = (text: string) => ({ text, attachments: [] });
+const inNovel = (conversationId: string | null, novelId = 'novel') => ({ conversationId, novelId });
+const [plot, names, unbegun] = [inNovel('plot'), inNovel('names'), inNovel(null)];
+const write = (place: typeof plot, text: string) =>
+  chatDrafts.write(draftKey(place), { text, attachments: [] });
+const textIn = (place: typeof plot) => chatDrafts.read(draftKey(place))?.text;
 
+/** The composer of a window turns from one chat to another. */
+const turn = (from: typeof plot, to: typeof plot) => {
+  leaveDraft(from);
+  takeDraft(to);
+};
+
+let isFull: boolean;
 beforeEach(() => {
+  isFull = false;
   const stored: Record<string, string> = {};
   const methods = {
     getItem: (key: string) => stored[key] ?? null,
     setItem: (key: string, value: string) => {
+      if (isFull) throw new Error('QuotaExceededError');
       stored[key] = value;
     },
     removeItem: (key: string) => {
@@ -19,16 +31,34 @@ beforeEach(() => {
   vi.stubGlobal('localStorage', stored);
 });
 
-test('what was left in another novel moves here, and stays in one place', () => {
-  writeChatDraft(there, draft('Who is '));
-  expect(takeChatDraft(here)).toEqual(draft('Who is '));
-  expect([readChatDraft(there), readChatDraft(here)]).toEqual([null, draft('Who is ')]);
+test('words stay in sight when the writer turns to a chat without any, also in another novel', () => {
+  write(unbegun, 'Who ');
+  turn(unbegun, plot);
+  turn(plot, names);
+  expect([textIn(plot), textIn(names)]).toEqual([undefined, 'Who ']);
+  const elsewhere = inNovel('ice', 'other');
+  turn(names, elsewhere);
+  expect(textIn(elsewhere)).toBe('Who ');
 });
 
-test('an emptied composer stays empty', () => {
-  writeChatDraft(here, draft('Who'));
-  writeChatDraft(here, draft(' '));
-  expect(takeChatDraft(here)).toBeNull();
+test('no words ever take the place of others', () => {
+  write(plot, 'Who ');
+  write(names, 'When ');
+  for (const [from, to] of [
+    [plot, names],
+    [names, plot],
+    [plot, unbegun],
+    [unbegun, names],
+    [names, plot],
+  ] as const)
+    turn(from, to);
+  expect([textIn(plot), textIn(names)].sort()).toEqual(['When ', 'Who ']);
+});
+
+test('a full storage takes nothing from what stands in the composer', () => {
+  isFull = true;
+  write(plot, 'Who ');
+  expect(textIn(plot)).toBe('Who ');
 });
 
 test.each([
@@ -40,6 +70,6 @@ test.each([
     { text: '', attachments: [{ type: 'scene', entityId: '1' }] },
   ],
 ])('of %s in the storage the sound part is read', (_, stored, read) => {
-  localStorage.setItem(here, stored);
-  expect(readChatDraft(here)).toEqual(read);
+  localStorage.setItem(draftKey(plot), stored);
+  expect(chatDrafts.read(draftKey(plot))).toEqual(read);
 });

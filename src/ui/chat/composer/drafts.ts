@@ -1,61 +1,58 @@
 import { ChatAttachmentRef } from '#shared/records/chat';
+import { keepWords } from '../kept-words';
 
-/** What stands in the composer and is not sent yet, kept for the next start. There is one such text at a time. */
+/** What stands in the composer and is not sent yet. */
 export interface ChatDraft {
   /** As it was typed. */
   text: string;
   attachments: ChatAttachmentRef[];
 }
 
-export const CHAT_DRAFT_KEY_PREFIX = 'tamberlyn.chat.draft.v1.';
+/** Where something is written. A chat that is still to begin has no id. */
+export interface DraftPlace {
+  conversationId: string | null;
+  novelId: string | null;
+}
 
-export const chatDraftKey = (novelId: string) => `${CHAT_DRAFT_KEY_PREFIX}novel.${novelId}`;
+const PREFIX = 'tamberlyn.chat.draft.v1.';
+const NOVEL_PREFIX = `${PREFIX}novel.`;
 
-export const hasContent = ({ text, attachments }: ChatDraft) => text.trim() !== '' || attachments.length > 0;
+/** Each chat has words of its own, and each novel what was left in a chat that the writer has turned away from. */
+export const draftKey = ({ conversationId, novelId }: DraftPlace): string =>
+  conversationId ? `${PREFIX}chat.${conversationId}` : `${NOVEL_PREFIX}${novelId}`;
 
-export function readChatDraft(key: string): ChatDraft | null {
-  const stored = inStorage(() => JSON.parse(localStorage.getItem(key) ?? 'null'));
+const leftKey = ({ novelId }: DraftPlace) => draftKey({ conversationId: null, novelId });
+
+export const chatDrafts = keepWords<ChatDraft>((stored) => {
   if (typeof stored !== 'object' || stored === null) return null;
   const { text, attachments } = stored as Partial<Record<keyof ChatDraft, unknown>>;
   return {
     text: typeof text === 'string' ? text : '',
     attachments: Array.isArray(attachments) ? attachments.filter(isChatAttachmentRef) : [],
   };
-}
+});
 
 const isChatAttachmentRef = (value: unknown): value is ChatAttachmentRef =>
   ChatAttachmentRef.safeParse(value).success;
 
-/** The draft of this novel, or else what was left in another one. It moves here. */
-export function takeChatDraft(key: string): ChatDraft | null {
-  const own = readChatDraft(key);
-  const others = listChatDraftKeys().filter((other) => other !== key);
-  const left = others.map(readChatDraft).findLast((draft) => draft && hasContent(draft));
-  const draft = own ?? left ?? null;
-  if (draft) writeChatDraft(key, draft);
-  return draft;
+function hasWords(key: string): boolean {
+  const { text = '', attachments = [] } = chatDrafts.read(key) ?? {};
+  return text.trim() !== '' || attachments.length > 0;
 }
 
-/** Nothing is kept of a composer that was emptied. */
-export function writeChatDraft(key: string, draft: ChatDraft): void {
-  inStorage(() => {
-    for (const other of listChatDraftKeys()) if (other !== key) localStorage.removeItem(other);
-    if (hasContent(draft)) localStorage.setItem(key, JSON.stringify(draft));
-    else localStorage.removeItem(key);
-  });
+/** Words only ever move to where there are none. */
+function move(from: string, to: string): void {
+  if (from === to || hasWords(to) || !hasWords(from)) return;
+  chatDrafts.write(to, chatDrafts.read(from));
+  chatDrafts.write(from, null);
 }
 
-function listChatDraftKeys(): string[] {
-  return (
-    inStorage(() => Object.keys(localStorage).filter((key) => key.startsWith(CHAT_DRAFT_KEY_PREFIX))) ?? []
-  );
-}
+/** The writer turns away from a chat that no other window shows. */
+export const leaveDraft = (place: DraftPlace): void => move(draftKey(place), leftKey(place));
 
-/** The storage may be full, or hold what others wrote. Then there is no draft. */
-function inStorage<Value>(act: () => Value): Value | null {
-  try {
-    return act();
-  } catch {
-    return null;
-  }
+/** A chat without words takes what was left in another one, of the same novel or else of any. */
+export function takeDraft(place: DraftPlace): void {
+  move(leftKey(place), draftKey(place));
+  const others = Object.keys(localStorage).filter((key) => key.startsWith(NOVEL_PREFIX));
+  for (const other of others.reverse()) move(other, draftKey(place));
 }

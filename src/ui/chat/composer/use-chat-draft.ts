@@ -1,27 +1,47 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { type ChatDraft, hasContent, takeChatDraft, writeChatDraft } from './drafts';
+import { useQueryClient } from '@tanstack/react-query';
+import { useCallback, useLayoutEffect, useRef } from 'react';
+import { useKeptWords } from '../kept-words';
+import { chatQueries } from '../known-chats';
+import { isAmong } from './attachments';
+import { type ChatDraft, chatDrafts, type DraftPlace, draftKey, leaveDraft, takeDraft } from './drafts';
 
 const nothing: ChatDraft = { text: '', attachments: [] };
 
-/** What stands in the composer. Every change is kept under the key at once. */
-export function useChatDraft(key: string | null) {
-  const [draft, setDraft] = useState(nothing);
-  const latest = useRef(draft);
-  const adopted = useRef<string | null>(null);
+/** Where this window's composer stood last. */
+let lastPlace: DraftPlace | null = null;
 
-  const change = useCallback((next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
-    const part = next instanceof Function ? next(latest.current) : next;
-    latest.current = { ...latest.current, ...part };
-    setDraft(latest.current);
-    if (adopted.current) writeChatDraft(adopted.current, latest.current);
-  }, []);
+/** What stands in the composer. Every change is kept at once. */
+export function useChatDraft({ conversationId, novelId }: DraftPlace) {
+  const client = useQueryClient();
+  const key = draftKey({ conversationId, novelId });
+  const latest = useRef(key);
   useLayoutEffect(() => {
-    const isFirst = adopted.current === null;
-    adopted.current = key;
-    if (!key) return;
-    // What was typed before the novel was known stays.
-    const isTyped = isFirst && hasContent(latest.current);
-    change(isTyped ? latest.current : (takeChatDraft(key) ?? nothing));
-  }, [key, change]);
+    latest.current = key;
+    const detached = client.getQueryData<string[]>(chatQueries.detached);
+    // A chat that has moved to a window of its own takes its words along.
+    if (lastPlace && !detached?.includes(lastPlace.conversationId ?? '') && draftKey(lastPlace) !== key)
+      leaveDraft(lastPlace);
+    lastPlace = { conversationId, novelId };
+    takeDraft(lastPlace);
+  }, [client, key, conversationId, novelId]);
+  const change = useCallback((next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
+    const before = chatDrafts.read(latest.current) ?? nothing;
+    const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
+    chatDrafts.write(latest.current, draft.text || draft.attachments.length > 0 ? draft : null);
+  }, []);
+  const draft = useKeptWords(chatDrafts, key, (kept) => kept ?? nothing);
   return { draft, change, clear: () => change(nothing) };
+}
+
+/** What could not be said stands again before what was written since. */
+export function returnToDraft(place: DraftPlace, { text, attachments }: ChatDraft): void {
+  const key = draftKey(place);
+  const since = chatDrafts.read(key) ?? nothing;
+  chatDrafts.write(key, {
+    text: [text, since.text].filter(Boolean).join('\n'),
+    attachments: [
+      ...attachments,
+      ...since.attachments.filter((attachment) => !isAmong(attachments, attachment)),
+    ],
+  });
 }

@@ -4,6 +4,7 @@ import { useOpenNovelId } from '../../shell/refreshers';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { ChatDraft } from '../composer/drafts';
 import type { EstimateConfig } from '../composer/token-estimate';
+import { returnToDraft } from '../composer/use-chat-draft';
 import { stopReply } from '../replies';
 import { offerNovel, togglePin } from './attaching';
 import { messageSelector } from './reading-place';
@@ -18,14 +19,15 @@ interface ThreadComposerProps {
 
 /** The composer of a chat: what is written there is said here. */
 export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerProps) {
-  const { conversation, branchId, choices, editing, translate } = thread;
+  const { conversationId, conversation, branchId, choices, editing, translate } = thread;
   const novelId = useOpenNovelId() ?? conversation?.novelId ?? null;
   const chat = conversation && branchId ? { conversationId: conversation.id, branchId } : null;
   const ensureChat = async () => chat ?? (await onEnsureConversation?.()) ?? null;
 
   const send = async (message: ChatDraft) => {
     const place = await ensureChat();
-    return place !== null && thread.say({ ...place, ...message });
+    const isSaid = place && (await thread.say({ ...place, ...message }));
+    if (!isSaid) returnToDraft({ conversationId, novelId, ...place }, message);
   };
   const offer = async (attachment: ChatAttachmentRef) => {
     const place = await ensureChat();
@@ -38,6 +40,7 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
   const character = conversation?.kind === 'character' && conversation.characterName;
   return (
     <ChatComposer
+      conversationId={conversationId}
       novelId={novelId}
       isStreaming={thread.isStreaming}
       isSendDisabled={choices.isPromptMissing}

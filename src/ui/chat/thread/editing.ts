@@ -10,14 +10,14 @@ type Talk = Omit<OpenTalk, 'editing'>;
 
 /** One message at a time can be written anew. */
 export function useEditing(branchId: string | null, talk: Talk) {
-  const [edit, setEdit] = useOpenEdit(branchId);
+  const edit = useOpenEdit(branchId);
   const [isSubmitting, setSubmitting] = useState(false);
-  const place = talk.messages.findIndex(({ id }) => id === edit?.message.id);
-  const open = place >= 0 ? edit : null;
+  const place = talk.messages.findIndex(({ id }) => id === edit.messageId);
+  const message = talk.messages[place];
 
   const leave = async () => {
     const { ask, translate } = talk;
-    const isChanged = open && open.draft !== open.message.content;
+    const isChanged = message && edit.readDraft() !== message.content;
     const question = {
       title: translate('chat.composer.discardDialogTitle'),
       text: translate('chat.composer.discardDialogDescription'),
@@ -26,41 +26,43 @@ export function useEditing(branchId: string | null, talk: Talk) {
       isGrave: true,
     };
     if (isChanged && !(await ask(question))) return false;
-    setEdit(null);
+    if (message) edit.write(null);
     return true;
   };
-  useGuard(leave, open !== null);
+  useGuard(leave, message !== undefined);
 
   const submit = async (mode: EditMode) => {
-    const content = open?.draft.trim();
-    if (!open || !content || isSubmitting) return;
+    const content = edit.readDraft().trim();
+    if (!message || !content || isSubmitting) return;
     setSubmitting(true);
     const isDone = await talk.attempt(async () => {
-      if (mode === 'save_regenerate') await askAnew(talk, open.message, content);
-      else if (content !== open.message.content.trim())
-        await bridge.chat.updateMessage({ messageId: open.message.id, content });
+      if (mode === 'save_regenerate') await askAnew(talk, message, content);
+      else if (content !== message.content.trim())
+        await bridge.chat.updateMessage({ messageId: message.id, content });
       return true;
     }, 'chat.editError');
     setSubmitting(false);
-    if (isDone) setEdit(null);
+    if (isDone) edit.write(null);
   };
-  const session: EditSession | null = open && {
-    messageId: open.message.id,
-    role: open.message.role === 'assistant' ? 'assistant' : 'user',
-    draftContent: open.draft,
-    messageNumber: place + 1,
-    affectedCount: talk.messages.length - place - 1,
-    isSubmitting,
-  };
+  const session: EditSession | null = message
+    ? {
+        messageId: message.id,
+        role: message.role === 'assistant' ? 'assistant' : 'user',
+        draftContent: edit.readDraft(),
+        messageNumber: place + 1,
+        affectedCount: talk.messages.length - place - 1,
+        isSubmitting,
+      }
+    : null;
   return {
     session,
     leave,
     submit,
-    start: async (message: ChatMessage) => {
-      if (await leave()) setEdit({ message, draft: message.content });
+    start: async ({ id: messageId, content: draft }: ChatMessage) => {
+      if (await leave()) edit.write({ messageId, draft });
     },
-    change: (text: string) => {
-      if (open) open.draft = text;
+    change: (draft: string) => {
+      if (message) edit.write({ messageId: message.id, draft });
     },
   };
 }

@@ -1,24 +1,26 @@
-import { useCallback, useReducer } from 'react';
-import type { ChatMessage } from '#shared/records/chat';
+import { keepWords, useKeptWords } from '../kept-words';
 
 /** A message that the writer is changing. */
-export interface OpenEdit {
-  readonly message: ChatMessage;
+interface OpenEdit {
+  messageId: string;
   draft: string;
 }
 
-/** By the branch that shows the message. They wait there for a writer who looks at something else meanwhile. */
-const edits = new Map<string, OpenEdit>();
+const edits = keepWords<OpenEdit>((stored) => {
+  const { messageId, draft } = Object(stored) as Partial<Record<keyof OpenEdit, unknown>>;
+  return typeof messageId === 'string' && typeof draft === 'string' ? { messageId, draft } : null;
+});
 
+/**
+ * The edit that is open in a branch. It waits there for a writer who looks at something else meanwhile, and goes with
+ * its chat from window to window. Renders again when another message is edited, not when its text changes.
+ */
 export function useOpenEdit(branchId: string | null) {
-  const [, renderAgain] = useReducer((count: number) => count + 1, 0);
-  const setEdit = useCallback(
-    (edit: OpenEdit | null) => {
-      if (branchId && edit) edits.set(branchId, edit);
-      else if (branchId) edits.delete(branchId);
-      renderAgain();
-    },
-    [branchId],
-  );
-  return [(branchId && edits.get(branchId)) || null, setEdit] as const;
+  const key = `tamberlyn.chat.edit.v1.${branchId}`;
+  const messageId = useKeptWords(edits, key, (edit) => edit?.messageId ?? null);
+  return {
+    messageId,
+    readDraft: () => edits.read(key)?.draft ?? '',
+    write: (edit: OpenEdit | null) => edits.write(key, edit),
+  };
 }

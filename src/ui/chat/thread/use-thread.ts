@@ -48,6 +48,7 @@ export function useThread(conversationId: string | null) {
   const isBusy = shown.isStreaming || editing.session !== null;
   return {
     ...shown,
+    conversationId,
     conversation,
     branchId,
     talk,
