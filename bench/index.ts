@@ -1,5 +1,6 @@
 import { measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
+import { measurePast } from './past.bench';
 import { measurePrompts } from './prompts.bench';
 import { measureRevisions } from './revisions.bench';
 import { printRoads, type Road } from './roads';
@@ -39,6 +40,7 @@ async function measureOpenNovel(): Promise<Road[]> {
 const measures = [
   measureTextChecks,
   measureStory,
+  measurePast,
   measurePrompts,
   measureStart,
   measureWindow,

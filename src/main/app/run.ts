@@ -45,6 +45,7 @@ export class Program {
   private windowOpening: Promise<void> | undefined;
   private isStarted = false;
   private installsUpdate = false;
+  private afterWindows: Ending = () => {};
   readonly router = new Router();
   readonly desktop: Desktop;
   readonly windows: ProgramWindows;
@@ -65,6 +66,7 @@ export class Program {
       releaseKey: resolveReleaseKey(),
     });
     this.mindSignals(quitOn);
+    this.endings.push(() => this.afterWindows());
     this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
     this.desktop = this.openDesktop(browser, pageFolder);
     this.windows = new ProgramWindows({
@@ -79,7 +81,7 @@ export class Program {
   }
 
   async start() {
-    const [{ initializeDatabase }, { seeds }, { composeServices }] = await Promise.all([
+    const [{ giveRoomBack, initializeDatabase }, { seeds }, { composeServices }] = await Promise.all([
       import('../storage/database'),
       import('./seeds'),
       import('./services'),
@@ -90,6 +92,7 @@ export class Program {
       seeds,
     });
     this.endings.push(() => sqlite.close());
+    if (!sqlite.memory) this.afterWindows = () => giveRoomBack(this.dataFolder);
     writeFileSync(filledMark(this.dataFolder), '');
     serveWindowControls(this.router, this.windows);
     this.endings.push(serveLastWords(this.router));

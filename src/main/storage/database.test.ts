@@ -14,7 +14,7 @@ import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { initializeDatabase, openDatabase } from './database';
+import { giveRoomBack, initializeDatabase, openDatabase } from './database';
 import type { Seeds } from './seeding';
 
 const migrationsFolder = resolve('resources/migrations');
@@ -207,6 +207,33 @@ it('repairs older rows and gives scenes their first revision', async () => {
   expect(again.prepare('SELECT count(*) FROM scene_revisions').pluck().get()).toBe(2);
   again.close();
 });
+
+it.each(['as it is today', 'as it was before it could shrink'])(
+  'gives the room of what was deleted back to the disk: a file %s',
+  async (kind) => {
+    if (kind.includes('before')) {
+      const old = new Sqlite(file);
+      old.exec('VACUUM');
+      old.pragma('journal_mode = WAL');
+      old.close();
+    }
+    const sqlite = await start();
+    expect(sqlite.pragma('auto_vacuum', { simple: true })).toBe(kind.includes('before') ? 0 : 2);
+    sqlite.exec(`
+      INSERT INTO series (id, title) VALUES ('kept', 'Saga');
+      INSERT INTO series (id, title) VALUES ('long', printf('%.*c', 5000000, 'x'));
+      DELETE FROM series WHERE id = 'long';
+    `);
+    sqlite.close();
+    expect(statSync(file).size).toBeGreaterThan(5_000_000);
+    giveRoomBack(folder);
+    expect(statSync(file).size).toBeLessThan(1_500_000);
+    const later = await start();
+    expect(later.prepare('SELECT id FROM series').pluck().all()).toEqual(['kept']);
+    expect(later.pragma('auto_vacuum', { simple: true })).toBe(2);
+    later.close();
+  },
+);
 
 it('answers in the form that is asked for when a statement comes again, also after a change of its table', () => {
   const { db } = openDatabase(':memory:');

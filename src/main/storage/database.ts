@@ -63,6 +63,8 @@ export function openDatabase(path: string): DatabaseHandles {
   if (path !== ':memory:') keepToOwner(path);
   const sqlite = new Sqlite(path);
   try {
+    // A new file only heeds this first.
+    sqlite.pragma('auto_vacuum = INCREMENTAL');
     sqlite.pragma('journal_mode = WAL');
     // What a page is told is saved outlives a power cut too.
     sqlite.pragma('synchronous = FULL');
@@ -79,6 +81,23 @@ export function openDatabase(path: string): DatabaseHandles {
     typeof text === 'string' ? text.toLowerCase() : text,
   );
   return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
+}
+
+/**
+ * Gives the room of what was deleted back to the disk. It takes as long as there is much of it, so the program does it when
+ * its windows have closed. A file from before this could be done is written anew once.
+ */
+export function giveRoomBack(dataFolder: string): void {
+  const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
+  try {
+    const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
+    sqlite.pragma('auto_vacuum = INCREMENTAL');
+    sqlite.exec(isOlder ? 'VACUUM' : 'PRAGMA incremental_vacuum');
+  } catch (error) {
+    log.warn('What was deleted still takes its room (non-fatal):', error);
+  } finally {
+    sqlite.close();
+  }
 }
 
 /** No other account of the machine reads a novel. New files beside it take over who may; a killed program left old ones. */

@@ -11,6 +11,7 @@ import { logger } from '../storage/logging';
 import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import {
   generateUniqueString,
+  keptTextsTable,
   novelRevisionsTable,
   sceneRevisionsTable,
   scenesTable,
@@ -206,9 +207,10 @@ export class SceneRevisionsModel {
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
-  /** Whatever a power cut has left in no version. */
+  /** Whatever a power cut has left in no version. What was looked through before is not read again. */
   keepAllPresent(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
+    const looked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
     const last = this.db
       .select({ sceneId, keptAt: max(createdAt).as('kept_at') })
       .from(sceneRevisionsTable)
@@ -218,10 +220,16 @@ export class SceneRevisionsModel {
       .select({ id: scenesTable.id })
       .from(scenesTable)
       .innerJoin(last, eq(last.sceneId, scenesTable.id))
-      .where(gt(scenesTable.updatedAt, last.keptAt))
+      .where(and(gt(scenesTable.updatedAt, last.keptAt), gt(scenesTable.updatedAt, looked?.keptAt ?? '')))
       .orderBy(scenesTable.updatedAt)
       .all();
+    const keptAt = new Date().toISOString();
     for (const { id } of written) this.keepPresent(id);
+    this.db
+      .insert(keptTextsTable)
+      .values({ id: 1, keptAt })
+      .onConflictDoUpdate({ target: keptTextsTable.id, set: { keptAt } })
+      .run();
   }
 
   /** The writer has come to this text through the editor's own history. */

@@ -1,4 +1,4 @@
-import { sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
+import { integer, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoSource } from '#shared/records/common';
 import type { ViewPositionEntryType } from '#shared/records/novels';
@@ -22,6 +22,12 @@ export const sceneRevisionsTable = sqliteTable('scene_revisions', {
   contentText: text('content_text').notNull(),
   contentHash: text('content_hash').notNull(),
   ...timestamps(),
+});
+
+/** One row, with the id 1: when each scene's text was last known to stand in a version. */
+export const keptTextsTable = sqliteTable('kept_texts', {
+  id: integer('id').primaryKey(),
+  keptAt: text('kept_at').notNull(),
 });
 
 export const novelRevisionsTable = sqliteTable('novel_revisions', {

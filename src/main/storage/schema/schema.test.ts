@@ -62,7 +62,7 @@ describe('the migrated database', () => {
         .sort(),
     }));
 
-    expect(declared).toHaveLength(47);
+    expect(declared).toHaveLength(48);
     expect(stored).toEqual(declared);
   });
 

@@ -1,0 +1,38 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildStory } from '../src/main/app/story';
+import { openDatabase } from '../src/main/storage/database';
+import { longNovel } from '../test/support/long-novel';
+import { storeLongPast } from '../test/support/long-past';
+import type { Road } from './roads';
+import { timeOf } from './times';
+
+/** Thirteen novels of 300,000 words, each scene with ten earlier versions. */
+export async function measurePast(): Promise<Road[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
+  storeLongPast(folder, 10);
+  const start = () => {
+    const handles = openDatabase(join(folder, 'app.db'));
+    return { ...handles, ...buildStory(handles) };
+  };
+  const listHistory = ({ undoHistory }: ReturnType<typeof start>) =>
+    timeOf(() => undoHistory.list({ novelId: longNovel.id }));
+  try {
+    const first = start();
+    listHistory(first);
+    first.sqlite.close();
+    const second = start();
+    const opening = listHistory(second);
+    second.sqlite.close();
+    return [
+      {
+        name: 'history of the first novel after a start, with ten years of others',
+        takes: opening,
+        limit: 50,
+      },
+    ];
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
