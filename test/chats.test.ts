@@ -294,6 +294,25 @@ test('a reply that fails says why, and comes when it is asked for again', async 
   expect((await stored()).map(({ content }) => content).slice(-2)).toEqual(['Who was it?', 'The keeper.']);
 });
 
+test('without a connection the chat leads to where one is made', async () => {
+  await beginWith('Nothing.');
+  const { data: connections } = (await running.call('llmProviders.list')) as { data: { id: string }[] };
+  const switchAll = (enabled: boolean) =>
+    Promise.all(connections.map(({ id }) => running.call('llmProviders.update', id, { enabled })));
+  await switchAll(false);
+  await say('Who was it?');
+  await page.waitForFunction(() =>
+    document.body.textContent.includes('Switch one on under “Manage providers”'),
+  );
+  await page.locator('aside [role=alert] button::-p-text(Manage providers)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Your connections)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await switchAll(true);
+  await pressText('Retry');
+  await rows(4);
+});
+
 test('a question that is deleted takes the failure of its reply along', async () => {
   await beginWith('Nothing.');
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });

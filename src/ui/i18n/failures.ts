@@ -1,9 +1,16 @@
 import { enMessages, texts } from '.';
 
+type Words = Record<string, string>;
+
+/** Where a button of the pages helps, they say it in their own words, in every language. */
+const advice = (enMessages.app.ai as { advice: Words }).advice;
+
 /** What the program says when something fails is English. Here stands what a writer may meet of it. */
-const sentences = Object.entries(enMessages.app.failures as Record<string, string>).map(
-  ([name, sentence]) => ({ key: `failures.${name}`, form: formOf(sentence) }),
-);
+const sentences = Object.entries(enMessages.app.failures as Words).map(([name, sentence]) => ({
+  name,
+  key: name in advice ? `ai.advice.${name}` : `failures.${name}`,
+  form: formOf(sentence),
+}));
 
 /** The sentence with its names, and whatever is said after it. */
 function formOf(sentence: string): RegExp {
@@ -13,9 +20,9 @@ function formOf(sentence: string): RegExp {
 
 /** A failure in the writer's language, as far as the program's own words go: what a service says stays as it said it. */
 export function inWritersLanguage(failure: string, spoken = texts): string {
-  if (spoken.getLocale() === 'en') return failure;
-  for (const { key, form } of sentences) {
-    const said = form.exec(failure);
+  const isEnglish = spoken.getLocale() === 'en';
+  for (const { name, key, form } of sentences) {
+    const said = isEnglish && !(name in advice) ? null : form.exec(failure);
     if (!said) continue;
     const { rest, ...names } = said.groups ?? {};
     const sentence = spoken.translate(key, names);
@@ -23,3 +30,7 @@ export function inWritersLanguage(failure: string, spoken = texts): string {
   }
   return failure;
 }
+
+/** Whether the writer can mend it where the connections are managed. */
+export const isAboutConnections = (failure: string): boolean =>
+  sentences.some(({ name, form }) => name in advice && form.test(failure));

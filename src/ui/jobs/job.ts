@@ -49,6 +49,8 @@ export interface AiJobView extends AiJobLabels {
   startedAt: number | null;
   finishedAt: number | null;
   errorMessage: string | null;
+  /** The writer can mend it where the connections are managed. */
+  isAboutConnections: boolean;
   errorKind?: LlmErrorKind;
   retryOfJobId: string | null;
   canCancel: boolean;

@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { toError } from '#shared/errors';
 import { Signal } from '#shared/signal';
-import { messageOf } from '../shell/errors';
+import { isAboutConnections } from '../i18n/failures';
+import { messageOf, wordsOf } from '../shell/errors';
 import {
   type AiJob,
   type AiJobEnd,
@@ -40,6 +41,7 @@ export function enqueueAiJob(input: AiJobInput): string {
     startedAt: null,
     finishedAt: null,
     errorMessage: null,
+    isAboutConnections: false,
     controller: new AbortController(),
   });
   tell();
@@ -81,6 +83,7 @@ function finish(job: AiJob, end: AiJobEnd) {
   const { status, error } = end;
   Object.assign(job, { status, subphase: null, finishedAt: Date.now() });
   job.errorMessage = error ? messageOf(error) : null;
+  job.isAboutConnections = error !== undefined && isAboutConnections(wordsOf(error));
   job.errorKind = errorKindOf(error);
   forgetOldest();
   tell();

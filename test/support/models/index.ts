@@ -49,6 +49,10 @@ export async function startModels(given: Partial<Setting> = {}) {
     if (setting.fault === 'nonsense') return response.end('{ "hello": "there" }');
     const list = answerList(request, setting);
     if (list) return response.end(JSON.stringify(list));
+    if (setting.fault === 'lists only') {
+      response.statusCode = 404;
+      return response.end('{ "detail": "Not Found" }');
+    }
     if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
     if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
     await passOn(player.port, request, body, response, setting);

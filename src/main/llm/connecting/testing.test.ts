@@ -61,6 +61,15 @@ test('a server that does not answer ends the test, and its models stay known', a
   expect(connections.getById(id)).toMatchObject({ lastStatus: 'error', modelsCache: { chat: [{}, {}, {}] } });
 });
 
+test('a server that lists its models and cannot answer is not called connected', async () => {
+  const { id } = await connections.create(models.connection('openai'));
+  models.setting.fault = 'lists only';
+  await expect(testConnection(connections, id)).rejects.toThrow(
+    /^The server lists its models, but cannot answer/,
+  );
+  expect(connections.getById(id)).toMatchObject({ lastStatus: 'error' });
+});
+
 test('a test of settings that changed meanwhile starts over with the new ones', async () => {
   const { id } = await connections.create({
     providerKey: 'ollama',

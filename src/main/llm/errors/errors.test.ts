@@ -104,6 +104,7 @@ test.each<[unknown, string | undefined]>([
   [{ error: 'model not found' }, 'model not found'],
   [' Bad gateway ', 'Bad gateway'],
   ['<html><body>Login</body></html>', undefined],
+  ['502 <html><h1>Bad Gateway</h1></html>', undefined],
   ['', undefined],
 ])('%j says %j', (answer, text) => {
   expect(errorTextOf(answer)).toBe(text);

@@ -23,8 +23,8 @@ export const CUT_OFF = 'The answer was cut off at the limit of the model.';
 /** The service works, and has cut off its answer or withheld it. */
 export class UnfinishedAnswer extends ServiceFault {}
 
-/** The program itself has ended the run: there is nothing to check at the service. */
-export class OwnLimit extends ServiceFault {}
+/** Its words are all that there is to say: they tell what to do, and there is nothing else to check. */
+export class ExplainedFault extends ServiceFault {}
 
 /** What the libraries say of a stream that is none. */
 const NO_ANSWER = /incomplete json segment|without sending any chunks/i;
@@ -41,8 +41,8 @@ export function faultOf(error: unknown): unknown {
 export function errorTextOf(answer: unknown): string | undefined {
   if (typeof answer === 'string') {
     const text = answer.trim();
-    if (text.startsWith('<')) return undefined;
     // Some libraries put the status before it.
+    if (/^(?:\d{3}\s+)?</.test(text)) return undefined;
     const parsed = parseJson(text) ?? parseJson(text.replace(/^[^{]*/, ''));
     return parsed === undefined ? text || undefined : errorTextOf(parsed);
   }

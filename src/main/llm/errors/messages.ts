@@ -2,7 +2,7 @@ import { type LlmErrorKind, type LlmErrorOrigin, LlmUserFacingError } from '#sha
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderKey } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { OwnLimit, ServiceFault, withoutKeys } from './fault';
+import { ExplainedFault, ServiceFault, withoutKeys } from './fault';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
 import { walk } from './texts';
@@ -24,7 +24,7 @@ export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): 
   // The libraries wrap what their requests throw.
   const fault = [...walk(error)].find((value) => value instanceof ServiceFault);
   const words = fault && !sentence.includes(fault.message) ? [fault.message] : [];
-  const said = fault instanceof OwnLimit ? words : [sentence, ...words];
+  const said = fault instanceof ExplainedFault ? words : [sentence, ...words];
   const message = withoutKeys(said.join(' '), [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }

@@ -5,6 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { AiJobView } from '../../jobs/job';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
+import { barParts } from '../../shell/areas';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 import type { Thread } from './use-thread';
@@ -72,6 +73,7 @@ function Unanswered({ onAsk }: { onAsk: () => void }) {
 function ReplyFailed({ job }: { job: AiJobView }) {
   const translate = useTranslate();
   const notify = useNotify();
+  const [isManaging, setManaging] = useState(false);
   const retry = async () => {
     if (!(await retryAiJob(job.id))) notify('ai.jobs.drawer.retryUnavailable', { type: 'warning' });
   };
@@ -79,13 +81,22 @@ function ReplyFailed({ job }: { job: AiJobView }) {
     <Alert
       severity="error"
       action={
-        <Button color="inherit" size="small" disabled={!job.canRetry} onClick={retry}>
-          {translate('chat.thread.retryFailedSend')}
-        </Button>
+        <>
+          {job.isAboutConnections && (
+            <Button color="inherit" size="small" onClick={() => setManaging(true)}>
+              {translate('prompts.selector.manageProviders')}
+            </Button>
+          )}
+          <Button color="inherit" size="small" disabled={!job.canRetry} onClick={retry}>
+            {translate('chat.thread.retryFailedSend')}
+          </Button>
+        </>
       }
     >
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
       {job.errorMessage}
+      {/* A chat in a window of its own has no bar with this dialog. */}
+      <barParts.ProvidersDialog open={isManaging} onClose={() => setManaging(false)} />
     </Alert>
   );
 }

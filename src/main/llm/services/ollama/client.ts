@@ -3,8 +3,8 @@ import { inTurns } from '../../../turns';
 import {
   BROKEN_OFF,
   CUT_OFF,
+  ExplainedFault,
   errorTextOf,
-  OwnLimit,
   parseJson,
   ServiceFault,
   STRANGE,
@@ -55,7 +55,7 @@ export class OllamaProvider implements ModelClient {
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
       }
     }
-    throw new OwnLimit(
+    throw new ExplainedFault(
       `Ollama exceeded the maximum number of tool-calling turns: one reply has ${MOST_TURNS} rounds. What it has changed stands, and one undo takes it back.`,
     );
   }

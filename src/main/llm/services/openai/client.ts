@@ -1,7 +1,7 @@
 import OpenAI from 'openai';
 import type { Response, ResponseInputItem } from 'openai/resources/responses/responses';
 import { settingOf } from '#shared/models/settings';
-import { faultOf, parseJson } from '../../errors/fault';
+import { ExplainedFault, faultOf, parseJson } from '../../errors/fault';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { FOREVER, patientFetch } from '../patient-fetch';
 import { describeOpenAiModel } from './models';
@@ -26,21 +26,43 @@ export class OpenAiProvider implements ModelClient {
         response = await hearTurn(service, request, run);
       }
     } catch (error) {
-      throw faultOf(error);
+      throw isWithoutResponses(error) ? noResponses() : faultOf(error);
     }
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
+    const service = connect(access);
     const models: ListedModel[] = [];
     try {
-      for await (const { id } of connect(access).models.list({ signal }))
-        models.push(...describeOpenAiModel(id));
+      for await (const { id } of service.models.list({ signal })) models.push(...describeOpenAiModel(id));
     } catch (error) {
       throw faultOf(error);
     }
+    await requireResponses(service, signal);
     return models;
   }
 }
+
+/** Many servers list their models as OpenAI does, and answer nothing in its way. A request without a word tells. */
+async function requireResponses({ responses }: OpenAI, signal: AbortSignal): Promise<void> {
+  const refusal = await responses.create({}, { signal, maxRetries: 0 }).then(
+    () => null,
+    (error: unknown) => error,
+  );
+  signal.throwIfAborted();
+  if (isWithoutResponses(refusal)) throw noResponses();
+}
+
+/** A service that has them names what it does not find. */
+function isWithoutResponses(error: unknown): boolean {
+  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown };
+  return (status === 404 || status === 405) && !/model|previous response/i.test(String(message));
+}
+
+const noResponses = () =>
+  new ExplainedFault(
+    'The server lists its models, but cannot answer: it has no Responses API ("/responses"). Use a server that has one, or connect this one as Ollama or LM Studio if it is one of them.',
+  );
 
 /** What is not given here the library would take from the environment. */
 function connect({ connection, secrets }: Access): OpenAI {
