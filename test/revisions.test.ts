@@ -146,3 +146,40 @@ test('who has restored a text and goes on writing at once stays in the manuscrip
   await page.locator('::-p-text(Revision restored)').wait();
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript/all');
 });
+
+test('who restores the revision that the page has found stays with it', async () => {
+  await write(sceneId, 'Night.');
+  await call('scenes.update', sceneId, { content: paragraph('Dawn again.') });
+  await go(`/novels/${novelId}/diff?sceneId=${sceneId}&rightRevisionId=`);
+  await shows(['[Night.]', '{Dawn again.}']);
+  const chosen = () =>
+    page.$eval('#main-content [role=combobox]', (choice) => choice.textContent.match(/Revision \d+/)![0]);
+  const found = await chosen();
+  await press('Restore revision');
+  await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
+  await shows(['Night.', 'Night.']);
+  expect(await chosen()).toBe(found);
+});
+
+test('older revisions follow on demand, and the comparison opens the first of them', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'The Ferry' });
+  await page.evaluate(async (novelId) => {
+    const { novelRevisions } = globalThis as unknown as {
+      novelRevisions: { create: (revision: object) => Promise<unknown> };
+    };
+    for (let count = 0; count < 203; count += 1) await novelRevisions.create({ novelId });
+  }, id);
+  await go(`/novels/${id}/revisions`);
+  const last = () => page.$eval('tr:last-child strong', ({ textContent }) => textContent);
+  await eventually(async () => expect(await last()).toBe('Revision 4'));
+  await press('Show older revisions');
+  await eventually(async () => expect(await last()).toBe('Revision 1'));
+  await page.locator('tr:last-child [role=link]').click();
+  await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await page.locator('#main-content [role=combobox]::-p-text(Revision 1 -)').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.locator('[role=option]::-p-text(Revision 2 -)').click();
+  await page.waitForSelector('#main-content [role=combobox]::-p-text(Revision 2 -)');
+});

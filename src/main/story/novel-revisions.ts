@@ -1,10 +1,12 @@
-import { and, asc, desc, eq, gt, inArray, or, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, gte, inArray, lt, or, sql } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import {
+  type HistoryReach,
   NovelRevision,
   NovelRevisionCreateInput,
   type NovelRevisionSource,
   type NovelStructureSnapshot,
+  REVISIONS_AT_ONCE,
   RevisionEntry,
 } from '#shared/records/revisions';
 import { dateAfter } from '../records/dates';
@@ -30,9 +32,6 @@ const listRules: ListRules = {
   maxPerPage: 200,
 };
 
-/** So many of the newest revisions stand in a novel's history, whether they are named or not. */
-const NEWEST = 200;
-
 type SceneRevisionMap = NovelRevision['sceneRevisionMap'];
 type Row = typeof novelRevisionsTable.$inferSelect;
 
@@ -56,8 +55,8 @@ export class NovelRevisionsModel {
     return row ? this.toRevision(row) : null;
   }
 
-  /** The newest revisions of a novel and, however many have followed them, all named ones; the last one first. */
-  history(novelId: string): RevisionEntry[] {
+  /** A stretch of a novel's revisions and, however many have followed them, all older ones with a name; the last one first. */
+  history(novelId: string, { before, ids }: HistoryReach = {}): RevisionEntry[] {
     const { id, source, label, createdAt } = novelRevisionsTable;
     const placed = this.db
       .select({
@@ -68,11 +67,16 @@ export class NovelRevisionsModel {
       .from(novelRevisionsTable)
       .where(eq(novelRevisionsTable.novelId, novelId))
       .as('placed');
+    const end = before ?? sql`${placed.total} + 1`;
+    const isInStretch = and(
+      lt(placed.number, end),
+      or(gte(placed.number, sql`${end} - ${REVISIONS_AT_ONCE}`), sql`trim(${label}) <> ''`),
+    );
     return this.db
       .select({ id, source, label, createdAt, number: placed.number })
       .from(placed)
       .innerJoin(novelRevisionsTable, eq(placed.row, sql`${novelRevisionsTable}.rowid`))
-      .where(or(gt(placed.number, sql`${placed.total} - ${NEWEST}`), sql`trim(${label}) <> ''`))
+      .where(ids ? inArray(id, ids) : isInStretch)
       .orderBy(desc(placed.number))
       .all()
       .map((row) => readRow(RevisionEntry, 'novel revision', row));

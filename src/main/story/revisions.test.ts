@@ -233,6 +233,10 @@ it('leaves named revisions within reach, under their old numbers', () => {
   expect(entries.slice(-2)).toMatchObject([{ number: 4 }, { number: 2, label: 'First draft' }]);
   expect(entries[0]).toMatchObject({ number: 203, source: 'manual' });
   expect(novelRevisions.history('none')).toEqual([]);
+
+  const older = novelRevisions.history(novel.id, { before: 4 });
+  expect(older.map(({ number }) => number)).toEqual([3, 2, 1]);
+  expect(novelRevisions.history(novel.id, { ids: [older[2]!.id] })).toEqual([older[2]]);
 });
 
 it('keeps the order of the versions when the clock is set back', () => {

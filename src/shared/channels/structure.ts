@@ -2,6 +2,7 @@ import type { EditorDocument } from '../documents/document';
 import type { ListParams, ListResult } from '../records/common';
 import type { NovelStructureChangedEvent } from '../records/events';
 import type {
+  HistoryReach,
   NovelRevision,
   NovelRevisionCreateInput,
   RevisionEntry,
@@ -21,7 +22,7 @@ import type {
   SceneLoreLink,
   ScenePatch,
 } from '../records/structure';
-import { area, ask, askFor, type Done, type One, push, records } from './define';
+import { area, ask, askFor, askWith, type Done, type One, push, records } from './define';
 
 /** A move names both parents' whole order as it shall be. */
 interface Move {
@@ -75,7 +76,11 @@ export const sceneRevisions = area('scene-revisions', {
 
 export const novelRevisions = area('novel-revisions', {
   getList: askFor<ListParams | undefined, ListResult<NovelRevision>>(),
-  getHistory: askFor<string, One<RevisionEntry[]>>(),
+  getHistory: askWith<
+    [novelId: string, reach?: HistoryReach],
+    HistoryReach & { novelId: string },
+    One<RevisionEntry[]>
+  >((novelId, reach) => ({ novelId, ...reach })),
   getOne: askFor<string, One<NovelRevision | null>>(),
   create: askFor<NovelRevisionCreateInput, One<NovelRevision>>(),
 });

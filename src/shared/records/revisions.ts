@@ -88,3 +88,14 @@ export const RevisionEntry = z.object({
   number: z.int(),
 });
 export type RevisionEntry = z.infer<typeof RevisionEntry>;
+
+/** So many revisions are listed in one go, and all named ones with them. */
+export const REVISIONS_AT_ONCE = 200;
+
+/** Other revisions than the newest. */
+export interface HistoryReach {
+  /** Those below this number. */
+  before?: number;
+  /** Only these. */
+  ids?: string[];
+}

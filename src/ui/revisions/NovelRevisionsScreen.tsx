@@ -1,5 +1,5 @@
 import Save from '@mui/icons-material/BookmarkAddOutlined';
-import { Alert, Box, Paper, Typography } from '@mui/material';
+import { Alert, Box, Button, Paper, Typography } from '@mui/material';
 import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
@@ -8,6 +8,7 @@ import type { NovelStructure } from '../novel/novel-structure';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
 import { useFromTheTop } from '../shell/from-the-top';
+import { goOnBeside } from '../shell/go-on-beside';
 import { useGradually } from '../shell/lists/gradually';
 import { Waiting } from '../shell/lists/Waiting';
 import { ComparedTexts } from './compared-texts';
@@ -54,7 +55,7 @@ function Revisions({ novel }: { novel: NovelStructure }) {
 
 function RevisionTable({ novel }: { novel: NovelStructure }) {
   const translate = useTranslate();
-  const { data: history, error } = useRevisionHistory(novel.id);
+  const { history, error, showOlder } = useRevisionHistory(novel.id);
   if (error) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!history) {
     return (
@@ -65,7 +66,29 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
     );
   }
   if (history.length === 0) return <Alert severity="info">{translate('novels.revisions.emptyState')}</Alert>;
-  return <Rows novel={novel} history={history} />;
+  return (
+    <>
+      <Rows novel={novel} history={history} />
+      {showOlder && <OlderButton onClick={showOlder} />}
+    </>
+  );
+}
+
+function OlderButton({ onClick }: { onClick: () => void }) {
+  const translate = useTranslate();
+  return (
+    <Box sx={{ textAlign: 'center', mt: 2 }}>
+      <Button
+        onClick={({ currentTarget }) => {
+          // With the oldest ones the button goes.
+          goOnBeside(currentTarget);
+          onClick();
+        }}
+      >
+        {translate('novels.revisions.actions.showOlder')}
+      </Button>
+    </Box>
+  );
 }
 
 const rowsAtOnce = 12;

@@ -39,7 +39,9 @@ export function registerRevisions(router: Router, { sceneRevisions, novelRevisio
   answerData(router, channels.sceneRevisions.create, (input) => sceneRevisions.create(input));
 
   router.answer(channels.novelRevisions.getList, (params) => novelRevisions.list(params));
-  answerData(router, channels.novelRevisions.getHistory, (novelId) => novelRevisions.history(novelId));
+  answerData(router, channels.novelRevisions.getHistory, ({ novelId, ...reach }) =>
+    novelRevisions.history(novelId, reach),
+  );
   answerData(router, channels.novelRevisions.getOne, (id) => novelRevisions.getOne(id));
   answerData(router, channels.novelRevisions.create, (input) => novelRevisions.create(input));
 }

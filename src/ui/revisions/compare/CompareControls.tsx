@@ -8,7 +8,7 @@ import {
   ToggleButtonGroup,
   Typography,
 } from '@mui/material';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
 import { formatDateTime, formatRelativeTime } from '../dates';
@@ -20,6 +20,8 @@ import type { useCompareChoice } from './use-compare-choice';
 
 interface CompareControlsProps {
   history: RevisionEntry[];
+  /** There are older ones that are not in `history` yet. */
+  showOlder: (() => void) | null;
   compared: ComparedRevisions | undefined;
   choice: ReturnType<typeof useCompareChoice>;
   scopes: DiffScopeOption[];
@@ -47,7 +49,7 @@ function useControlTexts() {
   return (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
 }
 
-function Choices({ history, compared, choice, scopes, scope }: CompareControlsProps) {
+function Choices({ history, showOlder, compared, choice, scopes, scope }: CompareControlsProps) {
   const text = useControlTexts();
   const [locale] = useLocaleState();
   const optionOf = useRevisionOption();
@@ -66,6 +68,7 @@ function Choices({ history, compared, choice, scopes, scope }: CompareControlsPr
         label={text('controls.revisionLabel')}
         value={choice.leftId ?? compared?.left.id ?? ''}
         onChange={choice.chooseLeft}
+        showMore={showOlder}
         isDisabled={history.length === 0}
       >
         {options(false)}
@@ -74,6 +77,7 @@ function Choices({ history, compared, choice, scopes, scope }: CompareControlsPr
         label={text('controls.currentLabel')}
         value={choice.rightId ?? 'draft'}
         onChange={(id) => choice.chooseRight(id === 'draft' ? null : id)}
+        showMore={showOlder}
       >
         {[
           <MenuItem key="draft" value="draft">
@@ -97,24 +101,58 @@ interface ChoiceProps {
   label: string;
   value: string;
   onChange: (value: string) => void;
+  /** The last of the choices: more of them. */
+  showMore?: (() => void) | null;
   isDisabled?: boolean;
   children: ReactNode;
 }
 
-const Choice = ({ label, value, onChange, isDisabled, children }: ChoiceProps) => (
-  <TextField
-    select
-    fullWidth
-    size="small"
-    margin="none"
-    label={label}
-    value={value}
-    disabled={isDisabled}
-    onChange={(event) => onChange(event.target.value)}
-  >
-    {children}
-  </TextField>
-);
+const more = 'more';
+
+function Choice({ label, value, onChange, showMore, isDisabled, children }: ChoiceProps) {
+  const text = useControlTexts();
+  const [isOpen, setOpen] = useState(false);
+  const asksForMore = useRef(false);
+  return (
+    <TextField
+      select
+      fullWidth
+      size="small"
+      margin="none"
+      label={label}
+      value={value}
+      disabled={isDisabled}
+      onChange={({ target }) => {
+        if (target.value !== more) onChange(target.value);
+      }}
+      slotProps={{
+        select: {
+          open: isOpen,
+          onOpen: () => setOpen(true),
+          onClose() {
+            setOpen(asksForMore.current);
+            asksForMore.current = false;
+          },
+        },
+      }}
+    >
+      {children}
+      {showMore && (
+        <MenuItem
+          value={more}
+          onClick={({ currentTarget }) => {
+            asksForMore.current = true;
+            // The next one down will be the first of them.
+            (currentTarget.previousElementSibling as HTMLElement).focus();
+            showMore();
+          }}
+        >
+          {text('controls.showOlder')}
+        </MenuItem>
+      )}
+    </TextField>
+  );
+}
 
 function Summary({ compared }: CompareControlsProps) {
   const text = useControlTexts();

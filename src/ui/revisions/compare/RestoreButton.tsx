@@ -8,29 +8,34 @@ import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { bridge } from '../../shell/bridge';
 import { DeletionDialog } from '../../shell/DeletionDialog';
+import { messageOf } from '../../shell/errors';
 import { readRevision } from '../history';
 
 interface RestoreButtonProps {
   /** The scene that is compared with its draft; null while anything else is. */
   sceneId: string | null;
   revisionId: string | undefined;
-  onRestored: (revisionId: string) => void;
+  /** Before the draft changes, which may lead the comparison to another revision. */
+  onRestore: (revisionId: string) => void;
 }
 
 /** Puts the text of a revision back into its scene. What stands there becomes a version of its own first. */
-export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButtonProps) {
+export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonProps) {
   const translate = useTranslate();
   const text = (name: string) => translate(`novels.diffMock.actions.${name}`);
-  const notify = useNotify();
   const client = useQueryClient();
   /** What the writer is asked about, whatever is chosen meanwhile. */
   const [asked, setAsked] = useState<{ sceneId: string; versionId: string; revisionId: string } | null>(null);
-  const { isRestoring, restore } = useRestore();
+  const { isRestoring, restore, tellFailure } = useRestore();
   const ask = async (wish: { sceneId: string; revisionId: string }) => {
-    const { sceneRevisionMap } = await readRevision(client, wish.revisionId);
-    const versionId = sceneRevisionMap[wish.sceneId];
-    if (versionId) setAsked({ ...wish, versionId });
-    else notify(text('restoreError'), { type: 'error' });
+    try {
+      const { sceneRevisionMap } = await readRevision(client, wish.revisionId);
+      const versionId = sceneRevisionMap[wish.sceneId];
+      if (!versionId) throw new Error(text('restoreWithoutText'));
+      setAsked({ ...wish, versionId });
+    } catch (error) {
+      tellFailure(error);
+    }
   };
   return (
     <>
@@ -46,8 +51,9 @@ export function RestoreButton({ sceneId, revisionId, onRestored }: RestoreButton
         <DeletionDialog
           question={text('restoreConfirm')}
           action={text('restore')}
-          onDelete={async () => {
-            if (await restore(asked.sceneId, asked.versionId)) onRestored(asked.revisionId);
+          onDelete={() => {
+            onRestore(asked.revisionId);
+            void restore(asked.sceneId, asked.versionId);
           }}
           onClose={() => setAsked(null)}
         />
@@ -63,6 +69,10 @@ function useRestore() {
   const refreshHistory = useHistoryRefresh();
   const [isRestoring, setRestoring] = useState(false);
 
+  const tellFailure = (error: unknown) => {
+    console.error('Failed to restore revision:', error);
+    notify(`${translate('novels.diffMock.actions.restoreError')} ${messageOf(error)}`, { type: 'error' });
+  };
   const restore = async (sceneId: string, versionId: string) => {
     setRestoring(true);
     try {
@@ -74,14 +84,11 @@ function useRestore() {
       await refetch();
       refreshHistory();
       notify(translate('novels.diffMock.actions.restoreSuccess'), { type: 'info' });
-      return true;
     } catch (error) {
-      console.error('Failed to restore revision:', error);
-      notify(translate('novels.diffMock.actions.restoreError'), { type: 'error' });
-      return false;
+      tellFailure(error);
     } finally {
       setRestoring(false);
     }
   };
-  return { isRestoring, restore };
+  return { isRestoring, restore, tellFailure };
 }

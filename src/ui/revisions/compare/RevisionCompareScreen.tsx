@@ -20,7 +20,7 @@ import { usePartLabels } from './part-labels';
 import { RestoreButton } from './RestoreButton';
 import { readComparison } from './read-comparison';
 import { useScopeOptions } from './scope-options';
-import { useCompareChoice } from './use-compare-choice';
+import { useCompareChoice, useNamedRevisions } from './use-compare-choice';
 
 /** Two states of the novel side by side, and the way back for a scene. */
 export function RevisionCompareScreen() {
@@ -33,13 +33,19 @@ export function RevisionCompareScreen() {
 }
 
 function Revisions({ novel }: { novel: NovelStructure }) {
-  const { data: history, error } = useRevisionHistory(novel.id);
+  const { history, error, showOlder } = useRevisionHistory(novel.id, useNamedRevisions(novel.id));
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!history) return <Loading />;
-  return <Comparison novel={novel} history={history} />;
+  return <Comparison novel={novel} history={history} showOlder={showOlder} />;
 }
 
-function Comparison({ novel, history }: { novel: NovelStructure; history: RevisionEntry[] }) {
+interface ComparisonProps {
+  novel: NovelStructure;
+  history: RevisionEntry[];
+  showOlder: (() => void) | null;
+}
+
+function Comparison({ novel, history, showOlder }: ComparisonProps) {
   const translate = useTranslate();
   const choice = useCompareChoice(novel.id, history);
   const labels = usePartLabels(novel.structureMode);
@@ -49,6 +55,9 @@ function Comparison({ novel, history }: { novel: NovelStructure; history: Revisi
   const { data: compared, error, isFetching, isPlaceholderData } = comparing;
   const [showsAll, setShowsAll] = useState(true);
   const text = (name: string, options?: object) => translate(`novels.diffMock.${name}`, options);
+
+  const obstacle =
+    (choice.rightId && 'restoreCurrentOnly') || (scope.type !== 'scene' && 'restoreScopeOnlyScene');
 
   const { note } = choice;
   const foundId = choice.leftId ? undefined : compared?.left.id;
@@ -82,11 +91,17 @@ function Comparison({ novel, history }: { novel: NovelStructure; history: Revisi
           sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
           // What still stands on the screen may belong to the last choice.
           revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
-          onRestored={choice.chooseLeft}
+          onRestore={choice.chooseLeft}
         />
+        {obstacle && (
+          <Typography variant="caption" color="text.secondary" sx={{ flexBasis: '100%', textAlign: 'end' }}>
+            {text(`actions.${obstacle}`)}
+          </Typography>
+        )}
       </Box>
       <CompareControls
         history={history}
+        showOlder={showOlder}
         compared={compared}
         choice={choice}
         scopes={scopes}

@@ -12,6 +12,16 @@ interface Choice {
   rightRevisionId?: string | null;
 }
 
+/** An empty name in the address asks for the draft, whatever was compared last time. */
+const rightIdIn = (params: URLSearchParams, novelId: string) =>
+  params.get('rightRevisionId') ?? localStorage.getItem(rightRevisionKey(novelId));
+
+/** Whatever revisions the page's address names, however old. */
+export function useNamedRevisions(novelId: string): string[] {
+  const params = new URLSearchParams(useLocation().search);
+  return [params.get('revisionId'), rightIdIn(params, novelId)].flatMap((id) => id || []);
+}
+
 /**
  * What the writer compares stands in the page's address. A revision there that the screen has found by itself gives way
  * when it finds another one, until the writer chooses it.
@@ -34,12 +44,10 @@ export function useCompareChoice(novelId: string, history: readonly RevisionEntr
     }
     navigate({ search: `?${params}` }, { replace: true, state: { isFound: found } });
   };
-  // An empty name in the address asks for the draft, whatever was compared last time.
-  const rightId = params.get('rightRevisionId') ?? localStorage.getItem(rightRevisionKey(novelId));
   return {
     scope: parseDiffScope(params.get('scope') ?? (sceneId && `scene:${sceneId}`)),
     leftId: isFound ? null : listed(params.get('revisionId')),
-    rightId: listed(rightId),
+    rightId: listed(rightIdIn(params, novelId)),
     chooseLeft: (revisionId: string) => write({ revisionId }, false),
     chooseScope: (scope: string) => write({ scope }),
     chooseRight(rightRevisionId: string | null) {
