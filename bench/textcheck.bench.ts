@@ -71,7 +71,7 @@ async function measureWorker(): Promise<Road[]> {
     return [
       { name: 'check a scene of 2,000 words', takes: Math.max(...times), limit: 100 },
       { name: 'memory of a worker that checks texts', takes: megabytes, limit: 200, unit: 'MB' },
-      { name: 'false findings in 1,000 words of clean prose', takes: falseFindings, limit: 2, unit: '' },
+      { name: 'false findings in 1,000 words of clean prose', takes: falseFindings, limit: 1, unit: '' },
     ];
   } finally {
     pool.dispose();

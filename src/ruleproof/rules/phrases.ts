@@ -38,22 +38,25 @@ const classes: Record<string, (token: Token, lexicon: Lexicon) => boolean> = {
   things: ({ text, lower }, lexicon) =>
     text === lower && !oneThing.has(lower) && (manyThings.has(lower) || lexicon.isPlural(lower)),
   adjective: ({ lower }, lexicon) => lexicon.isAdjective(lower),
+  /** An adjective that is no verb: "cold", but not "warm". */
+  quality: ({ lower }, lexicon) => lexicon.isAdjective(lower) && !lexicon.isVerb(lower),
   comparative: ({ lower }, lexicon) => lexicon.isComparative(lower),
   gerund: ({ lower }, lexicon) => lexicon.isGerund(lower),
   past: ({ lower }, lexicon) => lexicon.baseOf(lower) !== undefined,
+  misplaced: ({ lower }, lexicon) => lexicon.baseOfMisplaced(lower) !== undefined,
   /** A past tense that is no participle: "went". */
   preterite: ({ lower }, lexicon) => lexicon.participleOf(lower) !== undefined,
   year: ({ text }) => /^1\d{3}$|^20\d\d$/.test(text),
 };
 
-const oneThing = new Set(
+export const oneThing = new Set(
   'news series species means gallows barracks headquarters crossroads physics politics mathematics athletics measles'.split(
     ' ',
   ),
 );
 
-const manyThings = new Set(
-  'things people men women children brothers sisters feet teeth mice geese wives knives leaves wolves'.split(
+export const manyThings = new Set(
+  'things people men women children brothers sisters feet teeth mice geese wives knives leaves wolves lives clothes'.split(
     ' ',
   ),
 );
@@ -61,6 +64,8 @@ const manyThings = new Set(
 /** Word lists that many phrases share. */
 const lists: Record<string, string> = {
   determiner: 'a|an|the|this|that|these|those|my|your|his|her|its|our|their|some|any|every|each|another|no',
+  subject: 'i|he|she|it|we|they|you',
+  modal: "can|could|will|would|shall|should|may|might|must|can't|couldn't|won't|wouldn't|shouldn't|cannot",
   object: 'me|him|her|it|us|them|you',
   number:
     'two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|fifteen|twenty|thirty|forty|fifty|hundred',

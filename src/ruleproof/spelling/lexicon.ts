@@ -42,11 +42,13 @@ export class Lexicon {
 
   /** A noun that is one thing and has a plural. */
   isSingular(word: string): boolean {
-    return this.owns(word) && this.takes(word, 'S') && !this.isPlural(word);
+    const hasPlural = this.takes(word, 'S') || this.endings.has(`${word}s`);
+    return this.owns(word) && hasPlural && !this.isPlural(word);
   }
 
   isPlural(word: string): boolean {
-    const stem = this.stem(word, 's');
+    // "Wings" and "buildings" stand in the dictionary as forms of a verb.
+    const stem = this.stem(word, 's') ?? (word.endsWith('ings') ? word.slice(0, -1) : undefined);
     return stem !== undefined && this.owns(stem);
   }
 
@@ -66,6 +68,15 @@ export class Lexicon {
     return stems(word, 'ing').some((stem) => this.takes(stem, 'G'));
   }
 
+  isVerb(word: string): boolean {
+    return this.takes(word, 'G') || this.pasts.has(word) || this.endings.has(`${word}${word.at(-1)}ing`);
+  }
+
+  /** A verb as it stands after "to", and never as a past tense: "walk", but not "found" or "put". */
+  isPlainVerb(word: string): boolean {
+    return this.isVerb(word) && !this.baseOfPast.has(word) && this.pasts.get(word)?.past !== word;
+  }
+
   /** The adjective behind an adverb in -ly. */
   adjectiveOf(adverb: string): string | undefined {
     const stem = adverb.endsWith('ly') && !this.takes(adverb, 'T') ? adverb.slice(0, -2) : '';
@@ -76,6 +87,13 @@ export class Lexicon {
   baseOf(past: string): string | undefined {
     const base = this.baseOfPast.get(past) ?? this.stem(past, 'ed');
     return base !== undefined && !this.takes(past, 'G') ? base : undefined;
+  }
+
+  /** The same where no past tense can stand, though the word has another life: "did not saw", "did not felt". */
+  baseOfMisplaced(past: string): string | undefined {
+    return /^(?:lay|wound|ground|bound)$/.test(past)
+      ? undefined
+      : (this.baseOfPast.get(past) ?? this.baseOf(past));
   }
 
   /** Only for verbs whose participle is not their past tense: "went" gives "gone". */
@@ -100,5 +118,6 @@ function stems(word: string, ending: 's' | 'ed' | 'er' | 'ing'): string[] {
     return /(?:[sxz]|[cs]h)e$/.test(cut) ? [cut.slice(0, -1), cut] : [cut];
   }
   if (ending === 'ing') return [cut, `${cut}e`];
-  return cut.endsWith('i') ? [`${cut.slice(0, -1)}y`] : [cut, `${cut}e`];
+  // "cared" comes from "care", not from "car".
+  return cut.endsWith('i') ? [`${cut.slice(0, -1)}y`] : [`${cut}e`, cut];
 }

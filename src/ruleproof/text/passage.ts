@@ -1,3 +1,5 @@
+import { markSpeech } from './speech';
+
 /** A text cut into the pieces that rules look at: paragraphs, sentences and tokens. */
 export interface Passage {
   text: string;
@@ -117,30 +119,4 @@ function endsSentence(tokens: Token[], index: number): boolean {
 export function isAbbreviated(word: Token | undefined): boolean {
   if (word?.kind !== 'word') return false;
   return abbreviations.has(word.lower) || /^(?:(?![IЯя]$)\p{L}|[IVXL]{2,})$/u.test(word.text);
-}
-
-const speechMarks = new Map([
-  ['“', '”'],
-  ['"', '"'],
-  ['«', '»'],
-  ['„', '“'],
-  ['‘', '’'],
-]);
-
-/** Speech runs from its opening mark to the closing one, at most to the end of the paragraph. */
-function markSpeech(tokens: Token[], sentences: Sentence[]) {
-  let paragraph = -1;
-  let until = '';
-  for (const [index, token] of tokens.entries()) {
-    const own = sentences[token.sentence]!.paragraph;
-    if (own !== paragraph) until = '';
-    paragraph = own;
-    if (until) {
-      token.spoken = true;
-      if (token.text === until) until = '';
-    } else if (speechMarks.has(token.text) && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
-      until = speechMarks.get(token.text)!;
-      token.spoken = true;
-    }
-  }
 }

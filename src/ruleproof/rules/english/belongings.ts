@@ -1,60 +1,190 @@
 import type { Lexicon } from '../../spelling/lexicon';
 import type { Passage, Token } from '../../text/passage';
-import { likeOriginal } from '../phrases';
+import { readClasses } from '../../text/word-classes';
+import { likeOriginal, manyThings } from '../phrases';
 import type { Facts, Hit } from '../rule';
 
-const prepositions = new Set(
-  'of with by under behind against into without beneath inside around beyond'.split(' '),
+/**
+ * "Its" and "it's", "your" and "you're", "their", "they're" and "there" are told apart by what follows: after an owner
+ * stands a thing, after a verb how or where somebody is.
+ */
+interface Place {
+  word: string;
+  /** The word before, if no mark stands between them. */
+  before: string | undefined;
+  isAfterComma: boolean;
+  isAfterVerb: () => boolean;
+  /** The word before may have a clause of its own after it: "I know", "because". */
+  opensClause: boolean;
+  next: Token[];
+  /** What the next words do where an owner stands before them: "my ...". */
+  classes: string;
+  lexicon: Lexicon;
+}
+
+const rule = (isWrong: (place: Place) => boolean) => (wrong: string[], right: string) =>
+  function* ({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+    for (const [index, { lower, text, from, to }] of tokens.entries()) {
+      const place = wrong.includes(lower) ? readPlace(tokens, index, lexicon) : undefined;
+      if (place && isWrong(place)) yield { from, to, replacements: [likeOriginal(right, text)] };
+    }
+  };
+
+const words = (list: string) => new Set(list.split(/\s+/));
+
+const conjunctions = words(
+  `and but because if when while that so or whether unless since until before after as than though although where why how
+  what like sure glad afraid sorry now maybe perhaps even then well yes no`,
 );
 
 /** After these a whole clause can stand: "he knew it's time". */
-const clauseVerbs = new Set(
-  `said thought knew felt hoped heard saw meant realised realized told wished figured decided guessed feared
-  understood found noticed remembered forgot believed showed admitted agreed swore bet learned learnt insisted
-  explained added wrote read asked whispered shouted promised sworn supposed imagined dreamed concluded`.split(
-    /\s+/,
-  ),
+const clauseVerbs = words(
+  `say says said think thinks thought thinking know knows knew knowing feel feels felt hope hopes hoped hear heard see saw
+  mean means meant realise realize realised realized tell told wish wished figure figured decided guess guessed fear feared
+  understand understood found notice noticed remember remembered forget forgot believe believed showed admit admitted
+  agreed swear swore bet learned learnt insisted explained added wrote read asked whispered shouted promise promised
+  suppose supposed imagined dreamed pretend pretending pretended concluded claimed argued reckon reckoned complained
+  warned suspected joked muttered proves proved shows`,
 );
+const toldTo = /^(?:tell|told|telling|show|showed|promise|promised|warn|warned|remind|reminded)$/;
 
-/** After these stands a place, not a thing: "he stayed there nights". */
-const restingVerbs = new Set(
-  'stood sat lay lived stayed waited slept went came got been was were died worked remained ended stopped happened grew'.split(
-    ' ',
-  ),
-);
-
-const times = new Set(
-  `time times hour hours minute minutes day days week weeks month months year years night nights morning evening today
-  tomorrow yesterday last next first once twice`.split(/\s+/),
-);
-
-/** A word that stands where only an owner's can: after what takes a thing, and before that thing. */
-export function belongings(wrong: string[], right: string) {
-  return function* ({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
-    for (const [index, token] of tokens.entries()) {
-      if (!wrong.includes(token.lower) || !isAsked(tokens, index, lexicon)) continue;
-      yield { from: token.from, to: token.to, replacements: [likeOriginal(right, token.text)] };
-    }
+function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | undefined {
+  const { lower: word, gap, sentence } = tokens[index]!;
+  const next = tokens.slice(index + 1, index + 40);
+  const end = next.findIndex((token) => token.gap === 'line' || token.sentence !== sentence);
+  if (end !== -1) next.length = end;
+  if (next[0]?.kind !== 'word' || next[0].text !== next[0].lower) return undefined;
+  const [earlier, before] = gap === 'line' ? [] : [tokens[index - 2], tokens[index - 1]];
+  // "Your house, your land, your dead."
+  const isAfterComma = before?.text === ',';
+  if (isAfterComma && tokens.slice(Math.max(0, index - 5), index).some(({ lower }) => lower === word))
+    return undefined;
+  if (word === 'there' && earlier?.lower === 'here') return undefined;
+  const opensClause =
+    before?.kind !== 'word' ||
+    conjunctions.has(before.lower) ||
+    clauseVerbs.has(before.lower) ||
+    // "Tell them you're late."
+    toldTo.test(earlier?.lower ?? '');
+  const classes = readClasses(['my', ...next.slice(0, 7).map(({ text }) => text)]).slice(1);
+  return {
+    word,
+    before: before?.kind === 'word' ? before.lower : undefined,
+    isAfterComma,
+    isAfterVerb: () =>
+      readClasses(tokens.slice(Math.max(0, index - 6), index).map(({ text }) => text)).endsWith('v'),
+    opensClause,
+    next,
+    classes,
+    lexicon,
   };
 }
 
-function isAsked(tokens: Token[], index: number, lexicon: Lexicon): boolean {
-  const [before, thing, after] = [tokens[index - 1], tokens[index + 1], tokens[index + 2]];
-  if (before?.kind !== 'word' || thing?.kind !== 'word' || tokens[index]!.gap === 'line') return false;
-  if (thing.text !== thing.lower || times.has(thing.lower) || !isThing(thing.lower, lexicon)) return false;
-  if (after && /^(?:who|that|which|like|is|are|was|were)$/.test(after.lower)) return false;
-  if (prepositions.has(before.lower)) return true;
-  const isPast =
-    lexicon.baseOf(before.lower) !== undefined || /^(?:put|cut|shut|let|hurt)$/.test(before.lower);
-  const opensClause = tokens[index]!.lower !== 'there' && clauseVerbs.has(before.lower);
-  return isPast && !opensClause && !restingVerbs.has(before.lower);
-}
+const prepositions = words(
+  `of with by under behind against into without beneath inside around beyond in on at from to for over onto through
+  above below near across along between among upon toward towards outside beside off during despite`,
+);
 
-function isThing(word: string, lexicon: Lexicon): boolean {
-  return (
-    lexicon.isNoun(word) &&
-    !lexicon.isAdjective(word) &&
-    !lexicon.isGerund(word) &&
-    lexicon.baseOf(word) === undefined
-  );
+/** After these stands a place, not a thing: "he stayed there nights". */
+const restingVerbs = words(
+  'stood sat lay lived stayed waited slept went came got been was were died worked remained ended stopped happened grew',
+);
+
+const times = words(
+  `time times hour hours minute minutes day days week weeks month months year years night nights morning evening today
+  tomorrow yesterday last next first once twice again`,
+);
+
+/** What somebody can be without an article: "you're family". */
+const roles = words(
+  `family home king queen captain heir boss president master mistress history toast proof sort kind type part people
+  friends enemies brothers sisters twins partners lovers men women children boys girls guests strangers neighbours
+  neighbors soldiers fools idiots liars cowards killers thieves`,
+);
+
+const madeBy =
+  /^(?:made|plated|soaked|stained|bound|carved|sewn|written|driven|fed|built|lined|covered|shaped|picked|eat)$/;
+
+/** “It’s”, “you’re”, “they’re” and “there” before a thing that somebody owns. */
+export const missesOwner = rule(({ word, before, isAfterVerb, opensClause, next, classes, lexicon }) => {
+  const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
+  if (!length) return false;
+  const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
+  // The lexicon spells as America does.
+  const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
+  if (!isThing || times.has(first) || times.has(thing) || lexicon.isAdjective(thing) || lexicon.baseOf(thing))
+    return false;
+  // "The horse you're training", "she had there run about".
+  if (
+    lexicon.isGerund(first) ||
+    (word === 'there' && before && opensClause && length === 1 && lexicon.isPlainVerb(first))
+  )
+    return false;
+  const rest = classes.slice(length);
+  // "Over there people stared."
+  if (word === 'there' && /^(?:over|in|out|from|near|down|up|through)$/.test(before ?? ''))
+    return !/^r?[xv]/.test(rest);
+  if (before && prepositions.has(before)) return !/^(?:who|that|which|like)$/.test(after);
+  // "They're wolves", "you're family", "it's winter".
+  const mayBe = word !== 'there' && (word === "it's" || roles.has(thing) || !lexicon.isSingular(thing));
+  if (opensClause) {
+    if (rest.startsWith('x')) return !roles.has(thing);
+    // "She knew there secret": no clause has begun.
+    if (before && clauseVerbs.has(before) && /^(?:[.cp]|$)/.test(rest)) return !mayBe;
+    // "It's hand made."
+    const acts = rest.startsWith('v') && !lexicon.isGerund(after) && !madeBy.test(after);
+    return acts && lexicon.isSingular(thing) && !roles.has(thing);
+  }
+  if (/^(?:is|are|was|were|isn't|wasn't|what's|that's|who's|where's|be)$/.test(before!))
+    return word !== 'there' && !mayBe;
+  if (restingVerbs.has(before!)) return false;
+  return isAfterVerb();
+});
+
+/** What stands for a thing after its owner: "their young", "its first in years". */
+const ownedAlone =
+  /^(?:own|very|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|near|future|potential|new)$/;
+
+/** What the next words do where no thing follows, and so nothing is owned. */
+const nothingOwned = new RegExp(
+  `^(?:${[
+    '[dotps]', // "its a trap", "your in my way"
+    'r+(?:[dopt]|\\.*$)', // "its just that"
+    'r*v(?:[tp]|r?(?:\\.|$))', // "your dismissed"
+    'r*a(?:[tsodpr]|\\.+$|\\.[cosdx]|$)', // "their very late, and ..."
+  ].join('|')})`,
+);
+
+/** “Its”, “your”, “their” and “there” before what nobody can own: "your late". */
+export const missesVerb = rule((place) => {
+  const { word, before, opensClause, next, classes, lexicon } = place;
+  const [first, second] = [next[0]!.lower, next[1]?.lower ?? ''];
+  if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
+  if (before && (prepositions.has(before) || restingVerbs.has(before))) return false;
+  if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
+  if (!opensClause) return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
+  const doing = classes.startsWith('r') ? 1 : 0;
+  if (next[doing] && lexicon.isGerund(next[doing].lower)) return acts(place, doing);
+  if (word === 'there')
+    return before !== undefined && /^t?r*a(?:[tsp.]|$)/.test(classes) && !lexicon.isNoun(first);
+  if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
+  if (first === 'time') return /^(?:to|for|we|you|i|he|she|they)$/.test(second);
+  // "I know your secret."
+  if (lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
+  return nothingOwned.test(classes);
+});
+
+const finite =
+  /^(?:(?:is|are|was|were|would|does|did|has|had)(?:n't)?|won't|will|can't|means|need|must|may|might|can|could)$/;
+
+/** "Your going to fall", but not "your going there was a mistake", nor "I remember your leaving". */
+function acts({ before, isAfterComma, next, classes, lexicon }: Place, doing: number): boolean {
+  const [verb, second, third] = next.slice(doing);
+  if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)
+    return third !== undefined && lexicon.isPlainVerb(third.lower);
+  // "Their singing voices."
+  if (isAfterComma || /^a*n/.test(classes.slice(doing + 1))) return false;
+  if (before && !/^(?:if|when|because|that|know|think|sure|hope|and|but|so)$/.test(before)) return false;
+  if (/^(?:being|having)$/.test(verb!.lower)) return !third && !!second && lexicon.isAdjective(second.lower);
+  return !next.slice(doing + 1).some(({ lower }) => finite.test(lower) || lexicon.baseOf(lower));
 }

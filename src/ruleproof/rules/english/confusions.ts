@@ -1,11 +1,8 @@
 import type { Rule } from '../rule';
-import { belongings } from './belongings';
+import { missesOwner, missesVerb } from './belongings';
 
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
-
-const owners =
-  'dog|cat|horse|house|home|car|ship|boat|father|mother|son|daughter|brother|sister|friend|friends|name|names|life|leader|book|room|hair|face|heart';
 
 /** What a clause can begin after, and a contraction with it. */
 const openers =
@@ -26,7 +23,14 @@ export const confusions: Rule[] = [
     id: 'COULD_OF',
     message: 'The verb here is “have”; in speech it only sounds like “of”.',
     category: 'CONFUSED_WORDS',
-    phrases: [["could|should|would|might|must|couldn't|shouldn't|wouldn't (not) [of] !course", 'have']],
+    phrases: [
+      [
+        "could|should|would|must|couldn't|shouldn't|wouldn't|i'd|he'd|she'd|we'd|they'd|you'd (not|never|always|easily|still|at) (least) [of] !course",
+        'have',
+      ],
+      ['<subject>|who|that|there might|may (not|never|well) [of] !course', 'have'],
+      ['ought to [of] <past>|been|gone|done|known|seen', 'have'],
+    ],
     wrong: ['He could [of] told me. → have', 'You shouldn’t [of] come. → have'],
     right: ['He could, of course, have told me.', 'We would of course help.'],
   },
@@ -35,20 +39,15 @@ export const confusions: Rule[] = [
     message: '“Its” shows that something belongs to it. For “it is” or “it has” write “it’s”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      ['[its] a|an|the|not|been|my|your|his|our|too|because|gonna|okay|getting', 'it’s'],
+      ['[its] a|an|the|been|my|your|his|our|because|gonna|okay', 'it’s'],
       ['^ [its] going|raining|snowing|getting', 'it’s'],
       [
         '^ [its] true|over|cold|hot|late|dark|fine|all|nothing $|that|outside|now|in|here|again|and|but',
         'it’s',
       ],
-      ['^ [its] only|just|probably a|the|me|you|him|her|us|them|that|because', 'it’s'],
-      ['^ [its] time $|to|for|we|you|i', 'it’s'],
-      [`${openers} [its] here|there|you|me|him|her|us|them|at|in|on|going`, 'it’s'],
       [`${openers} [its] ${states} $|${links}`, 'it’s'],
-      ['^ [its] you|me|him|her|us|them|here|there', 'it’s'],
-      ['[its] going to', 'it’s'],
-      ['[its] over $', 'it’s'],
     ],
+    find: missesVerb(['its'], 'it’s'),
     wrong: [
       'I think [its] a trap. → it’s',
       '[Its] been years. → It’s',
@@ -77,7 +76,7 @@ export const confusions: Rule[] = [
         'its',
       ],
     ],
-    find: belongings(["it's"], 'its'),
+    find: missesOwner(["it's"], 'its'),
     wrong: [
       'The cat has a mind of [it’s] own. → its',
       'The dog wagged [it’s] tail. → its',
@@ -98,20 +97,12 @@ export const confusions: Rule[] = [
     message: '“Your” shows what belongs to you. For “you are” write “you’re”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      ['[your] welcome $', 'you’re'],
-      ['[your] a|an|the|my|not|gonna|kidding|joking', 'you’re'],
-      [
-        '^ [your] going|coming|doing|getting|being|right|wrong|late|crazy|mad !was|is|of|to|side|hand|arm|leg|eye|foot|ear',
-        'you’re',
-      ],
-      ['^ [your] going to', 'you’re'],
-      [
-        `${openers} [your] here|there|not|the|a|an|at|in|on|going|looking|leaving|coming|listening|lying`,
-        'you’re',
-      ],
+      ['^ [your] welcome $', 'you’re'],
+      ['^ [your] right|wrong|late|crazy|mad !was|is|of|to|side|hand|arm|leg|eye|foot|ear', 'you’re'],
       [`${openers} [your] ${states} $|${links}`, 'you’re'],
-      ['^ [your] here|there|at', 'you’re'],
+      ['glad|happy|when|if [your] home $|early|late|safe', 'you’re'],
     ],
+    find: missesVerb(['your'], 'you’re'),
     wrong: [
       '“[Your] welcome.” → You’re',
       'I hear [your] a doctor. → you’re',
@@ -132,15 +123,11 @@ export const confusions: Rule[] = [
     message: '“You’re” means “you are”. What belongs to you is “your”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      [`^ [you're] ${owners} is|was|had|has|were|are`, 'your'],
       ["[you're] own", 'your'],
       ["in|on|of|from|with|at|under|into|behind|to [you're] <noun> !enough|to", 'your'],
-      [
-        "like|love|take|open|close|shut|wash|drop|lower|raise|watch|use|hold|keep|bring|mind|give [you're] hat|coat|hair|dress|eyes|hand|hands|mouth|step|tongue|voice|head|gun|sword|weapon|weapons|phone|bag|shoes|things",
-        'your',
-      ],
       [`[you're] ${owned}`, 'your'],
     ],
+    find: missesOwner(["you're"], 'your'),
     wrong: [
       '[You’re] house is lovely. → Your',
       'Mind [you’re] own business. → your',
@@ -156,12 +143,19 @@ export const confusions: Rule[] = [
     message: '“Their” shows what belongs to them; a place, or what exists, is “there”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      ["[their] is|are|was|were|isn't|wasn't|aren't|weren't", 'there'],
+      [
+        "[their|they're] is|are|was|were|isn't|wasn't|aren't|weren't|has|had|would|must|could|should|seemed|came",
+        'there',
+      ],
       [
         "over|sit|stand|stood|sat|waiting|get|got|been|go|went|stay|lives|lived|live [their|they're] $",
         'there',
       ],
-      ['[their] .|,|!|?|;|”|"', 'there'],
+      ['[their] .|,|!|?|;|”', 'there'],
+      [
+        'been|go|went|get|got|stay|stayed|stood|sat|live|lived|out|over|back [their] before|again|now|already|too|yet|alone|first|like|waiting|when|until|for|with',
+        'there',
+      ],
       ['over|out|up|down [their] by|near|behind|in|on|at|and|with', 'there'],
     ],
     wrong: [
@@ -181,19 +175,13 @@ export const confusions: Rule[] = [
     message: 'What belongs to them is “their”.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      [`^ [there|they're] ${owners} is|was|had|has|were|are`, 'their'],
       ["[there|they're] own", 'their'],
-      [
-        `in|on|of|with|at|by|shook|opened|closed|raised|turned|lowered|rubbed|lose|lost|loose|losing [there|they're] ${body}`,
-        'their',
-      ],
-      [
-        "left|took|packed|gathered|grabbed|put|wore|carried|drew|dropped|forgot|found [there|they're] coats|hats|bags|shoes|boots|clothes|weapons|swords|guns|horses|belongings|drinks|homes|jobs|wives|husbands|children|parents",
-        'their',
-      ],
-      ["^ [they're] house|dog|car|horse|farm|ship stood|lay|burned|came|fell|ran|barked", 'their'],
+      ['is|was this|that [there] <noun> $', 'their'],
+      ['what|who|where are|were [there] <noun> $', 'their'],
+      [`^ [there|they're] ${body}|boots|horses <past>|met`, 'their'],
+      [`in|from|over|through|around|under|behind|between [there] ${body}|beds|rooms`, 'their'],
     ],
-    find: belongings(['there', "they're"], 'their'),
+    find: missesOwner(['there', "they're"], 'their'),
     wrong: [
       '[There] dog was old. → Their',
       'They left [there] coats behind. → their',
@@ -218,18 +206,11 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       ['^ [their|there] going|coming|not|gone|leaving|all !the|of|is|was|to <gerund|adjective>', 'they’re'],
-      ['^ [their|there] not|going to', 'they’re'],
       [`${openers} [their|there] ${states} $|${links}`, 'they’re'],
-      ['^ [their] the|a|an|not', 'they’re'],
-      [
-        '^ [their] waiting|coming|going|leaving|looking|watching|following for|to|up|down|us|me|you|him|her|out|back|home|at',
-        'they’re',
-      ],
-      [
-        '^ [there] coming|leaving|going|waiting|following|watching up|down|for|to|from|back|home|us|me|you|after',
-        'they’re',
-      ],
+      ['^ [there] the best|worst|ones in|of|we|i|who', 'they’re'],
+      ['^ [there] dead|gone|alive|late|asleep|safe|lost|awake|ready $', 'they’re'],
     ],
+    find: missesVerb(['their', 'there'], 'they’re'),
     wrong: [
       '[Their] not coming back. → They’re',
       '[Their] going to kill us. → They’re',
@@ -280,6 +261,7 @@ export const confusions: Rule[] = [
         'than',
       ],
       ['rather <word> [then] !$', 'than'],
+      ['cost|costs|weighed|knew|know|knows|earned|is|was|be|had more|less [then] <subject>', 'than'],
     ],
     wrong: [
       'I would stay rather [then] run. → than',
@@ -304,6 +286,10 @@ export const confusions: Rule[] = [
         'too',
       ],
       ['^ [to] late|much|many $', 'too'],
+      [
+        "is|was|were|are|am|be|been|felt|seemed|looked|grew|got|it's|i'm|he's|she's [to] <quality> $|to|for|and|but|now",
+        'too',
+      ],
       ['have|had|has|with|drank|drunk|ate|eaten|said|spent|asked [to] much|many', 'too'],
       [
         "is|was|were|am|are|been|i'm|he's|she's|it's|we're [to] tired|late|early|young|old|weak|afraid|busy|drunk|sick|ill|scared|small|dark to",
@@ -382,6 +368,7 @@ export const confusions: Rule[] = [
       ['[quite] as a mouse|grave|tomb', 'quiet'],
       ['[quiet] a surprise|shock|sight|feat|story|achievement|change|woman|character', 'quite'],
       ['was|is|were|so|very|too|all [quite] $|now|again|except', 'quiet'],
+      ['lay|sat|stay|stayed|keep|kept [quite] for|until|while|and|now|when', 'quiet'],
     ],
     wrong: [
       'There were [quiet] a few of them. → quite',
@@ -398,7 +385,7 @@ export const confusions: Rule[] = [
     phrases: [
       ['can|could not [breath]', 'breathe'],
       [
-        'a|his|her|my|their|your|last|another|one (deep|long|sharp|last|single|slow|shaky|ragged|shallow|steadying) [breathe]',
+        'a|his|her|my|their|your|the|last|another|one (deep|long|sharp|last|single|slow|shaky|ragged|shallow|steadying) [breathe]',
         'breath',
       ],
       ["can't|couldn't|cannot|hardly|barely|could|can [breath]", 'breathe'],
@@ -425,6 +412,7 @@ export const confusions: Rule[] = [
     phrases: [
       ['i [except] your|his|her|their|the apology|offer|invitation|gift|challenge|terms', 'accept'],
       ["can't|cannot|couldn't|won't [except] that|this|it", 'accept'],
+      ["will|would|won't|can't|cannot|wouldn't (not|never) [except] <determiner|object>", 'accept'],
       [
         "to|will|would|can|can't|cannot|could|couldn't|must|not|please [except] <determiner> (<adjective>) offer|invitation|apology|apologies|gift|challenge|truth|fact|money|terms|fate|defeat|blame|thanks",
         'accept',
@@ -461,6 +449,7 @@ export const confusions: Rule[] = [
         "will|would|did|didn't|won't|can|could|not|to [effect] me|him|her|us|them|you|my|your|his|our|their",
         'affect',
       ],
+      ['<modal> [effect] the|everyone|everything !change|changes|escape|rescue|release|cure', 'affect'],
       ['[effected] me|him|us|them|you|everyone', 'affected'],
       ['[effected] her $|badly|deeply|most|more', 'affected'],
     ],
@@ -843,7 +832,8 @@ export const confusions: Rule[] = [
     message: 'Whoever greets with a hand waves.',
     category: 'CONFUSED_WORDS',
     phrases: [
-      ['[waived|waive|waiving] to|at|goodbye|back', ([word]) => word!.replace('waiv', 'wav')],
+      ['[waived|waive|waiving] (back) to|at <object|determiner>', ([word]) => word!.replace('waiv', 'wav')],
+      ['[waived|waive|waiving] goodbye|back', ([word]) => word!.replace('waiv', 'wav')],
       [
         '[waived|waive|waiving] him|them|me|us over|off|away|through|on|back|goodbye',
         ([word]) => word!.replace('waiv', 'wav'),

@@ -1,10 +1,37 @@
 import { matches, type Rule } from '../rule';
 
 const speaks =
-  'said|says|asked|asks|replied|answered|whispered|shouted|muttered|cried|murmured|yelled|called|added|snapped|sighed|growled|hissed|screamed|mumbled|exclaimed|continued|agreed|admitted|demanded|insisted|laughed|repeated|began';
+  'said|says|asked|asks|replied|answered|whispered|shouted|muttered|cried|murmured|yelled|called|added|snapped|sighed|growled|hissed|screamed|mumbled|exclaimed|continued|agreed|admitted|demanded|insisted|laughed|repeated|began|breathed|warned|explained|grunted|pleaded|promised|observed|remarked|protested|declared|announced|suggested|bellowed|croaked|gasped|stammered|inquired|enquired|barked|groaned|moaned|roared|shrieked|sobbed|told|begged|urged|teased|joked|wondered|mused|sneered|echoed|offered|interrupted|corrected|confessed|wailed|whined|ordered|commanded|managed|thought|lied|panted';
+
+/** What nobody does without words: after "I know." one may also sigh, laugh or cry. */
+const says =
+  'said|asked|replied|answered|whispered|shouted|muttered|murmured|added|demanded|exclaimed|repeated|mumbled|insisted|yelled';
+
+const name = String.raw`(?:(?:Mr|Mrs|Miss|Ms|Dr)\.? )?\p{Lu}[\p{L}’'-]+`;
+const somebody = String.raw`(?:the|his|her|my|their|our|an?)(?: \p{Ll}+){1,2}`;
+/** Who says it, after a speech: "said Tom", "the old man said". */
+const tag = `(?:(?:he|she|they|we|I|it|${name}|${somebody}) (?:${speaks})\\b|(?:${speaks}) (?:he|she|they|I|${name}|${somebody}))`;
+/** The same where it ends the sentence; "Tom said nothing" begins one. */
+const wholeTag = `(?:${name}) (?:${says})(?: \\p{L}+ly)?[.,](?! [“"])`;
 
 /** The marks between what somebody says and who says it. */
 export const dialogue: Rule[] = [
+  {
+    id: 'DIALOGUE_QUESTION',
+    message: 'What is asked ends with a question mark.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        new RegExp(
+          `(?=[,.]["”])(?<=[“"](?:Who|What|Where|Why|How|Is|Are|Was|Were|Do|Does|Did|Can|Could|Will|Would|Should|Have|Has)\\b[^.,?!”"]*)(?<at>[,.])(?=["”] (?:(?:he|she|they|I|${name}|${somebody}) asked|asked (?:he|she|${name}|${somebody}))(?: (?:him|her|me|them|us|\\p{L}+ly))?\\.)`,
+          'dgu',
+        ),
+        () => '?',
+      ),
+    wrong: ['“Where are you going[,]” she asked. → ?'],
+    right: ['“Where are you going?” she asked.', '“Do you think,” she asked, “that he knows?”'],
+  },
   {
     id: 'DIALOGUE_PERIOD',
     message: 'The sentence goes on after the speech, so the speech ends with a comma.',
@@ -13,13 +40,24 @@ export const dialogue: Rule[] = [
       matches(
         passage,
         new RegExp(
-          `(?<=\\p{L})(?<at>\\.)(?=["”»’] (?:(?:he|she|they|we|it|${speaks})\\b|I (?:${speaks})\\b))`,
+          `(?<=\\p{L})(?<at>\\.)(?=["”»’] (?:(?:he|she|they|we|it|${speaks})\\b|${wholeTag}|I (?:${says})\\b(?!,? [“"])|${somebody} (?:${speaks})\\b))`,
           'dgu',
         ),
         () => ',',
       ),
-    wrong: ['“I know[.]” she said. → ,', '“I know[.]” said Tom. → ,'],
-    right: ['“I know.” She sat down.', '“I know,” she said.', '“Why?” he asked.', '“I know.” I sat down.'],
+    wrong: [
+      '“I know[.]” she said. → ,',
+      '“I know[.]” said Tom. → ,',
+      '“I know[.]” Tom said. → ,',
+      '“I know[.]” the old man said. → ,',
+    ],
+    right: [
+      '“I know.” She sat down.',
+      '“I know,” she said.',
+      '“Why?” he asked.',
+      '“I know.” I sat down.',
+      '“I know.” Tom said nothing.',
+    ],
   },
   {
     id: 'DIALOGUE_MISSING_COMMA',
@@ -28,14 +66,24 @@ export const dialogue: Rule[] = [
     find: (passage) =>
       matches(
         passage,
-        new RegExp(`(?<at>[\\p{L}]+["”»])(?= (?:he|she|they|I|we) (?:${speaks})\\b)`, 'dgu'),
-        ({ groups }) => {
-          const spoken = groups!.at!;
-          return `${spoken.slice(0, -1)},${spoken.slice(-1)}`;
+        new RegExp(`(?<at>\\p{L}+["”»])(?= (?<who>\\p{L}+))(?= ${tag})`, 'dgu'),
+        ({ groups, index, input }) => {
+          const { at, who } = groups as { at: string; who: string };
+          // The “Doctor” Lee asked for: one quoted word may be no speech.
+          if (/[“"«]/.test(input[index - 1] ?? '') && !/^(?:he|she|they|I|we)$/.test(who)) return null;
+          // In “The Old House” he called it: what is named inside a sentence is none.
+          if (/\p{L} [“"«][^“"«]*$/u.test(input.slice(Math.max(0, index - 400), index))) return null;
+          return `${at.slice(0, -1)},${at.slice(-1)}`;
         },
       ),
-    wrong: ['“I am [home”] she said. → home,”'],
-    right: ['“I am home,” she said.', 'The word “fool” hurt him.'],
+    wrong: ['“I am [home”] she said. → home,”', '“I am [home”] said Tom. → home,”'],
+    right: [
+      '“I am home,” she said.',
+      'The word “fool” hurt him.',
+      'The “friend” called twice.',
+      'The “Doctor” Lee asked for.',
+      'In “The Old House” he called it a dream.',
+    ],
   },
   {
     id: 'DIALOGUE_COMMA_OUTSIDE',
@@ -45,12 +93,18 @@ export const dialogue: Rule[] = [
       matches(
         passage,
         new RegExp(
-          `(?<=\\p{L})(?<at>(?<mark>["”])(?<stop>[,?!]))(?= (?:he|she|they|(?<=, )I|we) (?:${speaks})\\b)`,
+          `(?<at>(?<=\\p{L})(?<mark>["”])(?<stop>[,?!](?= ${tag})(?!(?<=[?!]) \\p{Lu})|(?<=, “\\p{Lu}[^”\\n]*”)\\.)|(?<=[?!])(?<only>["”]),(?= ${tag}))`,
           'dgu',
         ),
-        ({ groups }) => `${groups!.stop}${groups!.mark}`,
+        ({ groups }) => groups!.only ?? `${groups!.stop}${groups!.mark}`,
       ),
-    wrong: ['“I am home[”,] she said. → ,”', '“Where is it[”?] he asked. → ?”'],
+    wrong: [
+      '“I am home[”,] she said. → ,”',
+      '“I am home[”,] said Tom. → ,”',
+      '“Where is it[”?] he asked. → ?”',
+      '“Stop![”,] he shouted. → ”',
+      'He said, “I am home[”.] → .”',
+    ],
     right: [
       '“I am home,” she said.',
       'He sang “Greensleeves”, then slept.',
@@ -64,10 +118,13 @@ export const dialogue: Rule[] = [
     find: (passage) =>
       matches(
         passage,
-        new RegExp(`(?<=,["”»’] )(?<at>He|She|They|We|It)(?= (?:${speaks})\\b)`, 'dgu'),
+        new RegExp(
+          `(?<=,["”»] )(?<at>(?:He|She|They|We|It|His|Her|My|The)(?= (?:\\p{Ll}+ ){0,2}(?:${speaks})\\b)|(?:Said|Asked|Replied|Whispered|Shouted|Cried|Answered)\\b)`,
+          'dgu',
+        ),
         ({ groups }) => groups!.at!.toLowerCase(),
       ),
-    wrong: ['“I know,” [She] said. → she'],
+    wrong: ['“I know,” [She] said. → she', '“I know,” [Said] Tom. → said', '“I know,” [The] man said. → the'],
     right: ['“I know,” she said.', '“I know.” She said nothing more.', '“I know,” Tom said.'],
   },
   {
@@ -78,12 +135,16 @@ export const dialogue: Rule[] = [
       matches(
         passage,
         new RegExp(
-          `(?<=[\\p{L}?!])(?<at>(?<stop>\\.?)(?<mark>["”»]) (?<who>He|She|They|We))(?= (?:${speaks})(?: \\p{L}+ly)?[.,])`,
+          `(?<=[\\p{L}?!])(?<at>(?<stop>\\.?)(?<mark>["”»]) (?<who>(?:He|She|They|We)(?= (?:${says})(?: \\p{L}+ly)?[.,])|(?:Said|Asked|Replied|Cried)(?= (?:he|she|${name}|${somebody}))))`,
           'dgu',
         ),
         ({ groups }) => `${groups!.stop && ','}${groups!.mark} ${groups!.who!.toLowerCase()}`,
       ),
-    wrong: ['“Wait[.” He] said. → ,” he', '“Are you coming?[” He] asked quietly. → ” he'],
+    wrong: [
+      '“Wait[.” He] said. → ,” he',
+      '“Are you coming?[” He] asked quietly. → ” he',
+      '“Stop![” Cried] the guard. → ” cried',
+    ],
     right: ['“Wait.” He asked her to sit.', '“Stop!” She shouted his name.', '“Wait,” he said.'],
   },
   {
@@ -93,10 +154,20 @@ export const dialogue: Rule[] = [
     find: (passage) =>
       matches(
         passage,
-        /(?<=\b(?:he|she|they|I|we) )(?<at>said|asked|replied|answered|whispered|muttered|shouted)(?= [“"]\p{Lu}[^”"]*[.!?][”"])/dgiu,
+        /(?<!\b(?:[Ii]t|sign|note|letter|card|label|poster|message|headline|screen|plaque|that|which) )\b(?<at>(?:said|asked|replied|answered|whispered|muttered|shouted|cried|added)(?: \p{Ll}+ly| to (?:him|her|me|them))?)(?= (?:[“"]\p{Lu}[^”"\n]*[.!?][”"](?! and [“"])|“\p{Ll}+ [^”\n]+[.!?]”))/dgu,
         ({ groups }) => `${groups!.at},`,
       ),
-    wrong: ['He [said] “Come in.” → said,'],
-    right: ['He said, “Come in.”', 'He said “yes” to everything.'],
+    wrong: [
+      'He [said] “Come in.” → said,',
+      'Tom [said] “Come in.” → said,',
+      'He turned and [said] “Come in.” → said,',
+      '“Go home,” she [said] “and stay there.” → said,',
+    ],
+    right: [
+      'He said, “Come in.”',
+      'He said “yes” to everything.',
+      'The sign said “Keep Out.”',
+      'He said “Bother!” and “Oh, blow!” and went out.',
+    ],
   },
 ];

@@ -1,25 +1,11 @@
 import type { Lexicon } from '../../spelling/lexicon';
 import type { Passage, Token } from '../../text/passage';
+import { readClasses } from '../../text/word-classes';
 import { likeOriginal } from '../phrases';
 import type { Hit, Rule } from '../rule';
+import { disagreements, groups, thirdPerson } from './agreement';
 
-const thirdPerson = (verb: string) => {
-  const irregular: Record<string, string> = { have: 'has', do: 'does', go: 'goes', be: 'is' };
-  if (irregular[verb]) return irregular[verb];
-  if (/[^aeiou]y$/.test(verb)) return `${verb.slice(0, -1)}ies`;
-  return /(?:[sxz]|[cs]h)$/.test(verb) ? `${verb}es` : `${verb}s`;
-};
-
-/** Verbs that are no noun, adjective or past tense after "he" or "she". */
-const plainVerbs =
-  'go|come|walk|want|need|say|tell|know|think|look|see|make|take|give|get|find|feel|seem|ask|work|try|leave|keep|begin|hear|live|believe|bring|write|sit|stand|lose|pay|learn|understand|speak|spend|grow|remember|love|buy|wait|send|eat|drink|sleep|wear|smile|laugh|nod|have|turn|open|follow|pull|push|reach|wonder|belong|become|happen';
-
-const cannotDouble =
-  'the|a|an|of|to|and|at|for|with|he|she|we|they|my|his|your|their|our|or|but|from|by|were|be|into|i|was|it|as|if|me|him|us|them|who|when|what';
-
-const owners = 'the|my|your|his|her|our|their|these|those|some';
-
-const manyOf = (words: string[]) => ({ was: 'were', is: 'are', has: 'have' })[words.at(-1)!]!;
+const manyOf = (words: string[]) => (words.includes('was') ? 'were' : words.includes('is') ? 'are' : 'have');
 const oneOf = (words: string[]) => ({ were: 'was', are: 'is', have: 'has' })[words.at(-1)!]!;
 
 export const grammar: Rule[] = [
@@ -40,6 +26,7 @@ export const grammar: Rule[] = [
       'Plan A is off.',
       'A European and an umbrella.',
       'It was an 18-year war.',
+      'A unanimous vote in an 1868 paper.',
       'An X-ray and a U-turn.',
     ],
   },
@@ -58,25 +45,6 @@ export const grammar: Rule[] = [
     ],
   },
   {
-    id: 'HE_VERB_AGR',
-    message: 'After “he”, “she” or “it” the verb takes its ending.',
-    category: 'GRAMMAR',
-    narration: true,
-    phrases: [
-      [`^ he|she [${plainVerbs}]`, ([, verb]) => thirdPerson(verb!)],
-      [`and|but|because|when|while|where he|she [${plainVerbs}]`, ([, , verb]) => thirdPerson(verb!)],
-      ['^ it [have|go|seem|look|take|need|feel|become]', ([, verb]) => thirdPerson(verb!)],
-    ],
-    wrong: ['He [go] to school. → goes', 'She laughed when he [say] it. → says', 'It [seem] late. → seems'],
-    right: [
-      'Should he go?',
-      'They let him go.',
-      'He had to go.',
-      '“He go home now,” said the boy.',
-      'Make it look old.',
-    ],
-  },
-  {
     id: 'DO_NOT_AGR',
     message: 'With “he”, “she” or “it” the verb is “doesn’t”.',
     category: 'GRAMMAR',
@@ -87,27 +55,6 @@ export const grammar: Rule[] = [
     ],
     wrong: ['He [don’t] care. → doesn’t', 'They [doesn’t] care. → don’t'],
     right: ['He doesn’t care.', '“He don’t care,” she said.'],
-  },
-  {
-    id: 'BE_AGR',
-    message: 'This form of the verb does not go with its subject.',
-    category: 'GRAMMAR',
-    narration: true,
-    phrases: [
-      ['^ they|we|you [was]', 'were'],
-      ['when|because|but|while|that they|we [was]', 'were'],
-      ['^ they|we|you [is]', 'are'],
-      ['^ he|she|it [are|am]', 'is'],
-      ['^ they|we|you|i [has]', 'have'],
-      ['^ i [is|are]', 'am'],
-      ['^ there [was|is] <number> of', ([, verb]) => (verb === 'was' ? 'were' : 'are')],
-      [
-        '^ there [was|is] (so|too) many|several|two|three|four|five|six|seven|eight|nine|ten <plural>|people|men|women|children',
-        ([, verb]) => (verb === 'was' ? 'were' : 'are'),
-      ],
-    ],
-    wrong: ['They [was] late. → were', 'There [was] many people. → were', 'We [is] ready. → are'],
-    right: ['Neither of them was late.', 'Each of you has a key.', 'There was many a night like that.'],
   },
   {
     id: 'AND_I_ME',
@@ -152,35 +99,97 @@ export const grammar: Rule[] = [
     right: ['The children’s toys were lost.'],
   },
   {
-    id: 'THINGS_WAS',
-    message: 'Several things need the plural of the verb.',
+    id: 'HE_VERB_AGR',
+    message: 'This form of the verb does not go with who does it.',
+    category: 'GRAMMAR',
+    narration: true,
+    find: disagreements('verb'),
+    wrong: [
+      'He [go] to school. → goes',
+      'She laughed when he [say] it. → says',
+      'It [seem] late. → seems',
+      'They [knows] him well. → know',
+      'Her brother [want] the money. → wants',
+    ],
+    right: [
+      'Should he go?',
+      'They let him go.',
+      'He had to go.',
+      '“He go home now,” said the boy.',
+      'Make it look old.',
+      'She need not go.',
+      'The devil take him.',
+    ],
+  },
+  {
+    id: 'BE_AGR',
+    message: 'This form of the verb does not go with its subject.',
     category: 'GRAMMAR',
     narration: true,
     phrases: [
-      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [was]', 'were'],
-      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [is]', 'are'],
-      ['^ the|my|your|his|her|our|their|these|those|some|many|two|three|four <things> [has]', 'have'],
-      [`^ ${owners} <things> of|from|in|on|at|with <determiner> <noun> [was|is|has]`, manyOf],
-      [`^ ${owners} <noun> and ${owners} <noun> [was|is|has]`, manyOf],
+      ['where|what|why|how|when [was] you|they|we', 'were'],
+      ['^ [was] you|they|we', 'were'],
+      ['^ they|we|you|i [has]', 'have'],
+      ['^ i [is|are]', 'am'],
+      ['^ he|she|it [am]', 'is'],
+    ],
+    find: disagreements('pronoun'),
+    wrong: [
+      'They [was] late. → were',
+      'We [is] ready. → are',
+      'Why [was] they late? → were',
+      'He [have] gone. → has',
+    ],
+    right: [
+      'Neither of them was late.',
+      'Each of you has a key.',
+      'If he were here, he would know.',
+      'A fine friend have you been.',
+    ],
+  },
+  {
+    id: 'THINGS_WAS',
+    message: 'This form of the verb does not go with its subject: one thing, or several.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      ['^ these|those [was|is|has]', manyOf],
+      ['where|what|why|how|when [was|is] the|my|your|his|her|our|their <things>', manyOf],
+      ['^ there [was|is] (so|too) many|several <plural>|people|men|women|children', manyOf],
       [
         '^ my|your|his|her|our|their mother|father|brother|sister|wife|husband|son|daughter and (my|your|his|her) father|mother|brother|sister|son|daughter|wife|husband [was|is|has]',
         manyOf,
       ],
     ],
+    find: disagreements('thing'),
     wrong: [
       'The dogs [was] barking. → were',
       'These things [is] old. → are',
-      'The letters from his father [was] gone. → were',
+      'The box of letters [were] missing. → was',
+      'The man by the windows [were] asleep. → was',
+      'The old dogs in the yard [was] barking. → were',
+      'She said the letters [was] gone. → were',
+      'There [was] many people. → were',
+      'There [was] footsteps behind him. → were',
+      'There [were] a man behind him. → was',
+      'He looked at Anna, who [were] asleep. → was',
       'The lamp and the chair [was] broken. → were',
       'Her mother and father [was] waiting. → were',
     ],
     right: [
+      'There was many a night like that.',
+      'If the man were here, he would know.',
+      'The king and the queen were late.',
+      'The crew were tired.',
+      'The living are few.',
       'The news was bad.',
       'The man with the keys was late.',
       'He took the lamp and the chair was free.',
       'The price of the dogs was high.',
-      'The glass was empty.',
       'The dogs’ house was empty.',
+      'The quarrel between the old man and his sons was bitter.',
+      'All but Jane were there.',
+      'There were a man and a woman.',
     ],
   },
   {
@@ -188,16 +197,8 @@ export const grammar: Rule[] = [
     message: '“One of them” is one, and so is its verb.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [
-      ['^ one|each of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf],
-      ['^ one|each of them|us|you [were|are|have]', oneOf],
-      [
-        '^ the sound|smell|noise|roar|sight|taste|light|colour|color|weight|price|cost|size|edge|end of <determiner> <things> [were|are|have]',
-        oneOf,
-      ],
-      ['^ the|a|his|her|my box|bag|bottle|basket|cup|bucket|stack of <things> [were|are|have]', oneOf],
-    ],
-    wrong: ['One of the windows [were] open. → was', 'The box of letters [were] missing. → was'],
+    phrases: [['^ one|each|neither of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf]],
+    wrong: ['One of the windows [were] open. → was'],
     right: ['One of the windows was open.', 'A number of letters were missing.'],
   },
   {
@@ -207,7 +208,6 @@ export const grammar: Rule[] = [
     narration: true,
     phrases: [
       ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [have]', 'has'],
-      ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [are]', 'is'],
       ['^ everyone|everybody|everything|nobody|nothing|somebody|someone|something [were]', 'was'],
     ],
     wrong: ['Everyone [have] left. → has', 'Nobody [were] there. → was'],
@@ -231,19 +231,23 @@ export const grammar: Rule[] = [
     message: 'After “did” and “do” the verb stands in its base form.',
     category: 'GRAMMAR',
     phrases: [
-      ["didn't|doesn't|don't !used [<past>]", (words, lexicon) => lexicon.baseOf(words.at(-1)!)!],
-      ['did|does|do not !used [<past>]', (words, lexicon) => lexicon.baseOf(words.at(-1)!)!],
+      ["didn't|doesn't|don't (even|really|ever|actually|just|quite|fully|always) !used [<misplaced>]", base],
+      ['did|does|do not|never (even|really|ever|actually|just|quite|fully|always) !used [<misplaced>]', base],
+      ['who|what|when|where|why|how did he|she|it|they|we|you|i (ever|really|just) [<misplaced>]', base],
       [
-        'where|why|how did he|she|it|they|we|you|i [<past>]',
-        (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
+        "^ did|didn't he|she|it|they|we|you|i|anyone|anybody|someone|<name> (ever|really|just|not|even) [<misplaced>]",
+        base,
       ],
-      ['^ did he|she|it|they|we|you|i [<past>]', (words, lexicon) => lexicon.baseOf(words.at(-1)!)!],
+      ['^ did <determiner> <noun> (ever|really) [<misplaced>]', base],
+      ['what|when|where|why|how did <determiner> <noun> (ever|really) [<misplaced>]', base],
     ],
     wrong: [
       'She didn’t [went] home. → go',
       'He did not [wanted] it. → want',
       'Why did she [came]? → come',
       'Did he [went]? → go',
+      'I did not [felt] it. → feel',
+      'What did the man [said]? → say',
     ],
     right: [
       'He didn’t put it there.',
@@ -256,18 +260,21 @@ export const grammar: Rule[] = [
     id: 'MODAL_BASEFORM',
     message: 'After this verb the next one stands in its base form.',
     category: 'GRAMMAR',
+    narration: true,
     phrases: [
       [
         "^ i|he|she|it|they|we|you could|would|should|might|must|will|can|couldn't|wouldn't|shouldn't|won't|can't (not) [<past>]",
         (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
       ],
+      ['<modal> (not|never|also|still) [has] !to', 'have'],
       [
         'want|wants|wanted|going|began|tried|trying|started|decided to [<past>]',
         (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
       ],
     ],
-    wrong: ['He could [went] home. → go', 'She wanted to [took] it. → take'],
+    wrong: ['He could [went] home. → go', 'She must [has] known. → have', 'She wanted to [took] it. → take'],
     right: [
+      '“I couldn’t stood it,” said Huck.',
       'All she could saw wood with was blunt.',
       'He would leave.',
       'The man she had spoken to walked away.',
@@ -277,6 +284,7 @@ export const grammar: Rule[] = [
     id: 'HAVE_PARTICIPLE',
     message: 'After “have” the verb needs its participle.',
     category: 'GRAMMAR',
+    narration: true,
     phrases: [
       ['^ i|he|she|it|they|we|you have|has|had (never|already|just) [<preterite>]', participle],
       ["haven't|hasn't|hadn't|i've|you've|we've|they've (never|already|just) [<preterite>]", participle],
@@ -315,7 +323,7 @@ export const grammar: Rule[] = [
       ['a|one|another (young|old|tall|strange|small) [men] !only|<gerund>', 'man'],
       ['a|one|another (young|old|small|little) [children] !only', 'child'],
       [
-        'two|three|four|five|six|seven|many|several (young|old|armed) [woman|man|child]',
+        'two|three|four|five|six|seven|many|several (young|old|armed) [woman|man|child] !<noun>',
         ([, , one]) => ({ woman: 'women', man: 'men', child: 'children' })[one!]!,
       ],
     ],
@@ -328,7 +336,12 @@ export const grammar: Rule[] = [
     category: 'GRAMMAR',
     find: findOneOfSingular,
     wrong: ['He was one of my [friend]. → friends'],
-    right: ['He was one of the family.', 'One of the garden walls fell.', 'She was one of my friends.'],
+    right: [
+      'He was one of the family.',
+      'One of the nine was lost.',
+      'One of the garden walls fell.',
+      'She was one of my friends.',
+    ],
   },
   {
     id: 'I_LOWERCASE',
@@ -341,6 +354,10 @@ export const grammar: Rule[] = [
 ];
 
 const subject = (object: string) => ({ him: 'he', her: 'she' })[object] ?? 'they';
+
+function base(words: string[], lexicon: Lexicon): string | string[] {
+  return lexicon.baseOfMisplaced(words.at(-1)!) ?? [];
+}
 
 function participle(words: string[], lexicon: Lexicon): string[] {
   return [lexicon.participleOf(words.at(-1)!) ?? ''].filter(Boolean);
@@ -367,7 +384,7 @@ function* findArticles({ tokens }: Passage): Iterable<Hit> {
 
 /** None where the ear may decide either way, or where no article can stand. */
 function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
-  if (kind === 'number') return /^(?:8|1[18](?!\d))/.test(lower) ? 'an' : 'a';
+  if (kind === 'number') return /^(?:8|1[18](?:\d\d)?(?!\d))/.test(lower) ? 'an' : 'a';
   if (kind !== 'word' || text.length === 1 || functionWords.has(lower) || /^\p{Lu}[\p{Lu}\d]/u.test(text))
     return undefined;
   // A letter is said by its name: "an X-ray", "a U-turn".
@@ -375,7 +392,7 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   if (/^(?:herb|histor|hotel|habitual|hallucin|heroic|hypoth|hysteri)/.test(lower)) return undefined;
   if (/^(?:hour|honest|honou?r|heir)/.test(lower)) return 'an';
   if (
-    /^(?:uni(?:[qtfvcos]|l[ao]|pol|dir)|us(?:e|u|a[gb])|ut[eio]|u(?:ku|bi|ra[nl]|rin|fo)|eu|ewe|one(?!r)|once|oui)/.test(
+    /^(?:unan|uni(?:[qtfvcos]|l[ao]|pol|dir)|us(?:e|u|a[gb])|ut[eio]|u(?:ku|bi|ra[nl]|rin|fo)|eu|ewe|one(?!r)|once|oui)/.test(
       lower,
     )
   )
@@ -384,38 +401,51 @@ function articleFor({ kind, text, lower }: Token): 'a' | 'an' | undefined {
   return /^[aeiou]/.test(lower) ? 'an' : 'a';
 }
 
-const neverDoubled = new Set(cannotDouble.split('|'));
-const emphatic = new Set(
-  `very really long never please many far much quite there that had bye blah tick tock knock hush yeah okay right well
-  more over again poor sweet dear good bad round little same help stop come easy slowly wait deep down higher faster
-  closer worse older further only same alone always maybe what hear quick home cold dead ever boom bang drip clip
-  clop chop drum rush ding dong night cuckoo hello hurry kill burn gone fire shame holy left look run tsk ha he no yes`.split(
-    /\s+/,
-  ),
+/** What may stand twice: "had had", and what is said twice for its sound or its weight. */
+const saidTwice = new Set(
+  `had very really long far many much so no oh ah ha ho la tick tock knock hush bye blah yeah okay tap thud beep boom bang
+  drip clip clop chop drum ding dong cuckoo tsk tut pip big deep`.split(/\s+/),
+);
+const calledTwice = new Set(
+  `there now well hey wait go good bad old never he please more over again poor sweet dear round little same help stop come easy slowly down higher faster closer worse
+  older further only alone always maybe what why hear quick home cold dead ever rush night hello hurry kill burn gone fire
+  shame holy left right look run yes up all mayday sorry ready wake think one`.split(/\s+/),
 );
 
-function* findRepeatedWords({ tokens, text }: Passage, { lexicon }: { lexicon: Lexicon }): Iterable<Hit> {
+const relatives =
+  /^(?:what|whatever|who|whoever|whom|which|where|how|that|those|all|everything|nothing|anything|things?|problem|trouble|truth|point)$/;
+
+function* findRepeatedWords({ tokens, text }: Passage): Iterable<Hit> {
   for (let index = 1; index < tokens.length; index++) {
-    const [first, second] = [tokens[index - 1]!, tokens[index]!];
-    if (first.lower !== second.lower || first.kind !== 'word' || second.gap !== 'space') continue;
-    if (tokens[index + 1]?.lower === first.lower || tokens[index - 2]?.lower === first.lower) continue;
-    const slip =
-      neverDoubled.has(first.lower) ||
-      (first.lower.length > 3 &&
-        !emphatic.has(first.lower) &&
-        first.text === first.lower &&
-        !first.spoken &&
-        lexicon.knows(first.lower));
-    if (slip) yield { from: first.from, to: second.to, replacements: [text.slice(first.from, first.to)] };
+    const [before, first, second, after] = [
+      tokens[index - 2],
+      tokens[index - 1]!,
+      tokens[index]!,
+      tokens[index + 1],
+    ];
+    const word = first.lower;
+    if (word !== second.lower || first.kind !== 'word' || second.gap !== 'space') continue;
+    if (after?.lower === word || before?.lower === word || saidTwice.has(word)) continue;
+    if (first.spoken && calledTwice.has(word)) continue;
+    // "Bora Bora", "Tom Tom"; but not "The the".
+    if (second.text !== second.lower) continue;
+    if (word === 'that' && !/^(?:he|she|it|they|we|i|you|the|a|his|her|their|my)$/.test(after?.lower ?? ''))
+      continue;
+    // "He gave her her coat", "she told you you were late", "they came in in a hurry".
+    if (/^(?:her|you|in|on|it)$/.test(word) && before && readClasses(['they', before.text, word])[1] === 'v')
+      continue;
+    // "What it is is a trap", "those who can can stay".
+    const isRelative = tokens
+      .slice(Math.max(0, index - 7), index - 1)
+      .some(({ lower }) => relatives.test(lower));
+    if (isRelative && /^[vx]/.test(readClasses(['they', word]).slice(1))) continue;
+    yield { from: first.from, to: second.to, replacements: [text.slice(first.from, first.to)] };
   }
 }
 
-const groups = new Set(
-  `family group crew party lot staff team pack crowd herd gang band council company army guard court public night
-  village town house household congregation class committee jury press enemy clan tribe kind best first last`.split(
-    /\s+/,
-  ),
-);
+/** "One of the rest", "one of the nine", "one of the first". */
+const severalAlready =
+  /^(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\p{L}+teen|\p{L}+ty|circle|ring|set|night|best|first|last)$/u;
 
 function* findOneOfSingular({ tokens }: Passage, { lexicon }: { lexicon: Lexicon }): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
@@ -424,6 +454,7 @@ function* findOneOfSingular({ tokens }: Passage, { lexicon }: { lexicon: Lexicon
     const noun = tokens[index + 3];
     const after = tokens[index + 4];
     if (noun?.kind !== 'word' || noun.text !== noun.lower || groups.has(noun.lower)) continue;
+    if (severalAlready.test(noun.lower)) continue;
     if (after && after.kind === 'word' && !/^(?:was|is|who|had|has)$/.test(after.lower)) continue;
     if (lexicon.isSingular(noun.lower) && !lexicon.isAdjective(noun.lower)) {
       yield { from: noun.from, to: noun.to, replacements: [thirdPerson(noun.lower)] };

@@ -1,4 +1,4 @@
-import { matches, type Rule } from '../rule';
+import { matches, type Phrase, type Rule } from '../rule';
 
 const tens = 'twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety';
 const joined =
@@ -8,6 +8,18 @@ const welldone =
   'known|dressed|worn|kept|lit|built|trained|hidden|loved|read|paid|meaning|earned|fed|born|groomed|used|made|spoken|behaved|educated|placed';
 const looks =
   'long|short|dark|red|grey|gray|blue|green|brown|black|white|golden|silver|fair|curly|pale|wide|sharp|broad|narrow|one|two|three|four|left|right|kind|cold|warm|hot|bad|good|thin|thick|round|bare|flat|sad|heavy';
+
+const numbers =
+  'two|three|four|five|six|seven|eight|nine|ten|twelve|fifteen|twenty|thirty|forty|fifty|hundred';
+const units = 'day|night|week|month|year|hour|minute|mile|foot|inch|pound|dollar|man|room|story|storey';
+
+/** Not after "the" alone: "The rain soaked coats and hats." */
+const soaked =
+  '[blood|tear|rain|snow|moss|ivy|dust|mud|wine|ink|sweat|water|oil|tree|book|leather|silk|smoke|grass|heart|egg|candle stained|soaked|covered|filled|lined|shaped|sized|streaked|lit]';
+
+const joinedBeforeNoun = `last ditch, all night, long distance, full time, self made,
+  best known, heart to heart, down to earth, jet black, blood red, pitch black, pitch dark, ice cold,
+  snow white, coal black, razor sharp, paper thin, bone white, stone cold`.split(/,\s+/);
 
 /** Hyphens that are missing, left over, or a dash in disguise. */
 export const hyphens: Rule[] = [
@@ -55,14 +67,23 @@ export const hyphens: Rule[] = [
         if (
           isWord(parts.join('')) &&
           parts.some((part) => !isWord(part)) &&
-          !/^(?:re|co|pre|non|un|anti|semi|mid|ex)-/.test(lower)
+          parts[0] !== parts[1] &&
+          !/-\p{Lu}/u.test(text) &&
+          !/^(?:re|co|pre|non|un|anti|semi|demi|mid|ex|mis|trans|socio|over|under|out|inter|super|sub|post|multi)-|^to-(?:day|night|morrow)/.test(
+            lower,
+          )
         ) {
           yield { from, to, replacements: [text.replace('-', '')] };
         }
       }
     },
     wrong: ['They went [to-gether]. → together'],
-    right: ['It was a half-open door.', '“B-but I saw it!”', 'They re-entered the room.'],
+    right: [
+      'It was a half-open door.',
+      'He came to-morrow with a bon-bon.',
+      '“B-but I saw it!”',
+      'They re-entered the room.',
+    ],
   },
   {
     id: 'MISSING_HYPHEN',
@@ -130,10 +151,6 @@ export const hyphens: Rule[] = [
         `<determiner> (tall|small|thin|old|young|fat) [${looks} haired|eyed|skinned|faced|shouldered|legged|armed|handed|hearted|tempered|bearded|lipped|toothed|footed|sleeved] <noun|adjective>`,
         '-',
       ],
-      [
-        '<determiner> [blood red|pitch black|pitch dark|ice cold|snow white|coal black|razor sharp|paper thin] <noun>',
-        '-',
-      ],
       ['[blood red|orange] <noun>', '-'],
       ['<determiner> [last minute|second] <noun>', '-'],
       [
@@ -143,6 +160,29 @@ export const hyphens: Rule[] = [
       ['<determiner> [face to face] <noun>', '-'],
       ['<determiner> [full|part time] job|work|nurse|teacher|student', '-'],
       ['<determiner> [beat up] (old) truck|car|van|pickup|piano|suitcase|jacket|chair', '-'],
+      ['<determiner> [<adjective> looking|smelling|sounding|tasting] !glass|glasses <noun>', '-'],
+      ['<determiner> [slow|fast|quick|swift moving|growing|flowing] <noun>', '-'],
+      [`a|an|his|her|my|its|their|these|those ${soaked} <noun>`, '-'],
+      [`in|on|of|through|over|with|under|by|from|across|into the ${soaked} <noun>`, '-'],
+      [
+        '<determiner> (very) [high|low|sharp|ill|tight|open|wide|single|double|middle|good|soft|quick|hot|cold|strong|thick pitched|ceilinged|tongued|fated|timed|advised|gotten|lipped|fitting|mouthed|eyed|minded|handed|edged|breasted|aged|natured|spoken|witted|blooded|willed|skinned] <noun>',
+        '-',
+      ],
+      ['<determiner> [hard|long working|earned|won|boiled|lost|forgotten|awaited] <noun>', '-'],
+      ['<determiner> [never|ever ending|changing|growing|present] <noun>', '-'],
+      [
+        `<determiner> [${numbers} ${units}] !old|high|long|wide|off|apart|soldiers|soldier|prints|paths|mates <noun>`,
+        '-',
+      ],
+      [
+        '<determiner> [life|thought|breath|heart changing|saving|threatening|provoking|taking|breaking|warming] <noun>',
+        '-',
+      ],
+      ['a [matter of fact] voice|tone|way|manner|shrug|nod', '-'],
+      ['[jet black] hair|eyes', '-'],
+      ['a (cheap|old) [second hand] <noun>', '-'],
+      ['a [one way|man|room] <noun>', '-'],
+      ...joinedBeforeNoun.map((words): Phrase => [`<determiner> [${words}] <noun>`, '-']),
       ['[old fashioned]', '-'],
       ['[half hearted]', '-'],
       ['<determiner> [first|second class] ticket|tickets|seat|seats|carriage|cabin|compartment', '-'],
@@ -152,6 +192,8 @@ export const hyphens: Rule[] = [
       'A [long haired] boy opened the door. → long-haired',
       'A [half empty] glass stood there. → half-empty',
       'It was an [old fashioned] lamp. → old-fashioned',
+      'She wore a [blood stained] apron. → blood-stained',
+      'It was a [three day] ride. → three-day',
     ],
     right: [
       'The fact was well known.',

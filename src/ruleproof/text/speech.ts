@@ -1,0 +1,54 @@
+import type { Sentence, Token } from './passage';
+
+/** Marks what somebody says. A narrator may be somebody, too: "We was rich, and I didn't care no more." */
+export function markSpeech(tokens: Token[], sentences: Sentence[]) {
+  markQuotations(tokens, sentences);
+  if (isToldAsPeopleTalk(tokens)) for (const token of tokens) token.spoken = true;
+}
+
+const speechMarks = new Map([
+  ['“', '”'],
+  ['"', '"'],
+  ['«', '»'],
+  ['„', '“'],
+  ['‘', '’'],
+]);
+
+/** Speech runs from its opening mark to the closing one, at most to the end of the paragraph. */
+function markQuotations(tokens: Token[], sentences: Sentence[]) {
+  let paragraph = -1;
+  let until = '';
+  for (const [index, token] of tokens.entries()) {
+    const own = sentences[token.sentence]!.paragraph;
+    if (own !== paragraph) until = '';
+    paragraph = own;
+    if (until) {
+      token.spoken = true;
+      if (token.text === until) until = '';
+    } else if (speechMarks.has(token.text) && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
+      until = speechMarks.get(token.text)!;
+      token.spoken = true;
+    }
+  }
+}
+
+const WORDS_PER_SIGN = 600;
+const negation = /n't$|^never$/;
+const secondNegation = /^(?:no|nothing|nobody|none|never)$/;
+
+/** Nobody writes "ain't" or denies a thing twice by mistake, at least not so often. */
+function isToldAsPeopleTalk(tokens: Token[]): boolean {
+  const told = tokens.filter(({ spoken }) => !spoken);
+  const signs = told.filter(({ lower }, index) => {
+    if (/^(?:ain't|h?ain't|tain't|warn't|y'all)$/.test(lower)) return true;
+    if (!negation.test(lower)) return false;
+    const rest = told.slice(index + 1, index + 5);
+    const end = rest.findIndex(({ kind }) => kind === 'mark');
+    const second = rest
+      .slice(0, end === -1 ? undefined : end)
+      .findIndex((token) => secondNegation.test(token.lower));
+    // "She wouldn't take no for an answer."
+    return second !== -1 && rest[second + 1]?.lower !== 'for';
+  });
+  return signs.length * WORDS_PER_SIGN >= told.length && signs.length > 0;
+}

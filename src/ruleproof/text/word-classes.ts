@@ -1,0 +1,66 @@
+import { createRequire } from 'node:module';
+import type { PartOfSpeech } from 'wink-nlp';
+import { withStraightApostrophes } from './passage';
+
+const letters: Partial<Record<PartOfSpeech, string>> = {
+  NOUN: 'n',
+  PROPN: 'n',
+  ADJ: 'a',
+  NUM: 'a',
+  ADV: 'r',
+  VERB: 'v',
+  AUX: 'x',
+  DET: 'd',
+  PRON: 'o',
+  ADP: 'p',
+  PART: 't',
+  SCONJ: 's',
+  CCONJ: 'c',
+  INTJ: 'j',
+};
+
+const owner = /^(?:my|your|his|its|our|their)$/i;
+
+/**
+ * What English words do among these others, a letter each, so that patterns can look for phrases: "the old man sleeps"
+ * gives "danv". The letters are noun, adjective or number, adverb (r), verb, auxiliary (x), determiner, pronoun (o),
+ * preposition, "to" and "not" (t), subordinating and coordinating conjunction, interjection (j), and "." for all else.
+ */
+export function readClasses(words: readonly string[]): string {
+  readTags ??= loadModel();
+  const { pieces, tags } = readTags(withStraightApostrophes(words.join(' ')));
+  let piece = 0;
+  const classes = words.map((word) => {
+    const first = piece;
+    for (let length = 0; length < word.length && piece < pieces.length; piece++)
+      length += pieces[piece]!.length;
+    return owner.test(word) ? 'd' : classOf(word, tags.slice(first, piece));
+  });
+  // "Her coat", but "saw her".
+  return classes
+    .map((letter, index) => {
+      if (!/^her$/i.test(words[index]!)) return letter;
+      return /^r?a*n/.test(classes.slice(index + 1, index + 6).join('')) ? 'd' : 'o';
+    })
+    .join('');
+}
+
+/** "Don't" is read as two words, and the first one tells what it does; "well-known" and "follow-up" work as one. */
+function classOf(word: string, tags: PartOfSpeech[]): string {
+  if (!/\p{L}-\p{L}/u.test(word)) return letters[tags[0]!] ?? '.';
+  return /-(?:up|out|off|in|by|down|over|on)$/.test(word) || letters[tags.at(-1)!] === 'n' ? 'n' : 'a';
+}
+
+type ReadTags = (text: string) => { pieces: string[]; tags: PartOfSpeech[] };
+let readTags: ReadTags | undefined;
+
+/** It takes a tenth of a second and 60 MB: whoever reads no English sentence goes without it. */
+function loadModel(): ReadTags {
+  const load = createRequire(import.meta.url);
+  const wink: typeof import('wink-nlp').default = load('wink-nlp');
+  const { readDoc, its } = wink(load('wink-eng-lite-web-model'), ['pos']);
+  return (text) => {
+    const tokens = readDoc(text).tokens();
+    return { pieces: tokens.out(), tags: tokens.out(its.pos) as PartOfSpeech[] };
+  };
+}
