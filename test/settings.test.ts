@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -7,6 +7,7 @@ import type { Label } from '#shared/records/labels';
 import type { ProviderConnection } from '#shared/records/models';
 import type { Novel } from '#shared/records/novels';
 import type { NovelPreferences } from '#shared/records/preferences';
+import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import { readEntry } from './support/archive';
 import { startProgram } from './support/program';
@@ -135,7 +136,7 @@ test('the chosen scenes go into a file, and the writer hears how it went', async
   await see('Export cancelled.');
   dialog.mockResolvedValueOnce(join(folder, 'nowhere', 'weir.docx'));
   await press('Export “The Weir”');
-  await see('no such file or directory');
+  await see(`its folder does not exist: ${join(folder, 'nowhere', 'weir.docx')}`);
 
   const path = join(folder, 'weir.docx');
   dialog.mockResolvedValueOnce(path);
@@ -147,4 +148,22 @@ test('the chosen scenes go into a file, and the writer hears how it went', async
   expect(text).toContain('Scene 1');
   expect(text).toContain('The river rose.');
   expect(text).not.toContain('Nobody reads this.');
+
+  // A machine without a dialog of its own.
+  dialog.mockRestore();
+  writeFileSync(path, 'An older export.');
+  await press('Export “The Weir”');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.locator('[role=dialog] input').fill(join(folder, 'weir'));
+  await press('Save');
+  await press('Replace');
+  await eventually(async () => expect(readFileSync(path, 'utf8')).not.toBe('An older export.'));
+});
+
+test('the sample novel names the prompt that it misses', async () => {
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 500 });
+  await call('prompts.delete', prompts.find(({ name }) => name === 'General Prose Generation')!.id);
+  await program.go('/novels');
+  await press('See Sample Novel');
+  await see('uses the prompt "General Prose Generation", which you have deleted');
 });

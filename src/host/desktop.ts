@@ -12,7 +12,7 @@ import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
 import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
-import { askInWords, askWhereToSave, type SaveQuestion } from './save-dialog';
+import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
 import { DesktopWindow, type WindowOptions } from './window';
 
 /** How long a browser may take to come up, in milliseconds. */
@@ -102,13 +102,13 @@ export class Desktop {
     return window;
   }
 
-  /** Where the writer wants a file to go; null when the question was closed without an answer. */
-  async askWhereToSave(question: SaveQuestion): Promise<string | null> {
-    if (!this.options.browser.visible) return null;
-    const answer = await askWhereToSave(question);
-    if (answer !== 'no dialog') return answer.path;
-    const [window] = this.windows;
-    return window ? askInWords(question, window) : null;
+  /**
+   * Where the writer wants a file to go; null when the question was closed without an answer. Where the system has no
+   * dialog for it, `ask` has one.
+   */
+  async askWhereToSave(question: SaveQuestion, ask: PathAsker): Promise<string | null> {
+    const answer = this.options.browser.visible ? await askWhereToSave(question) : 'no dialog';
+    return answer === 'no dialog' ? askForPath(question, ask) : answer.path;
   }
 
   async closeWindows() {

@@ -10,7 +10,7 @@ export { showInBrowser } from './outside';
 export { type Ownership, ownFolder } from './owner';
 export { freeProfile } from './profile';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
-export type { SaveQuestion } from './save-dialog';
+export type { PathAsker, SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';
 export { takeFromArchive } from './unpack';
 export { Updater, type UpdaterEvent } from './updater';

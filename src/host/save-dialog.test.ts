@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { askInWords, askWhereToSave } from './save-dialog';
+import { askForPath, askWhereToSave } from './save-dialog';
 
 const question = {
   title: 'Export Novel',
@@ -41,28 +41,22 @@ test('a machine without a dialog says so', async () => {
   expect(await askWhereToSave(question, 'linux')).toBe('no dialog');
 });
 
-test('in words, a name goes to the documents with its ending, and a file that is there is asked about', async () => {
+test('a name goes to the documents with its ending, and takes the place of a file only when the writer says so', async () => {
   writeFileSync(join(folder, 'first.docx'), 'The only copy.');
-  const answers = ['first', 'second.docx'];
-  const asked: string[] = [];
-  const path = await askInWords(
-    question,
-    {
-      ask: async (_, suggestion) => {
+  const asked: unknown[] = [];
+  const answer = (...answers: (string | null)[]) =>
+    askForPath(
+      question,
+      async (suggestion) => {
         asked.push(suggestion);
         return answers.shift()!;
       },
-      confirm: async (words) => {
-        asked.push(words);
-        return false;
-      },
-    },
-    folder,
-  );
-  expect(path).toBe(join(folder, 'second.docx'));
-  expect(asked).toEqual([
-    join(folder, 'My novel.docx'),
-    expect.stringContaining(join(folder, 'first.docx')),
-    join(folder, 'first.docx'),
-  ]);
+      folder,
+    );
+  expect(await answer('first', 'second.docx')).toBe(join(folder, 'second.docx'));
+  expect(await answer('first', 'first.docx')).toBe(join(folder, 'first.docx'));
+  expect(await answer('first', null)).toBeNull();
+  const taken = { path: join(folder, 'first.docx'), isTaken: true };
+  const free = { path: join(folder, 'My novel.docx'), isTaken: false };
+  expect(asked).toEqual([free, taken, free, taken, free, taken]);
 });

@@ -74,25 +74,24 @@ export async function askWhereToSave(
   return 'no dialog';
 }
 
-/** Somebody who can put a line or a yes and no to the writer. */
-interface Asker {
-  ask(question: string, suggestion: string): Promise<string | null>;
-  confirm(question: string): Promise<boolean>;
-}
+/** Puts a path to the writer, who changes it or not; null when they think better of it. */
+export type PathAsker = (suggestion: { path: string; isTaken: boolean }) => Promise<string | null>;
 
-/** The same question in words, on a machine without such a dialog. A bare name goes where the documents are. */
-export async function askInWords(
-  { title, fileName, kind }: SaveQuestion,
-  asker: Asker,
+/** The same question on a machine without such a dialog. A bare name goes where the documents are. */
+export async function askForPath(
+  { fileName, kind }: SaveQuestion,
+  ask: PathAsker,
   folder = documentsFolder(),
 ): Promise<string | null> {
-  let path = join(folder, fileName);
+  let suggestion = { path: join(folder, fileName), isTaken: false };
   for (;;) {
-    const answer = await asker.ask(title, path);
+    const answer = (await ask(suggestion))?.trim();
     if (!answer) return null;
-    path = resolve(folder, answer.replace(/^~(?=[\\/])/, homedir()));
+    let path = resolve(folder, answer.replace(/^~(?=[\\/])/, homedir()));
     if (!kind.extensions.includes(extname(path).slice(1).toLowerCase())) path += `.${kind.extensions[0]}`;
-    if (!existsSync(path) || (await asker.confirm(`Replace the file that is there?\n\n${path}`))) return path;
+    const isMeant = suggestion.isTaken && path === suggestion.path;
+    if (isMeant || !existsSync(path)) return path;
+    suggestion = { path, isTaken: true };
   }
 }
 

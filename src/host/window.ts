@@ -188,20 +188,6 @@ export class DesktopWindow extends FramePage {
     return answer?.result.value ?? '';
   }
 
-  /** Has the page ask the writer for a line of text. */
-  async ask(question: string, suggestion: string): Promise<string | null> {
-    const { result } = await this.session.send('Runtime.evaluate', {
-      expression: `prompt(${JSON.stringify(question)}, ${JSON.stringify(suggestion)})`,
-    });
-    return result.value?.trim() || null;
-  }
-
-  async confirm(question: string): Promise<boolean> {
-    const expression = `confirm(${JSON.stringify(question)})`;
-    const { result } = await this.session.send('Runtime.evaluate', { expression });
-    return result.value === true;
-  }
-
   async focus() {
     const { bounds } = await this.place();
     if (bounds.windowState === 'minimized') await this.changeState('normal');

@@ -7,6 +7,22 @@ const sentences: [codes: RegExp, sentence: string][] = [
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*|SQLITE_CANTOPEN.*)$/, closedFolder],
 ];
 
+/** The same of a file that the writer has named; its path follows. */
+const ofFiles: [codes: RegExp, sentence: string][] = [
+  [/^(ENOENT|ENOTDIR)$/, 'The file cannot be saved, for its folder does not exist:'],
+  [/^(ENOSPC|EDQUOT)$/, 'There is no room left on the disk for this file:'],
+  [
+    /^(EACCES|EPERM|EROFS|EBUSY|EISDIR)$/,
+    'The file cannot be saved here. Its folder may be closed to you, or the file open in another program:',
+  ],
+];
+
+/** Why a file could not be written, when the system says it in a code. */
+export function whyNotWritten({ code = '' }: NodeJS.ErrnoException, path: string): string | undefined {
+  const known = ofFiles.find(([codes]) => codes.test(code));
+  return known && `${known[1]} ${path}`;
+}
+
 /** Why the program could not start, for somebody who writes novels. */
 export function whyNot(error: unknown): string {
   const { code, message } = error as { code?: string; message?: string };

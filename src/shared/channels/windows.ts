@@ -7,6 +7,7 @@ import type {
   FloaterHover,
   FloaterOverlayState,
   FloaterSpawn,
+  PathQuestion,
   UpdateStatus,
   WindowState,
 } from '../records/windows';
@@ -38,6 +39,12 @@ export const windowControls = area('window', {
   showInBrowser: askFor<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
+});
+
+/** Where a file goes, on a machine whose system has no dialog for it. */
+export const saveDialog = area('save-dialog', {
+  onQuestion: push<PathQuestion>('save-dialog:question'),
+  answer: tell<{ id: string; path: string | null }>(),
 });
 
 export const floaterOverlay = area('floater-overlay', {

@@ -10,6 +10,14 @@ export interface WindowState {
   isMaximized: boolean;
 }
 
+/** The writer changes the path or not. */
+export interface PathQuestion {
+  id: string;
+  path: string;
+  /** A file is there already, and would be replaced. */
+  isTaken: boolean;
+}
+
 // Detached chats
 
 export interface ChatWindowState {

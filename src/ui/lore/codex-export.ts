@@ -35,7 +35,7 @@ export function useCodexExport() {
           messageArgs: { filePath: answer.filePath },
         });
       } else if ('canceled' in answer) notify(text('canceled'), { type: 'info' });
-      else notify(answer.error, { type: 'warning' });
+      else notify(messageOf(answer.error), { type: 'warning' });
     } catch (error) {
       notify(messageOf(error), { type: 'warning' });
     }

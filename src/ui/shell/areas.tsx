@@ -137,6 +137,7 @@ export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
 /** Beside the screens, on every page: notices and listeners. */
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
+  part(() => import('./SaveDialog'), 'SaveDialog'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   PromptChangeRefresher,
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),

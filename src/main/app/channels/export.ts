@@ -2,12 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { Page } from '#host';
 import * as channels from '#shared/channels/index';
 import { type ExportFormat, LoreExportRequest, NovelExportRequest } from '#shared/records/export';
 import { logger } from '../../storage/logging';
 import { buildFileName, type PreparedExport } from '../../story/export/novel-export';
+import { servePathQuestions } from '../path-questions';
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { whyNotWritten } from '../why-not';
 
 const log = logger.child('MAIN');
 
@@ -18,24 +21,27 @@ const KINDS: Record<ExportFormat, { name: string; extensions: string[] }> = {
 };
 
 export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
+  const askOn = servePathQuestions(router);
   /** Only a scripted run names its path itself; a writer chooses it in the dialog. */
   const chooseTarget = async (
+    page: Page,
     title: string,
     { suggestedFileName, format }: PreparedExport,
     path?: string,
   ) => {
     if (isScripted) return path ?? join(tmpdir(), suggestedFileName);
-    return desktop.askWhereToSave({ title, fileName: suggestedFileName, kind: KINDS[format] });
+    const question = { title, fileName: suggestedFileName, kind: KINDS[format] };
+    return desktop.askWhereToSave(question, askOn(page));
   };
 
-  router.answer(channels.novelExport.exportNovel, (request) =>
+  router.answer(channels.novelExport.exportNovel, (request, page) =>
     reply(channels.novelExport.exportNovel, async () => {
       const options = NovelExportRequest.parse(request);
       const prepared = await novelExport.prepareExport(options);
-      return [prepared, await chooseTarget('Export Novel', prepared, options.outputPath)];
+      return [prepared, await chooseTarget(page, 'Export Novel', prepared, options.outputPath)];
     }),
   );
-  router.answer(channels.novelExport.exportLore, (request) =>
+  router.answer(channels.novelExport.exportLore, (request, page) =>
     reply(channels.novelExport.exportLore, async () => {
       const { title, content } = LoreExportRequest.parse(request);
       const prepared: PreparedExport = {
@@ -43,7 +49,7 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
         suggestedFileName: `${buildFileName(title)}.md`,
         format: 'markdown',
       };
-      return [prepared, await chooseTarget('Export Lore', prepared)];
+      return [prepared, await chooseTarget(page, 'Export Lore', prepared)];
     }),
   );
 }
@@ -74,7 +80,8 @@ async function replaceFile(path: string, content: string | Buffer): Promise<void
   } catch (error) {
     await rm(draft, { force: true });
     // The writer knows of one file only.
-    if (error instanceof Error) error.message = error.message.replace(draft, path);
+    if (error instanceof Error)
+      error.message = whyNotWritten(error, path) ?? error.message.replace(draft, path);
     throw error;
   }
 }

@@ -91,6 +91,7 @@ function LanguageField() {
         choices={choices}
         translateChoice={false}
         isPending={isPending}
+        isRequired
         validate={isPending || firstChoice ? undefined : isRequired}
         endIcon={<Translate fontSize="small" />}
         endIconTooltip={manage}

@@ -3,7 +3,13 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
+import { messageOf, wordsOf } from '../../shell/errors';
+
+/** The program names it by its id in the library. */
+async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> {
+  const id = /^Missing prompt library id "(.+?)"/.exec(wordsOf(error))?.[1];
+  return id && (await bridge.promptLibrary.getOne(id).catch(() => null))?.data?.name;
+}
 
 /** Opens the novel that comes with the program; the first time it is put on the shelf. */
 export function SampleNovelButton({
@@ -23,8 +29,13 @@ export function SampleNovelButton({
       notify(`novels.list.toolbar.sampleNovel${data.created ? 'Created' : 'Opened'}`, { type: 'success' });
       navigate(`/novels/${data.novelId}/manuscript`);
     } catch (error) {
-      const message = messageOf(error);
-      notify('novels.list.toolbar.sampleNovelError', { type: 'error', messageArgs: { message } });
+      const name = await nameOfMissingPrompt(error);
+      if (name)
+        notify('novels.list.toolbar.sampleNovelLacksPrompt', { type: 'error', messageArgs: { name } });
+      else {
+        const message = messageOf(error);
+        notify('novels.list.toolbar.sampleNovelError', { type: 'error', messageArgs: { message } });
+      }
     } finally {
       setIsOpening(false);
     }

@@ -1,5 +1,6 @@
 import FileDownload from '@mui/icons-material/FileDownloadOutlined';
 import {
+  Alert,
   Box,
   Button,
   Card,
@@ -17,7 +18,8 @@ import { LABEL_COLORS } from '#shared/records/labels';
 import { useNovelStructure } from '../../../novel/NovelEditorProvider';
 import { type NovelStructure, scenesOf } from '../../../novel/novel-structure';
 import { usePartName } from '../../../novel/part-names';
-import { colorNames, colorPalette } from '../../../shell/label-colors';
+import { ColorSwatch } from '../../../shell/ColorSwatch';
+import { colorNames } from '../../../shell/label-colors';
 import { ScenePicker } from './ScenePicker';
 import { useSectionColors } from './section-colors';
 import { storyParts } from './story-parts';
@@ -78,6 +80,9 @@ export function NovelExportSettings() {
       <Typography variant="body2" color="text.secondary">
         {text('exportDescription')}
       </Typography>
+      <Alert severity="info" sx={{ mt: 2 }}>
+        {text('plainParagraphs')}
+      </Alert>
       <SceneChoice novel={novel} selected={selected} onSelect={setSelected} />
       <ColorChoice colors={colors} onChange={setColors} isRead={isRead} />
       <Box sx={{ display: 'grid', columnGap: 4, gridTemplateColumns: { sm: '1fr 1fr' } }}>
@@ -117,10 +122,12 @@ export function NovelExportSettings() {
       <Button
         variant="contained"
         size="large"
-        disabled={selected.size === 0 || !isRead || isExporting}
+        disabled={selected.size === 0 || !isRead}
+        // Who has pressed it with the keyboard stays there.
+        aria-disabled={isExporting}
         startIcon={isExporting ? <CircularProgress size={16} color="inherit" /> : <FileDownload />}
-        onClick={start}
-        sx={{ mt: 4 }}
+        onClick={() => isExporting || start()}
+        sx={[{ mt: 4 }, isExporting && { opacity: 0.6, cursor: 'default' }]}
       >
         {isExporting ? text('exporting') : text('exportNovelButton', { novelTitle: novel.title })}
       </Button>
@@ -230,10 +237,9 @@ function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
             }
             label={
               <Box component="span" sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
-                <Box
-                  component="span"
-                  sx={[swatch, { backgroundColor: colorPalette[color].backgroundColor }]}
-                />
+                <Box component="span" aria-hidden sx={{ display: 'flex' }}>
+                  <ColorSwatch color={color} sx={{ width: 14, height: 14 }} />
+                </Box>
                 {translate(`system.colorPicker.names.${color}`, { _: colorNames[color] })}
               </Box>
             }
@@ -243,8 +249,6 @@ function ColorChoice({ colors, onChange, isRead }: ColorChoiceProps) {
     </Group>
   );
 }
-
-const swatch = { width: 12, height: 12, borderRadius: '50%', flexShrink: 0 };
 
 interface OptionProps {
   label: ReactNode;

@@ -21,7 +21,7 @@ export function useExport() {
           autoHideDuration: 10_000,
         });
       } else if ('canceled' in answer) notify(text('canceled'), { type: 'info' });
-      else notify(answer.error || text('failed'), { type: 'warning' });
+      else notify(messageOf(answer.error) || text('failed'), { type: 'warning' });
     } catch (error) {
       notify(messageOf(error) || text('failed'), { type: 'warning' });
     } finally {

@@ -1,0 +1,24 @@
+import { randomUUID } from 'node:crypto';
+import type { Page, PathAsker } from '#host';
+import { saveDialog } from '#shared/channels/windows';
+import type { Router } from './router';
+import { sendToWindow } from './sending';
+
+/** Lets pages ask the writer where a file goes. One that goes away has no answer any more. */
+export function servePathQuestions(router: Router): (page: Page) => PathAsker {
+  const waiting = new Map<string, (path: string | null) => void>();
+  router.hear(saveDialog.answer, ({ id, path }) => waiting.get(id)?.(path));
+
+  return (page) => (suggestion) =>
+    new Promise((resolve) => {
+      const id = randomUUID();
+      const settle = (path: string | null) => {
+        waiting.delete(id);
+        forget();
+        resolve(path);
+      };
+      const forget = page.onLeft(() => settle(null));
+      waiting.set(id, settle);
+      if (!sendToWindow(page, saveDialog.onQuestion, { id, ...suggestion })) settle(null);
+    });
+}

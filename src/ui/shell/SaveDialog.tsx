@@ -1,0 +1,75 @@
+import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
+import { useEffect, useId, useState } from 'react';
+import { useTranslate } from 'react-admin';
+import type { PathQuestion } from '#shared/records/windows';
+import { bridge } from './bridge';
+
+/** Asks where a file goes, when the system has no dialog for it. */
+export function SaveDialog() {
+  const [question, setQuestion] = useState<PathQuestion | null>(null);
+  useEffect(() => bridge.saveDialog?.onQuestion(setQuestion), []);
+  if (!question) return null;
+  const answer = (path: string | null) => {
+    setQuestion(null);
+    bridge.saveDialog.answer({ id: question.id, path });
+  };
+  return <Question key={question.id} question={question} onAnswer={answer} />;
+}
+
+interface QuestionProps {
+  question: PathQuestion;
+  onAnswer: (path: string | null) => void;
+}
+
+function Question({ question, onAnswer }: QuestionProps) {
+  const translate = useTranslate();
+  const text = (name: string) => translate(`system.saveDialog.${name}`);
+  const titleId = useId();
+  const [path, setPath] = useState(question.path);
+  const isTaken = question.isTaken && path === question.path;
+  return (
+    <Dialog open onClose={() => onAnswer(null)} fullWidth maxWidth="sm" aria-labelledby={titleId}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          onAnswer(path);
+        }}
+      >
+        <DialogTitle id={titleId}>{text('title')}</DialogTitle>
+        <DialogContent>
+          <TextField
+            autoFocus
+            fullWidth
+            margin="dense"
+            label={text('path')}
+            value={path}
+            onChange={(event) => setPath(event.target.value)}
+            onFocus={({ target }) => selectName(target)}
+            error={isTaken}
+            helperText={isTaken ? text('taken') : text('help')}
+            slotProps={{ inputLabel: { shrink: true } }}
+          />
+        </DialogContent>
+        <DialogActions>
+          <Button onClick={() => onAnswer(null)}>{translate('ra.action.cancel')}</Button>
+          <Button
+            type="submit"
+            variant="contained"
+            color={isTaken ? 'error' : 'primary'}
+            disabled={!path.trim()}
+          >
+            {text(isTaken ? 'replace' : 'save')}
+          </Button>
+        </DialogActions>
+      </form>
+    </Dialog>
+  );
+}
+
+/** What is typed at once is another name in the same folder. */
+function selectName(field: HTMLInputElement | HTMLTextAreaElement) {
+  const { value } = field;
+  const start = Math.max(value.lastIndexOf('/'), value.lastIndexOf('\\')) + 1;
+  const ending = value.lastIndexOf('.');
+  field.setSelectionRange(start, ending > start ? ending : value.length);
+}
