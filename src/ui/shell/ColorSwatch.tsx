@@ -36,7 +36,9 @@ export function ColorSwatch({ color, tooltip, isChecked = false, onClick, sx }: 
           color: '#ffffff',
           // Black would not be seen on a dark page.
           boxShadow: ({ palette }) =>
-            isChecked ? `0 0 0 2px ${palette.primary.main}` : `inset 0 0 0 1px ${palette.text.disabled}`,
+            isChecked
+              ? `0 0 0 2px ${palette.primary.main}`
+              : `inset 0 0 0 1px ${palette.mode === 'dark' ? palette.text.secondary : palette.divider}`,
         },
         ...(Array.isArray(sx) ? sx : [sx]),
       ]}
