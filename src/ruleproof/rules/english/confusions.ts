@@ -1,4 +1,6 @@
-import type { Rule } from '../rule';
+import type { Passage } from '../../text/passage';
+import { readClasses } from '../../text/word-classes';
+import type { Facts, Hit, Rule } from '../rule';
 import { missesOwner, missesVerb } from './belongings';
 
 const body =
@@ -501,14 +503,18 @@ export const confusions: Rule[] = [
       ["that's [were]", 'where'],
       ['know|knew|see|remember|forgot|tell|told|idea [were] he|she|they|it|i|we|you|the', 'where'],
     ],
+    find: findWhere,
     wrong: [
       '[Were] are you going? → Where',
       'They [where] waiting. → were',
       'We [where] late. → were',
       'I wonder [were] he went. → where',
       'He didn’t know [were] she was. → where',
+      'The others [where] invited. → were',
     ],
     right: [
+      'He looked for places where women sang.',
+      'They used old boards where possible.',
       'They were waiting where he left them.',
       'I wonder where they are.',
       'The men he knew were tired.',
@@ -923,3 +929,15 @@ export const confusions: Rule[] = [
     right: ['They shuttered the windows.'],
   },
 ];
+
+/** "The others where invited." */
+function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+  for (const [index, { lower, from, to, gap }] of tokens.entries()) {
+    const before = tokens[index - 1];
+    if (lower !== 'where' || gap === 'line' || !before || !lexicon.isPlural(before.lower)) continue;
+    const next = tokens.slice(index + 1, index + 6).map(({ text }) => text);
+    if (!next[0] || lexicon.isNoun(next[0]) || /^(?:possible|necessary|needed)$/.test(next[0])) continue;
+    if (/^r*[va](?:[ptrc.]|$)/.test(readClasses(['they', 'were', ...next]).slice(2)))
+      yield { from, to, replacements: ['were'] };
+  }
+}

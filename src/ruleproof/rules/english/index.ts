@@ -5,10 +5,12 @@ import { confusions } from './confusions';
 import { dialogue } from './dialogue';
 import { grammar } from './grammar';
 import { hyphens } from './hyphens';
+import { soundAlike } from './sound-alikes';
 import { style } from './style';
 
 export const englishRules: Rule[] = [
   ...confusions,
+  soundAlike,
   ...grammar,
   ...dialogue,
   ...hyphens,
