@@ -2,7 +2,7 @@ import type Sqlite from 'better-sqlite3';
 
 const storyTables = `novels acts chapters scenes labels novels_to_labels scenes_labels notes lore_groups
   lore_entries lore_fields lore_field_select_options lore_entries_to_lore_fields lore_entries_relations
-  scenes_to_lore_entries`.split(/\s+/);
+  scenes_to_lore_entries prompts prompt_inputs prompt_messages prompt_models`.split(/\s+/);
 
 /** Every row without its timestamps; rows that only hang on others also without their generated ids. */
 export function readStoryRows(sqlite: Sqlite.Database, visibleOnly = true) {

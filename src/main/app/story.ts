@@ -25,6 +25,7 @@ import { SAMPLE_DATA_FOLDER } from '../story/sample-novel/bundle';
 import { SampleNovelImporter } from '../story/sample-novel/importer';
 import { ScenesToLabelsModel, ScenesToLoreEntriesModel } from '../story/scene-links';
 import { SceneRevisionsModel } from '../story/scene-revisions';
+import { SceneVisibility } from '../story/scene-visibility';
 import { ScenesModel } from '../story/scenes';
 import { EntitySearchIndexService } from '../story/search/entity-index';
 import { EntitySearchService } from '../story/search/entity-search';
@@ -101,21 +102,12 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
     undoLog,
     undoHistory: new UndoHistoryService(db, {
       undoLog,
-      notesModel: notes,
+      mentions,
+      entitySearchIndex,
+      visibility: new SceneVisibility(db, structureDesk),
       scenesModel: scenes,
-      novelsModel: novels,
-      promptsModel: prompts,
-      loreEntriesModel: loreEntries,
-      actsModel: acts,
-      chaptersModel: chapters,
-      scenesToLabelsModel: scenesToLabels,
-      scenesToLoreEntriesModel: scenesToLoreEntries,
       sceneRevisionsModel: sceneRevisions,
       editorSteps,
-      novelRevisionsModel: novelRevisions,
-      loreFieldsModel: loreFields,
-      loreFieldSelectOptionsModel: loreFieldSelectOptions,
-      labelsModel: labels,
     }),
   };
 }

@@ -1,5 +1,6 @@
 import type { MutationOptions } from '#shared/records/common';
 import type { Connection } from '../storage/database';
+import { changes } from './patches';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
@@ -18,4 +19,9 @@ export function recordChange(
 /** Changes of one kind that follow one another within the time become one step of undo. */
 export function mergingWithin(mergeWindowMs: number): UndoRecordOptions {
   return { allowMerge: true, mergeWindowMs };
+}
+
+/** A reply goes back with all that it has changed, also where the writer's own change is no step: it needs an entry there. */
+export function isChangeOfReply({ source }: MutationOptions, patch: object, stored: object): boolean {
+  return source === 'chat_tool' && changes(patch, stored);
 }

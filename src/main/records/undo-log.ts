@@ -41,8 +41,10 @@ import {
   promptsTable,
   scenesTable,
 } from '../storage/schema';
-import { dateAfter } from './dates';
+import { dateAfter, dateOfChange } from './dates';
 import { same } from './patches';
+import { invert, type RowChange } from './row-changes';
+import { StepRows } from './step-rows';
 
 export interface UndoDraft {
   entityType: UndoEntityType;
@@ -71,13 +73,6 @@ type Scope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
 /** Entries of these kinds, which nothing records any more, are never offered. */
 const ignoredActionTypes = ['scene.content'];
 
-const textsWithoutVersions: UndoActionType[] = [
-  'scene.summary',
-  'note.content',
-  'lore.entry.update',
-  'prompt.update',
-];
-
 const live = isNull(log.undoneAt);
 const redoable = and(isNotNull(log.undoneAt), isNull(log.invalidatedAt))!;
 const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
@@ -100,20 +95,19 @@ const farthest = 100;
  */
 export class UndoHistoryModel {
   private readonly steps;
+  readonly rows: StepRows;
 
   constructor(private readonly db: Database) {
     this.steps = prepareSteps(db);
+    this.rows = new StepRows(db);
   }
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
-    // The last change is undone first.
-    const at = dateAfter(this.steps.lastChange.get());
-    const overwritten = options.invalidateRedo === false ? [] : this.endRedo(connection, draft, at);
-    const earlier =
-      options.allowMerge && !overwritten.length
-        ? this.mergeable(connection, draft, now, options.mergeWindowMs)
-        : undefined;
+    const at = this.nextDate();
+    const endsRedo = options.invalidateRedo !== false && this.endRedo(connection, draft, at);
+    const mayMerge = options.allowMerge && !endsRedo;
+    const earlier = mayMerge && this.mergeable(connection, draft, now, options.mergeWindowMs);
     const change = {
       afterJson: draft.after ?? null,
       description: draft.description ?? null,
@@ -124,16 +118,7 @@ export class UndoHistoryModel {
     if (!earlier) {
       const { entityType, entityId, actionType, novelId = null, groupId = null, before = null } = draft;
       const row = { ...change, entityType, entityId, actionType, novelId, beforeJson: before, groupId };
-      const undone = overwritten.at(-1)?.afterJson as object;
-      // A group goes back as a whole to what stood before it, and only a step further to what was undone then.
-      if (overwritten.length && groupId) {
-        const wayBack = { source: 'ui', groupId: null, beforeJson: undone, afterJson: before } as const;
-        connection
-          .insert(log)
-          .values({ ...row, ...wayBack })
-          .run();
-      } else if (overwritten.length) row.beforeJson = undone;
-      return this.toEntry(this.steps.add.get({ ...row, id: generateUniqueString() }));
+      return this.recorded(this.steps.add.get({ ...row, id: generateUniqueString() }));
     }
     const merged = connection
       .update(log)
@@ -142,32 +127,28 @@ export class UndoHistoryModel {
       .returning()
       .get();
     moveToTop(connection, earlier.id);
-    return this.toEntry(merged);
+    return this.recorded(merged);
   }
 
-  /**
-   * What was undone of the same action on the same thing can no longer be redone. A text that was undone has no other
-   * place than the history: it stays there, on the way back from the new one. Answers the steps that do.
-   */
-  private endRedo(connection: Connection, draft: UndoDraft, at: string): Row[] {
+  /** What the transaction writes belongs to the entry. The text of a scene has a history of its own. */
+  private recorded(row: Row): UndoHistoryEntry {
+    const entry = this.toEntry(row);
+    const { id, groupId, after } = entry;
+    if (entry.actionType !== 'scene.content.revision')
+      this.rows.expect({ id, groupId, fields: Object.keys(after ?? {}) });
+    return entry;
+  }
+
+  /** What was undone of the same action on the same thing can no longer be redone. Answers whether there was any. */
+  private endRedo(connection: Connection, draft: UndoDraft, at: string): boolean {
     const { entityType, entityId, actionType } = draft;
-    if (!this.steps.undone.get({ entityType, entityId, actionType })) return [];
-    const undone = connection
+    if (!this.steps.undone.get({ entityType, entityId, actionType })) return false;
+    const ended = connection
       .update(log)
       .set({ invalidatedAt: at, updatedAt: at })
       .where(and(inScope(draft), redoable))
-      .returning()
-      .all()
-      .sort((one, other) => (one.undoneAt! < other.undoneAt! ? 1 : -1));
-    if (!textsWithoutVersions.includes(draft.actionType)) return [];
-    return undone.map(({ id: _, ...step }) => {
-      const standing = { undoneAt: null, invalidatedAt: null, groupId: null, createdAt: at, updatedAt: at };
-      return connection
-        .insert(log)
-        .values({ ...step, ...standing })
-        .returning()
-        .get();
-    });
+      .run();
+    return ended.changes > 0;
   }
 
   /**
@@ -308,7 +289,8 @@ export class UndoHistoryModel {
     if (step) this.part(step, state);
     else if (direction === 'undo') {
       const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
-      this.recordUndone({ ...change, before: change.after, after: change.before }, earlier);
+      const way = invert(this.rows.take());
+      this.recordUndone({ ...change, before: change.after, after: change.before }, way, earlier);
     } else this.record(this.db, change);
   }
 
@@ -326,15 +308,18 @@ export class UndoHistoryModel {
 
   /** The step ends at a state in its middle. The rest of it is the next to be made again. */
   private part(step: UndoHistoryEntry, state: UndoState): void {
+    const { first, rest } = this.rows.part(step.id, step.undoneAt !== null);
     const ended = { afterJson: state, undoneAt: null, invalidatedAt: null };
     this.db.update(log).set(ended).where(eq(log.id, step.id)).run();
-    this.recordUndone({ ...step, before: state, groupId: null }, step.createdAt);
+    this.rows.set(step.id, first);
+    this.recordUndone({ ...step, before: state, groupId: null }, rest, step.createdAt);
   }
 
   /** Lies in the history where it would if it had been recorded at that date. */
-  private recordUndone(draft: UndoDraft, createdAt?: string | null): void {
+  private recordUndone(draft: UndoDraft, rows: RowChange[], createdAt?: string | null): void {
     const { id } = this.record(this.db, draft, { invalidateRedo: false });
     if (createdAt) this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
+    this.rows.set(id, rows);
     this.markUndone(id);
   }
 
@@ -403,19 +388,23 @@ export class UndoHistoryModel {
       .run();
   }
 
-  /** Each undo counts as later than the one before, even in the same millisecond: redo starts with the last. */
-  markUndone(id: string): void {
-    const last = this.steps.lastUndo.get()?.undoneAt;
-    const now = new Date();
-    const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
-    this.steps.markUndone.run({ id, undoneAt, updatedAt: now.toISOString() });
+  /** The last change is undone first, whatever the clock says. What was done after an undo is later than that. */
+  private nextDate(): string {
+    const undone = { createdAt: this.steps.lastUndo.get()?.undoneAt ?? null };
+    return [dateAfter(this.steps.lastChange.get()), dateAfter(undone)].sort()[1]!;
   }
 
-  /** Before something that comes back from a snapshot is removed again: its step holds it as it stands now. */
-  renewSnapshot({ id, before }: UndoHistoryEntry, snapshot: object | null): void {
-    if (!snapshot) return;
-    const state = before ? { beforeJson: snapshot } : { afterJson: snapshot };
-    this.db.update(log).set(state).where(eq(log.id, id)).run();
+  /** Each undo counts as later than the one before and than each change: redo starts with the last. */
+  markUndone(id: string): void {
+    const undoneAt = dateOfChange({ updatedAt: this.nextDate() });
+    this.steps.markUndone.run({ id, undoneAt, updatedAt: new Date().toISOString() });
+  }
+
+  /** The entry counts as made now, after all others. */
+  moveToTop(id: string): void {
+    const createdAt = this.nextDate();
+    this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
+    moveToTop(this.db, id);
   }
 
   markRedone(id: string): void {
@@ -477,7 +466,7 @@ function prepareSteps(db: Database) {
     lastUndo: db
       .select({ undoneAt: max(log.undoneAt) })
       .from(log)
-      .where(redoable)
+      .where(isNotNull(log.undoneAt))
       .prepare(),
     markUndone: mark({ undoneAt: value('undoneAt') }),
     markRedone: mark({ undoneAt: null, invalidatedAt: null }),

@@ -12,7 +12,7 @@ import { type Seeds, seedDatabase } from './seeding';
 
 const log = logger.child('DB');
 
-export type Database = BetterSQLite3Database<typeof databaseSchema>;
+export type Database = BetterSQLite3Database<typeof databaseSchema> & { $client: Sqlite.Database };
 export type Transaction = Parameters<Parameters<Database['transaction']>[0]>[0];
 /** What an operation writes to when it may stand in its caller's transaction. */
 export type Connection = Database | Transaction;

@@ -3,7 +3,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
-import { mergingWithin, recordChange } from '../records/recording';
+import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -115,7 +115,7 @@ export class ActsModel {
         .where(eq(actsTable.id, id))
         .returning()
         .get();
-      if (act.title !== before.title) {
+      if (act.title !== before.title || isChangeOfReply(options, patch, before)) {
         const rename = {
           ...subject(act),
           actionType: 'act.rename',

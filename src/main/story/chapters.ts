@@ -4,7 +4,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
 import { type ListRules, listPage, readEach } from '../records/listing';
-import { mergingWithin, recordChange } from '../records/recording';
+import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -118,7 +118,7 @@ export class ChaptersModel {
         .where(eq(chaptersTable.id, id))
         .returning()
         .get();
-      if (chapter.title !== before.title) {
+      if (chapter.title !== before.title || isChangeOfReply(options, patch, before)) {
         const rename = {
           ...subject(tx, before),
           actionType: 'chapter.rename',

@@ -7,7 +7,7 @@ import type { UndoActionType } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { groupOf, same } from '../records/patches';
-import { mergingWithin, recordChange } from '../records/recording';
+import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
@@ -95,7 +95,8 @@ export class NotesModel {
         .get();
       requireText(note, fields.content);
       const grouped = { ...options, undoGroupId: groupOf(patch, options) };
-      if (note.name !== before.name) {
+      const { favourite } = fields;
+      if (note.name !== before.name || isChangeOfReply(options, { favourite }, before)) {
         this.record(tx, grouped, note, 'note.rename', { name: before.name }, { name: note.name });
       }
       if (!same(note.content, before.content)) {

@@ -235,7 +235,7 @@ it('removes a novel with everything that belongs to it, and nothing else', () =>
   const both = counts();
 
   expect(novels.remove(gone.id).title).toBe('Gone');
-  const shared = { undo_history: 0, novel_revisions: 0, scene_revisions: 0 };
+  const shared = { undo_history: 0, undo_rows: 0, novel_revisions: 0, scene_revisions: 0 };
   const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
   expect(counts()).toEqual({ ...half, ...shared });
   expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);

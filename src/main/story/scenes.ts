@@ -7,7 +7,7 @@ import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { mergingWithin, recordChange } from '../records/recording';
+import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -269,7 +269,8 @@ export class ScenesModel {
       if (stepped) this.desk.undoLog.follow({ ...subject(connection, before), ...summary }, stepped);
       else record(summary, 8000);
     }
-    if (after.subtitle !== before.subtitle) {
+    const { includeInContext } = after;
+    if (after.subtitle !== before.subtitle || isChangeOfReply(options, { includeInContext }, before)) {
       const change = { before: { subtitle: before.subtitle }, after: { subtitle: after.subtitle } };
       record({ actionType: 'scene.subtitle', ...change }, 2000);
     }

@@ -1,7 +1,7 @@
 import { and, asc, countDistinct, desc, eq, inArray, isNull, ne, notExists, sql } from 'drizzle-orm';
 import type { NovelStructureSnapshot } from '#shared/records/revisions';
 import type { Connection } from '../storage/database';
-import { actsTable, chaptersTable, scenesTable, undoHistoryTable } from '../storage/schema';
+import { actsTable, chaptersTable, novelsTable, scenesTable, undoHistoryTable } from '../storage/schema';
 import { actLevel, chapterLevel, type Level, type Place, place, sceneLevel, visibleUnder } from './positions';
 import { visibleScene } from './structure';
 
@@ -25,6 +25,14 @@ export function countStructure(connection: Connection, novelId: string) {
     .leftJoin(scenesTable, eq(scenesTable.chapterId, chaptersTable.id))
     .where(visibleUnder(actLevel, novelId))
     .get()!;
+}
+
+/** A novel has no more acts or chapters than its mode shows. */
+export function keepToStructureMode(connection: Connection, novelId: string): void {
+  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+  const { acts, chapters } = countStructure(connection, novelId);
+  if (novel?.structureMode === 'chapters_scenes' && acts > 1) flattenToChaptersOnly(connection, novelId);
+  if (novel?.structureMode === 'scenes_only' && chapters > 1) flattenToScenesOnly(connection, novelId);
 }
 
 export function flattenToChaptersOnly(connection: Connection, novelId: string): void {

@@ -1,5 +1,6 @@
 import { and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { ViewPositionEntryType } from '#shared/records/novels';
+import type { ChangedThing } from '#shared/records/undo';
 import type { Connection } from '../storage/database';
 import {
   actsTable,
@@ -93,27 +94,21 @@ export function placeForScene(connection: Connection, chapterId: string): string
   return first?.id ?? null;
 }
 
-/** The deleted acts in which chapters lie. */
-export function deletedActsOf(connection: Connection, chapterIds: string[]): string[] {
-  const acts = connection
-    .selectDistinct({ id: actsTable.id })
-    .from(chaptersTable)
-    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-    .where(and(inArray(chaptersTable.id, chapterIds), eq(actsTable.state, 'deleted')))
-    .all();
-  return acts.map(({ id }) => id);
-}
-
-/** The chapters in which scenes lie, as far as they are deleted themselves or with their act. */
-export function deletedChaptersOf(connection: Connection, sceneIds: string[]): string[] {
-  const hidden = inArray(chaptersTable.state, ['deleted', 'act_deleted']);
-  const chapters = connection
-    .selectDistinct({ id: chaptersTable.id })
-    .from(scenesTable)
-    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-    .where(and(inArray(scenesTable.id, sceneIds), hidden))
-    .all();
-  return chapters.map(({ id }) => id);
+/** The chapter and the act in which something lies, whatever their state. */
+export function containersOf(connection: Connection, { entityType, entityId }: ChangedThing): ChangedThing[] {
+  if (entityType === 'scene') {
+    const ofScene = eq(scenesTable.id, entityId);
+    const scene = connection
+      .select({ entityId: scenesTable.chapterId })
+      .from(scenesTable)
+      .where(ofScene)
+      .get();
+    const chapter = scene && ({ entityType: 'chapter', ...scene } as const);
+    return chapter ? [chapter, ...containersOf(connection, chapter)] : [];
+  }
+  if (entityType !== 'chapter') return [];
+  const chapter = connection.select().from(chaptersTable).where(eq(chaptersTable.id, entityId)).get();
+  return chapter ? [{ entityType: 'act', entityId: chapter.actId }] : [];
 }
 
 export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {

@@ -1,4 +1,4 @@
-import { integer, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
+import { integer, primaryKey, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoSource } from '#shared/records/common';
 import type { ViewPositionEntryType } from '#shared/records/novels';
@@ -88,6 +88,25 @@ export const undoHistoryTable = sqliteTable('undo_history', {
   invalidatedAt: text('invalidated_at'),
   ...timestamps(),
 });
+
+/**
+ * What each step of the history has done to the rows of the story: the columns that it changed, or the whole row where one
+ * came or went. A change that found no place when its step was made again stands nowhere, until it is made once more.
+ */
+export const undoRowsTable = sqliteTable(
+  'undo_rows',
+  {
+    stepId: text('step_id')
+      .notNull()
+      .references(() => undoHistoryTable.id, { onDelete: 'cascade' }),
+    tableName: text('table_name').notNull(),
+    rowKey: text('row_key').notNull(),
+    beforeJson: text('before_json'),
+    afterJson: text('after_json'),
+    stands: flagColumn('stands').notNull().default(true),
+  },
+  (table) => [primaryKey({ columns: [table.stepId, table.tableName, table.rowKey] })],
+);
 
 export const revisionsTable = sqliteTable('revisions', {
   id: idColumn(),

@@ -62,7 +62,7 @@ describe('the migrated database', () => {
         .sort(),
     }));
 
-    expect(declared).toHaveLength(48);
+    expect(declared).toHaveLength(49);
     expect(stored).toEqual(declared);
   });
 

@@ -1,0 +1,126 @@
+import { eq } from 'drizzle-orm';
+import type { EntityState } from '#shared/records/common';
+import { groupBy } from '../records/grouping';
+import type { RowChange, Values } from '../records/row-changes';
+import type { Database } from '../storage/database';
+import { chaptersTable, scenesTable } from '../storage/schema';
+import { chapterLevel, nextPosition, sceneLevel } from './positions';
+import type { SceneVisibility } from './scene-visibility';
+import { placeForChapter, placeForScene } from './structure';
+
+/** Acts stand in order under a novel, chapters under an act, scenes under a chapter. */
+export const parentColumns: Record<string, string> = {
+  acts: 'novel_id',
+  chapters: 'act_id',
+  scenes: 'chapter_id',
+};
+const parentsOf: Record<string, string> = {
+  acts: '?',
+  chapters: 'select id from acts where novel_id = ?',
+  scenes: 'select chapters.id from acts join chapters on act_id = acts.id where novel_id = ?',
+};
+const containers: Record<string, string> = { act_id: 'acts', chapter_id: 'chapters' };
+
+type Read = (row: Pick<RowChange, 'table' | 'key'>) => Values | undefined;
+
+/**
+ * The changes of one table without those places that fit no more: nothing moves to where the writer does not see it, and
+ * rows that had only made way for others stay in the order that they have now.
+ */
+export function withFittingPlaces(changes: RowChange[], read: Read): RowChange[] {
+  const column = parentColumns[changes[0]?.table ?? ''] ?? '';
+  const isOpen = (id: unknown) => {
+    const parent = read({ table: containers[column]!, key: JSON.stringify([id]) });
+    return parent?.state === 'active' || parent?.state === 'archived';
+  };
+  const keeping = new Set<RowChange>();
+  const staying = changes.filter(
+    ({ after }) => 'position' in after! && !(column in after || 'state' in after),
+  );
+  for (const siblings of groupBy(staying, (change) => String(read(change)?.[column])).values()) {
+    const isAsFound = siblings.every((change) => read(change)?.position === change.before!.position);
+    if (!isAsFound && !isNewOrder(siblings)) for (const change of siblings) keeping.add(change);
+  }
+  for (const change of changes)
+    if (column in change.after! && column in containers && !isOpen(change.after![column]))
+      keeping.add(change);
+  return changes.map((change) => {
+    if (!keeping.has(change)) return change;
+    const { position: _, [column]: __, ...after } = change.after!;
+    return { ...change, after };
+  });
+}
+
+function isNewOrder(changes: RowChange[]): boolean {
+  const orderIn = (side: 'before' | 'after') =>
+    changes.toSorted((one, other) => Number(one[side]!.position) - Number(other[side]!.position));
+  const then = orderIn('after');
+  return orderIn('before').some((change, index) => change !== then[index]);
+}
+
+interface Misplaced {
+  id: string;
+  parentId: string;
+  parentState: EntityState;
+}
+
+/**
+ * Whatever was put back, the writer sees all that lies in what they see, and nothing else: what is in a deleted act or
+ * chapter is hidden with it, and what is in one that a change of structure mode has retired moves to the first.
+ */
+export function settleStructure(db: Database, visibility: SceneVisibility, novelId: string): void {
+  const { $client: sqlite } = db;
+  const updatedAt = new Date().toISOString();
+  const misplaced = (table: string, parent: string, joined: string) =>
+    sqlite
+      .prepare(
+        `select ${table}.id, ${parent}.id parentId, ${parent}.state parentState from ${joined}
+        where novel_id = ? and ${table}.state not in ('deleted', 'archived')
+          and (${table}.state = 'active') <> (${parent}.state = 'active')`,
+      )
+      .all(novelId) as Misplaced[];
+
+  const inActs = 'acts join chapters on act_id = acts.id';
+  for (const { id, parentId, parentState } of misplaced('chapters', 'acts', inActs)) {
+    const actId = parentState === 'archived' && placeForChapter(db, parentId);
+    const state = parentState === 'active' || actId ? 'active' : 'act_deleted';
+    const place = actId ? { actId, position: nextPosition(db, chapterLevel, actId) } : {};
+    db.update(chaptersTable)
+      .set({ state, ...place, updatedAt })
+      .where(eq(chaptersTable.id, id))
+      .run();
+  }
+  const inChapters = `${inActs} join scenes on chapter_id = chapters.id`;
+  for (const { id, parentId, parentState } of misplaced('scenes', 'chapters', inChapters)) {
+    const chapterId = parentState === 'archived' && placeForScene(db, parentId);
+    if (parentState !== 'active' && !chapterId) {
+      visibility.hide(db, [id], parentState === 'deleted' ? 'chapter_deleted' : 'act_deleted', updatedAt);
+      continue;
+    }
+    const place = chapterId ? { chapterId, position: nextPosition(db, sceneLevel, chapterId) } : {};
+    db.update(scenesTable)
+      .set({ state: 'active', ...place, updatedAt })
+      .where(eq(scenesTable.id, id))
+      .run();
+    visibility.show(db, [id]);
+  }
+  for (const table of Object.keys(parentColumns)) countAnew(db, table, novelId);
+}
+
+/** The rows under one parent count from 1. What came last stands before what had its place. */
+function countAnew({ $client: sqlite }: Database, table: string, novelId: string): void {
+  const parent = parentColumns[table];
+  const visible = `from ${table} where state = 'active' and ${parent} in (${parentsOf[table]})`;
+  const isUneven = sqlite.prepare(
+    `select 1 ${visible} group by ${parent}
+    having min(position) <> 1 or max(position) <> count(*) or count(distinct position) <> count(*) limit 1`,
+  );
+  if (!isUneven.get(novelId)) return;
+  sqlite
+    .prepare(
+      `update ${table} set position = place from (
+        select id, row_number() over (partition by ${parent} order by position, updated_at desc, id) place ${visible}
+      ) counted where counted.id = ${table}.id and position <> place`,
+    )
+    .run(novelId);
+}

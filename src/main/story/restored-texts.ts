@@ -1,0 +1,67 @@
+import type { EntityState } from '#shared/records/common';
+import { groupBy } from '../records/grouping';
+import type { RowChange } from '../records/row-changes';
+import type { Database } from '../storage/database';
+import { follow } from '../turns';
+import { showLinks } from './lore-entry-links';
+import type { LoreMentionService } from './lore-mentions';
+import type { Owned } from './lore-owners';
+import type { SceneVisibility } from './scene-visibility';
+import type { EntitySearchIndexService } from './search/entity-index';
+
+export interface Followers {
+  visibility: SceneVisibility;
+  mentions: LoreMentionService;
+  entitySearchIndex: EntitySearchIndexService;
+}
+
+/** Brings links, mentions and search in step with the rows that were put back. Answers work that may follow the commit. */
+export function followRestored(
+  db: Database,
+  { visibility, mentions, entitySearchIndex: search }: Followers,
+  written: RowChange[],
+): Promise<unknown>[] {
+  const { $client: sqlite } = db;
+  const changed = (table: string, ...names: string[]) =>
+    written.filter(
+      ({ before, after, ...change }) =>
+        change.table === table && (!before || !after || !names.length || names.some((name) => name in after)),
+    );
+  const idsOf = (changes: RowChange[]) => changes.map(({ key }) => JSON.parse(key)[0] as string);
+  const stateOf = (table: string, id: string) =>
+    sqlite.prepare(`select state from ${table} where id = ?`).pluck().get(id) as string | undefined;
+
+  const scenes = groupBy(idsOf(changed('scenes', 'state')), (id) => stateOf('scenes', id) ?? '');
+  for (const [state, ids] of scenes)
+    if (state === 'active') visibility.show(db, ids);
+    else visibility.hide(db, ids, state as EntityState, new Date().toISOString());
+  for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
+    if (stateOf('scenes', id) === 'active') follow(`scene ${id}`, () => visibility.followTexts(db, id));
+
+  const notes = idsOf(changed('notes'));
+  for (const id of notes) {
+    if (stateOf('notes', id) === 'active') mentions.syncForNote(db, id);
+    else mentions.removeMentionsForSource(db, id);
+  }
+  search.syncNotes(db, notes);
+
+  const said = changed('lore_entries_to_lore_fields').flatMap(({ key, before, after }) => {
+    const entry = sqlite
+      .prepare('select lore_entry_id from lore_entries_to_lore_fields where id = ?')
+      .pluck();
+    return (entry.get(...JSON.parse(key)) ?? before?.lore_entry_id ?? after?.lore_entry_id ?? []) as string;
+  });
+  search.syncLoreEntries(db, [...idsOf(changed('lore_entries')), ...said]);
+  search.syncLoreEntriesByFieldIds(db, idsOf(changed('lore_fields')));
+  for (const id of idsOf(changed('lore_entries', 'state')))
+    if (stateOf('lore_entries', id) === 'active') showLinks(db, { entryId: id });
+  for (const id of idsOf(changed('lore_entries', 'description'))) {
+    if (stateOf('lore_entries', id)) follow(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
+    else mentions.removeMentionsForSource(db, id);
+  }
+  return changed('lore_entries', 'name', 'aliases', 'aiVisibility').map(({ key, before, after }) => {
+    const stored = sqlite.prepare('select * from lore_entries where id = ?').get(...JSON.parse(key));
+    const { novel_id: novelId, series_id: seriesId } = (stored ?? before ?? after) as Record<string, string>;
+    return mentions.rescanNovelsOf({ novelId, seriesId } as Owned);
+  });
+}

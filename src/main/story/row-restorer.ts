@@ -1,0 +1,123 @@
+import { dateOfChange } from '../records/dates';
+import { groupBy } from '../records/grouping';
+import type { RowChange, Values } from '../records/row-changes';
+import { columnsOf, storyTables } from '../records/row-notes';
+import type { Database } from '../storage/database';
+import { parentColumns, withFittingPlaces } from './restored-places';
+
+/** Their rows stay stored when the writer removes them: texts and others hang on them. */
+const hiddenStates: Record<string, string> = {
+  acts: 'deleted',
+  chapters: 'deleted',
+  scenes: 'deleted',
+  notes: 'deleted',
+  lore_fields: 'archived',
+  lore_field_select_options: 'archived',
+};
+
+interface Table {
+  /** A list of its columns, and the condition for one row. */
+  columns: string;
+  isKey: string;
+  /** What its rows refer to. Whoever removes a row has to remove first what is not cut by itself. */
+  references: { column: string; parent: string; isCut: 0 | 1 }[];
+}
+
+/** Writes rows as a step of the history has found or left them. */
+export class RowRestorer {
+  private readonly sqlite;
+  private readonly tables = new Map<string, Table>();
+
+  constructor(db: Database) {
+    this.sqlite = db.$client;
+  }
+
+  /**
+   * Each change leads from `before` to `after`. What somebody else has changed since stays as it is, unless the step is made
+   * again for sure: on top of others that are not what they were.
+   */
+  write(changes: RowChange[], isSure: boolean): void {
+    // Rows that need each other come back in any order.
+    this.sqlite.pragma('defer_foreign_keys = on');
+    const byTable = groupBy(changes, ({ table }) => table);
+    const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
+    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change);
+    for (const change of parentsFirst) if (!change.before) this.insert(change);
+    for (const table of storyTables) {
+      const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
+      const fitting = table in parentColumns ? withFittingPlaces(changed, (id) => this.read(id)) : changed;
+      for (const change of fitting) this.update(change, isSure);
+    }
+  }
+
+  read({ table, key }: Pick<RowChange, 'table' | 'key'>): Values | undefined {
+    const { columns, isKey } = this.describe(table);
+    const row = this.sqlite.prepare(`select ${columns} from ${table} where ${isKey}`);
+    return row.get(...JSON.parse(key)) as Values | undefined;
+  }
+
+  private update(change: RowChange, isSure: boolean): void {
+    const row = this.read(change);
+    if (!row) return;
+    const after = Object.entries(change.after!).filter(
+      ([name]) => name in row && (isSure || row[name] === change.before![name]),
+    );
+    if (after.length) this.set(change, row, Object.fromEntries(after));
+  }
+
+  private set({ table, key }: RowChange, row: Values, values: Values): void {
+    const { updated_at: updatedAt } = row;
+    const dated = typeof updatedAt === 'string' ? { updated_at: dateOfChange({ updatedAt }) } : {};
+    const all = { ...values, ...dated };
+    const assignments = Object.keys(all).map((name) => `"${name}" = ?`);
+    this.sqlite
+      .prepare(`update ${table} set ${assignments} where ${this.describe(table).isKey}`)
+      .run(...Object.values(all), ...JSON.parse(key));
+  }
+
+  private insert(change: RowChange): void {
+    if (this.read(change)) return;
+    const { table, after } = change;
+    const row = { ...after };
+    for (const { column, parent } of this.describe(table).references) {
+      const isThere = this.sqlite.prepare(`select 1 from ${parent} where id = ?`).get(row[column]);
+      if (!isThere) row[column] = null;
+    }
+    const names = Object.keys(row).map((name) => `"${name}"`);
+    // What it belongs to may be gone for good.
+    this.sqlite
+      .prepare(`insert or ignore into ${table} (${names}) values (${names.map(() => '?')})`)
+      .run(...Object.values(row));
+  }
+
+  private remove(change: RowChange): void {
+    const row = this.read(change);
+    if (!row) return;
+    const { table, key } = change;
+    const state = hiddenStates[table];
+    if (state && row.state !== state) this.set(change, row, { state });
+    if (state) return;
+    // What has come to hang on it since goes with it.
+    for (const other of storyTables)
+      for (const { column, parent, isCut } of this.describe(other).references)
+        if (parent === table && isCut)
+          this.sqlite.prepare(`delete from ${other} where "${column}" = ?`).run(row.id);
+    this.sqlite.prepare(`delete from ${table} where ${this.describe(table).isKey}`).run(...JSON.parse(key));
+  }
+
+  private describe(table: string): Table {
+    const known = this.tables.get(table);
+    if (known) return known;
+    const { names, keys } = columnsOf(this.sqlite, table);
+    const references = this.sqlite.prepare(
+      `select "from" "column", "table" parent, on_delete = 'NO ACTION' isCut from pragma_foreign_key_list(?)`,
+    );
+    const described = {
+      columns: names.map((name) => `"${name}"`).join(),
+      isKey: keys.map((name) => `"${name}" = ?`).join(' and '),
+      references: references.all(table) as Table['references'],
+    };
+    this.tables.set(table, described);
+    return described;
+  }
+}
