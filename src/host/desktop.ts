@@ -86,20 +86,27 @@ export class Desktop {
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
-    await this.ready;
-    const id = await (this.takeFirst() ?? this.newWindow(options));
-    const own = await this.line.attach(id);
+    const first = this.takeFirst();
+    const attach = async (coming: Promise<string>) => {
+      const id = await coming;
+      return { id, session: await this.line.attach(id) };
+    };
+    // The browser that comes up answers slowly: whatever can be asked at once does not wait for another answer.
+    const [{ id, session }] = await Promise.all([
+      attach(first ?? this.ready.then(() => this.newWindow(options))),
+      this.ready,
+    ]);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
-    const window = new DesktopWindow(id, address, own, options, this.end);
+    const window = new DesktopWindow(id, address, session, options, this.end);
     this.windowsById.set(id, window);
     window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
-    const screen = this.options.browser.visible ? window.screenSize() : null;
-    await Promise.all([
-      window.prepare(this.bridgeSource, this.backdrop.color),
-      window.takeSize(await screen),
-    ]);
-    await window.load(address);
+    const prepared = window.prepare(this.bridgeSource, this.backdrop.color);
+    await Promise.all([prepared.then(() => window.load(address)), this.takeSize(window)]);
     return window;
+  }
+
+  private async takeSize(window: DesktopWindow) {
+    await window.takeSize(this.options.browser.visible ? await window.screenSize() : null);
   }
 
   /**
