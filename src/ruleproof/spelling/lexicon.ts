@@ -91,7 +91,7 @@ export class Lexicon {
 
   /** The same where no past tense can stand, though the word has another life: "did not saw", "did not felt". */
   baseOfMisplaced(past: string): string | undefined {
-    return /^(?:lay|wound|ground|bound)$/.test(past)
+    return /^(?:lay|wound|ground|bound|shed)$/.test(past)
       ? undefined
       : (this.baseOfPast.get(past) ?? this.baseOf(past));
   }

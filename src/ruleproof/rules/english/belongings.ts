@@ -112,7 +112,14 @@ export const missesOwner = rule(({ word, before, isAfterVerb, opensClause, next,
   const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
   // The lexicon spells as America does.
   const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
-  if (!isThing || times.has(first) || times.has(thing) || lexicon.isAdjective(thing) || lexicon.baseOf(thing))
+  if (
+    !isThing ||
+    /^go(?:nna|tta)$/.test(first) ||
+    times.has(first) ||
+    times.has(thing) ||
+    lexicon.isAdjective(thing) ||
+    lexicon.baseOf(thing)
+  )
     return false;
   // "The horse you're training", "she had there run about".
   if (
@@ -120,6 +127,8 @@ export const missesOwner = rule(({ word, before, isAfterVerb, opensClause, next,
     (word === 'there' && before && opensClause && length === 1 && lexicon.isPlainVerb(first))
   )
     return false;
+  // "Who's rights", but "who's king".
+  if (word === "who's") return !roles.has(thing) && (lexicon.isSingular(thing) || lexicon.isPlural(thing));
   const rest = classes.slice(length);
   // "Over there people stared."
   if (word === 'there' && /^(?:over|in|out|from|near|down|up|through)$/.test(before ?? ''))

@@ -240,12 +240,14 @@ export const confusions: Rule[] = [
       ],
       ["^ [who's] <noun> is|are|was|were this|that|it|these|those", 'whose'],
     ],
+    find: missesOwner(["who's"], 'whose'),
     wrong: [
       '“[Whose] there?” → Who’s',
       'I know [who’s] fault it is. → whose',
       '[Who’s] coat is this? → Whose',
+      'He met Anna, [who’s] letters he had read. → whose',
     ],
-    right: ['Whose house is this?', 'Who’s coming?'],
+    right: ['Whose house is this?', 'Who’s coming?', 'She knows who’s boss.'],
   },
   {
     id: 'THEN_THAN',
@@ -265,14 +267,17 @@ export const confusions: Rule[] = [
       ['rather <word> [then] !$', 'than'],
       ['cost|costs|weighed|knew|know|knows|earned|is|was|be|had more|less [then] <subject>', 'than'],
     ],
+    find: findComparisons,
     wrong: [
       'I would stay rather [then] run. → than',
       'She was taller [then] her brother. → than',
       'It cost more [then] a house. → than',
       'I would rather die [then] go back. → than',
+      'It gave her more pain [then] she had feared. → than',
     ],
     right: [
       'She looked once more, then turned.',
+      'He took one more look then he had to go.',
       'He felt better then.',
       'Rather than run, she stayed.',
       'I would rather go then.',
@@ -371,6 +376,7 @@ export const confusions: Rule[] = [
       ['[quiet] a surprise|shock|sight|feat|story|achievement|change|woman|character', 'quite'],
       ['was|is|were|so|very|too|all [quite] $|now|again|except', 'quiet'],
       ['lay|sat|stay|stayed|keep|kept [quite] for|until|while|and|now|when', 'quiet'],
+      ['is|was|were|am|are|been|seem|seems|seemed|looked|not [quiet] <adjective|past> !enough', 'quite'],
     ],
     wrong: [
       'There were [quiet] a few of them. → quite',
@@ -929,6 +935,28 @@ export const confusions: Rule[] = [
     right: ['They shuttered the windows.'],
   },
 ];
+
+/** "More pain then she had feared", but not "one more look then she left". */
+function* findComparisons({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+  for (const [index, { lower, from, to }] of tokens.entries()) {
+    if (lower !== 'then' || !/^(?:i|you|he|she|it|we|they)$/.test(tokens[index + 1]?.lower ?? '')) continue;
+    if (
+      !/^(?:had|has|have|was|were|is|are|did|do|does|could|can|would|ever|used|expected|wanted|thought|needed|intended|deserved)$/.test(
+        tokens[index + 2]?.lower ?? '',
+      )
+    )
+      continue;
+    const before = tokens.slice(Math.max(0, index - 4), index);
+    const clause = before.slice(before.findLastIndex(({ kind }) => kind === 'mark') + 1);
+    const more = clause.findLastIndex(
+      (word) => /^(?:more|less|fewer|worse|better)$/.test(word.lower) || lexicon.isComparative(word.lower),
+    );
+    const counts = /^(?:one|once|a|few|some|two|three|little|bit|any|no|the)$/.test(
+      tokens[index - clause.length + more - 1]?.lower ?? '',
+    );
+    if (more !== -1 && !counts) yield { from, to, replacements: ['than'] };
+  }
+}
 
 /** "The others where invited." */
 function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {

@@ -2,7 +2,7 @@ import type { Lexicon } from '../../spelling/lexicon';
 import type { Passage, Token } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import { likeOriginal } from '../phrases';
-import type { Hit, Rule } from '../rule';
+import type { Facts, Hit, Rule } from '../rule';
 import { disagreements, groups, thirdPerson } from './agreement';
 
 const manyOf = (words: string[]) => (words.includes('was') ? 'were' : words.includes('is') ? 'are' : 'have');
@@ -266,6 +266,8 @@ export const grammar: Rule[] = [
         "^ i|he|she|it|they|we|you could|would|should|might|must|will|can|couldn't|wouldn't|shouldn't|won't|can't (not) [<past>]",
         (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
       ],
+      ["couldn't|wouldn't|shouldn't|can't|won't|cannot [<misplaced>]", base],
+      ['could|would|should|might|must|will|can not [<misplaced>]', base],
       ['<modal> (not|never|also|still) [has] !to', 'have'],
       [
         'want|wants|wanted|going|began|tried|trying|started|decided to [<past>]',
@@ -286,16 +288,24 @@ export const grammar: Rule[] = [
     category: 'GRAMMAR',
     narration: true,
     phrases: [
-      ['^ i|he|she|it|they|we|you have|has|had (never|already|just) [<preterite>]', participle],
+      ['^ i|they|we|you have (never|already|just) [<preterite>]', participle],
       ["haven't|hasn't|hadn't|i've|you've|we've|they've (never|already|just) [<preterite>]", participle],
       ["could|would|should|might|must|couldn't|shouldn't|wouldn't have [<preterite>]", participle],
     ],
+    find: findPreterites,
     wrong: [
       'She had [went] home. → gone',
       'I should have [wrote] sooner. → written',
       'They’ve [broke] it. → broken',
+      'The old man had already [went] home. → gone',
     ],
-    right: ['She had gone home.', 'All they had went up in flames.', 'He had walked far.'],
+    right: [
+      'She had gone home.',
+      'All they had went up in flames.',
+      'The money they had went to the boy.',
+      'She had rose petals in her hair.',
+      'He had walked far.',
+    ],
   },
   {
     id: 'DOUBLE_COMPARATIVE',
@@ -361,6 +371,30 @@ function base(words: string[], lexicon: Lexicon): string | string[] {
 
 function participle(words: string[], lexicon: Lexicon): string[] {
   return [lexicon.participleOf(words.at(-1)!) ?? ''].filter(Boolean);
+}
+
+/** "The boy had went": the same for any subject. */
+function* findPreterites({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+  for (const [index, { lower, spoken }] of tokens.entries()) {
+    if (spoken || !/^(?:had|has)$/.test(lower)) continue;
+    const verb =
+      tokens[
+        /^(?:never|already|just|only|\p{L}+ly)$/u.test(tokens[index + 1]?.lower ?? '') ? index + 2 : index + 1
+      ];
+    const participle = verb && lexicon.participleOf(verb.lower);
+    const [noun, subject] = [tokens[index - 2], tokens[index - 1]];
+    // "The money they had went to the boy", "what little she had fell from her hand".
+    const isRelative =
+      (/^(?:i|you|he|she|it|we|they)$/.test(subject?.lower ?? '') && noun?.kind === 'word') ||
+      tokens
+        .slice(Math.max(0, index - 6), index)
+        .some((token) => /^(?:all|what|whatever|everything|anything|nothing|that)$/.test(token.lower));
+    if (!participle || isRelative || subject?.kind !== 'word') continue;
+    // "She had rose petals in her hair."
+    const next = tokens[tokens.indexOf(verb) + 1];
+    if (/^(?:rose|saw|bore|fell)$/.test(verb.lower) && next && lexicon.isNoun(next.lower)) continue;
+    yield { from: verb.from, to: verb.to, replacements: [participle] };
+  }
 }
 
 const functionWords = new Set(
@@ -445,17 +479,20 @@ function* findRepeatedWords({ tokens, text }: Passage): Iterable<Hit> {
 
 /** "One of the rest", "one of the nine", "one of the first". */
 const severalAlready =
-  /^(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\p{L}+teen|\p{L}+ty|circle|ring|set|night|best|first|last)$/u;
+  /^(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\p{L}+teen|\p{L}+ty|circle|ring|set|sex|night|best|worst|first|last)$/u;
 
 function* findOneOfSingular({ tokens }: Passage, { lexicon }: { lexicon: Lexicon }): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
     if (token.lower !== 'one' || tokens[index + 1]?.lower !== 'of') continue;
     if (!/^(?:the|my|your|his|her|our|their|these|those)$/.test(tokens[index + 2]?.lower ?? '')) continue;
     const noun = tokens[index + 3];
-    const after = tokens[index + 4];
     if (noun?.kind !== 'word' || noun.text !== noun.lower || groups.has(noun.lower)) continue;
-    if (severalAlready.test(noun.lower)) continue;
-    if (after && after.kind === 'word' && !/^(?:was|is|who|had|has)$/.test(after.lower)) continue;
+    // "One of those must go."
+    const mayAct = /^th[eo]se$/.test(tokens[index + 2]!.lower) && lexicon.isVerb(noun.lower);
+    if (severalAlready.test(noun.lower) || mayAct) continue;
+    // "One of the garden walls", "one of those in the house".
+    const classes = readClasses(tokens.slice(index + 2, index + 8).map(({ text }) => text));
+    if (!/^dn(?!a*n)/.test(classes)) continue;
     if (lexicon.isSingular(noun.lower) && !lexicon.isAdjective(noun.lower)) {
       yield { from: noun.from, to: noun.to, replacements: [thirdPerson(noun.lower)] };
     }
