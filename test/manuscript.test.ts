@@ -638,6 +638,47 @@ test('what is typed while a scene is being deleted comes back with it', async ()
   await eventually(async () => expect(await shown(page, two)).toBe('Two. More.'));
 });
 
+test('a sentence that was typed stands there after a look at another page, and nobody is said to have changed it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose.'));
+  const scene = sceneIds[0]!;
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(page, address, scene);
+  await program.go(`/novels/${novelId}/storyboard`);
+  await open(page, address, scene);
+  let text = 'The river rose.';
+  for (const elsewhere of ['/settings', '/novels', `/novels/${novelId}/storyboard`]) {
+    await putCaretAfter(page, scene, text);
+    await page.keyboard.type(' Nobody slept.');
+    text += ' Nobody slept.';
+    await program.go(elsewhere);
+    await page.waitForSelector(textIn(scene), { hidden: true });
+    await open(page, address, scene);
+    expect(await shown(page, scene)).toBe(text);
+  }
+  await putCaretAfter(page, scene, text);
+  await page.keyboard.type('!');
+  await eventually(async () => expect(await stored(program, scene)).toContain(`${text}!`));
+  expect(await page.$$('.MuiSnackbar-root')).toEqual([]);
+});
+
+test('a far chapter that is chosen in the view menu comes with its outline and the marks of the codex', async () => {
+  const { page, call } = program;
+  const { novelId } = await writeNovel(program, ...Array(8).fill(paragraphs(...longNight)));
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const { data: chapter } = (await call('chapters.create', { actId: acts[0]!.id, title: 'Low water' })) as {
+    data: Chapter;
+  };
+  const { data: scene } = (await call('scenes.create', { chapterId: chapter.id })) as { data: Scene };
+  await call('scenes.update', scene.id, { content: paragraphs('Ann went down to the weir.') });
+  await call('loreEntries.create', { novelId, name: 'Ann', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene.id);
+  await page.locator('button ::-p-text(Everything)').click();
+  await page.locator('[role=menuitem]::-p-text(Low water)').click();
+  await page.waitForSelector(`${textIn(scene.id)} .lore-match`);
+  await page.waitForSelector(`#scene-${scene.id} .outline-panel`);
+});
+
 test('what changes elsewhere shows up, but never in place of what the writer is typing', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'), paragraphs('Old.'));

@@ -454,6 +454,67 @@ test('the next undo brings back a scene that was deleted in the middle of its re
   await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody slept.|Nobody came.|Morning.');
 });
 
+test('who leaves while a model writes finds the words of a beat again, and no other model at work', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'), beat('left'));
+  const longAnswer = 'The river rose. '.repeat(5000);
+  Object.assign(models.setting, { pace: 1, play: () => ({ text: longAnswer }) });
+  const faults: unknown[] = [];
+  page.on('pageerror', (error) => faults.push(error));
+  const isWriting =
+    '.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing], [data-is-queued])';
+  const leave = async () => {
+    await page.waitForSelector(isWriting);
+    await program.go('/settings');
+    await page.waitForSelector(textIn(scene), { hidden: true });
+    await expect.poll(() => models.answering.size, patience).toBe(0);
+    await page.goBack();
+    await page.waitForSelector(textIn(scene));
+  };
+  await generate();
+  await leave();
+  await press('Apply');
+  expect(await shown(scene)).toMatch(/^It was late and cold\.\|The river rose\. The/);
+
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
+  await rewriteScene();
+  await leave();
+  expect(await shown(scene)).toBe('It was late and cold.');
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: answer }) });
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+  expect(faults).toEqual([]);
+});
+
+test('an undo takes back the prose that was just taken, wherever the writer typed before', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('next'));
+  const chapter = (await call<Scene>('scenes.getOne', scene)).chapterId;
+  const other = await call<Scene>('scenes.create', { chapterId: chapter });
+  await page.waitForSelector(textIn(other.id));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.focus(textIn(other.id));
+  await page.keyboard.type('Morning.');
+  await press('Apply');
+  await page.keyboard.type('!');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.!');
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.');
+  expect(await shown(other.id)).toBe('Morning.');
+});
+
+test('what a beat has until its model fails stays, with the reason, for the writer to decide', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('cut'));
+  Object.assign(models.setting, { fault: 'cut', play: () => ({ text: 'Once the river rose.' }) });
+  await generate();
+  await page.locator('.scene [role=alert]::-p-text(connection)').wait();
+  Object.assign(models.setting, { fault: null, play: () => ({ text: answer }) });
+  expect(await shown(scene)).toMatch(/^It was late\.\|Once/);
+  await press('Apply');
+  await expect.poll(() => stored(scene), patience).toMatch(/^It was late\.\|Once/);
+});
+
 test('a note is rewritten too, as one step of its own undo', async () => {
   await open(paragraph('It was late.', 'a'));
   const novelId = await novelInSight();

@@ -25,6 +25,13 @@ import { SlashMenu } from './SlashMenu';
 import { type SearchMatch, searchHighlightKey } from './search-highlight';
 import { useEditorReadyCallback } from './transactions';
 
+declare module '@tiptap/core' {
+  interface EditorEvents {
+    /** It goes from the page. Its text can still be read and changed. */
+    leave: { editor: Editor };
+  }
+}
+
 export interface EditorUiOptions {
   /** What a screen reader calls the text; its placeholder unless given. */
   label?: string;
@@ -104,6 +111,7 @@ export function FancyEditor(props: FancyEditorProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
+      editor.emit('leave', { editor });
       editor.unmount();
       // React may take the same component up again at once.
       queueMicrotask(() => editor.isDestroyed && editor.destroy());

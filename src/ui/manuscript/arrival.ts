@@ -92,8 +92,17 @@ function showAtOnce(scene: Element) {
     let part = scene.closest<HTMLElement>('.scene');
     part;
     part = part.parentElement!.closest('.stretch, .act')
-  )
+  ) {
+    if (part.style.contentVisibility) continue;
     part.style.contentVisibility = 'visible';
+    // As the browser tells when it looks into a part by itself: its outline, checks and marks wait for that.
+    part.dispatchEvent(
+      new ContentVisibilityAutoStateChangeEvent('contentvisibilityautostatechange', {
+        skipped: false,
+        bubbles: true,
+      }),
+    );
+  }
 }
 
 const scenesInView = () =>

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
@@ -10,6 +10,7 @@ import { endOfDeletion } from '../novel/deleted-scenes';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { isSameText, type SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
+import type { TextDesk } from '../novel/text-desk';
 import { type EditSaver, type HistoryStep, useAutosaver } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
@@ -24,22 +25,19 @@ const saveAfter = 2000;
 export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
   const { texts } = useNovelEditor();
   const notify = useNotify();
-  const inTurn = useOneByOne();
-  /** The stored text that the editor has shown, or has made. */
-  const shown = useRef(stored);
-  /** Its date. What the writer makes of it is based on that, whatever has come since. */
-  const basedOn = useRef(texts.dateOf(sceneId));
+  const desk = texts.deskOf(sceneId);
+  const { inTurn } = desk;
 
   const asPatch = (content: SceneContent, __stepped?: HistoryStep) => ({
     content,
     __stepped,
-    __basedOn: basedOn.current,
+    __basedOn: desk.basedOn,
   });
   const save = async (content: SceneContent, __stepped?: HistoryStep) => {
-    shown.current = content;
+    desk.shown = content;
     await endOfDeletion(sceneId);
     const { data } = await bridge.scenes.update(sceneId, asPatch(content, __stepped));
-    basedOn.current = data.updatedAt;
+    desk.basedOn = data.updatedAt;
     texts.saved(sceneId, content, data.updatedAt);
     if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
     for (const tell of afterSceneSaved) tell(sceneId);
@@ -62,11 +60,13 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     },
   });
   /** Also what could not be saved when the scene was last on screen. */
-  const [initial] = useState(autosaver.value);
+  const [initial] = useState(() => {
+    if (!autosaver.isUnsaved) desk.show(stored, texts.dateOf(sceneId));
+    return autosaver.value;
+  });
 
   const show = (text: SceneContent, date: string | undefined) => {
-    shown.current = text;
-    basedOn.current = date;
+    desk.show(text, date);
     // The writer may have left the page meanwhile.
     if (editor && !editor.isDestroyed) replaceDocument(editor, text ?? emptyText);
   };
@@ -74,7 +74,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   const showStored = () => {
     const text = texts.stored(sceneId) ?? null;
     if (!editor || editor.isDestroyed || editor.view.composing) return;
-    if (text === shown.current || autosaver.isUnsaved) return;
+    if (text === desk.shown || autosaver.isUnsaved) return;
     show(text, texts.dateOf(sceneId));
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
@@ -124,7 +124,7 @@ const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state
 function useRevisions(
   sceneId: string,
   autosaver: EditSaver<SceneContent>,
-  inTurn: ReturnType<typeof useOneByOne>,
+  inTurn: TextDesk['inTurn'],
 ): SceneRevisionKeeper {
   const { registerSaveHandler } = useSavingRegister();
   const onKept = useHistoryRefresh();
@@ -155,18 +155,4 @@ function useRevisions(
     if (textBefore) revisions.applied('auto', { undoGroupId, textBefore });
   });
   return revisions;
-}
-
-/** Each request about a text builds on the one before: a save says on which text it is based. */
-function useOneByOne() {
-  const last = useRef<Promise<unknown>>(undefined);
-  return useCallback(<Answer>(request: () => Promise<Answer>): Promise<Answer> => {
-    const turn = last.current ? last.current.then(request) : request();
-    const done = turn.catch(() => undefined);
-    last.current = done;
-    done.then(() => {
-      if (last.current === done) last.current = undefined;
-    });
-    return turn;
-  }, []);
 }

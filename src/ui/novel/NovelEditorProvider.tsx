@@ -1,8 +1,7 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import { useOpenNovelId } from '../shell/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
-import { forgetReadTexts, textsOf } from './read-ahead';
-import type { SceneTexts } from './scene-texts';
+import { SceneTexts, textsOf } from './scene-texts';
 
 interface NovelEditor {
   /** The open novel with its acts, chapters and scenes; null while it loads, and when there is no such novel. */
@@ -21,9 +20,7 @@ const NovelEditorContext = createContext<NovelEditor | null>(null);
 export function NovelEditorProvider({ children }: { children: ReactNode }) {
   const novelId = useOpenNovelId();
   const structure = useLoadedStructure(novelId ?? undefined);
-  const texts = useMemo(() => textsOf(novelId), [novelId]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each novel that opens has taken what was read for it
-  useEffect(forgetReadTexts, [novelId]);
+  const texts = useMemo(() => (novelId ? textsOf(novelId) : new SceneTexts()), [novelId]);
   const value = useMemo(() => ({ ...structure, texts }), [structure, texts]);
   return <NovelEditorContext value={value}>{children}</NovelEditorContext>;
 }

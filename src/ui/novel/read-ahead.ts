@@ -6,7 +6,7 @@ import { queryClient } from '../shell/PageGround';
 import { fetchParts } from '../shell/parts';
 import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
-import { isSameText, SceneTexts } from './scene-texts';
+import { isSameText, textsOf } from './scene-texts';
 
 const parts = [
   'NovelLayout',
@@ -19,22 +19,13 @@ const parts = [
 interface Reading {
   novelId: string;
   path: string;
-  acts: StructureAct[];
   records: unknown[];
-  texts: SceneTexts;
+  /** Of the novel's texts. */
+  edition: number;
   /** How much the program had written before. */
   writes: number;
 }
 let read: Reading | null = null;
-
-/** The texts of a novel that opens, with those that were read before it did. */
-export const textsOf = (novelId: string | null) =>
-  read?.novelId === novelId ? read.texts : new SceneTexts();
-
-/** Once it is open: when it opens again, they are no longer the newest. */
-export function forgetReadTexts() {
-  read = null;
-}
 
 /** The way into a novel that was read before, when nothing at all has been written since. */
 export function unchangedWay(novelId: string, writes: number): string | undefined {
@@ -49,9 +40,6 @@ export function unchangedWay(novelId: string, writes: number): string | undefine
  */
 export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
   const known = read?.novelId === novelId ? read : null;
-  // Asked together with the rest: most often the writer opens what was read a moment ago.
-  const again = known && readTexts(known.acts, known.path);
-  again?.catch(() => {});
   const [path, , ...records] = await Promise.all([
     way,
     fetchParts(...parts),
@@ -64,22 +52,22 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
   if (!novel) return forgetAhead();
   const isKnown =
     known?.path === path && records.every((record, index) => isSameText(record, known.records[index]));
-  const texts = await (isKnown ? again! : readTexts(acts, path));
-  if (isKnown && texts.isLike(known.texts)) {
+  const edition = await readTexts(novelId, acts, path);
+  if (isKnown && edition === known.edition) {
     // Another novel may have been read meanwhile.
     read = { ...known, writes };
     return;
   }
   // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
-  read = { novelId, path, acts, records, texts, writes };
+  read = { novelId, path, records, edition, writes };
   forgetAhead();
 }
 
-/** Anew each time: the writer may have left the novel a moment ago, and their last words have just been saved. */
-async function readTexts(acts: StructureAct[], path: string): Promise<SceneTexts> {
-  const texts = new SceneTexts();
+/** Answers their edition. */
+async function readTexts(novelId: string, acts: StructureAct[], path: string): Promise<number> {
+  const texts = textsOf(novelId);
   const { pathname, search } = new URL(path, location.origin);
   await texts.readAround(scenesOf({ acts }), sceneAt({ acts }, targetOf({ pathname, search })));
-  return texts;
+  return texts.edition;
 }

@@ -62,6 +62,17 @@ test('a reload brings what changed elsewhere, and never replaces what is typed o
   expect(texts.latest('saved')).toBe(mine);
 });
 
+test('what is read before a novel opens is news although the list of its scenes is old, and never older than a save', async () => {
+  for (const id of ['a', 'b']) store(id, 'old');
+  const texts = readTexts();
+  await texts.read(stamps(['a', 'b']));
+  store('a', 'theirs', '2');
+  const mine = text('mine');
+  beforeAnswer = () => texts.saved('b', mine, '3');
+  await texts.readAround(stamps(['a', 'b']));
+  expect([texts.latest('a'), texts.dateOf('a'), texts.latest('b')]).toEqual([text('theirs'), '2', mine]);
+});
+
 test('a slip that was taken back before any save does not stand for the texts that come later', async () => {
   store('a', 'one two three');
   const texts = readTexts();

@@ -2,6 +2,7 @@ import type { SceneText } from '#shared/channels/structure';
 import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
 import { bridge } from '../shell/bridge';
+import { TextDesk } from './text-desk';
 
 export type SceneContent = EditorDocument | null;
 export const isSameText = (one: unknown, other: unknown) =>
@@ -25,13 +26,17 @@ const inView = 4;
 const countAfter = 300;
 
 /**
- * The texts of the open novel. They are read in pieces, the nearest scene first, and read again only where the program
- * has a newer one. What the writer is typing always counts as the newest.
+ * The texts of a novel. They are read in pieces, the nearest scene first, and read again only where the list of scenes
+ * knows of a newer one. A text that comes takes the place of an older one alone, and what the writer is typing always
+ * counts as the newest.
  */
 export class SceneTexts {
   /** Of the whole novel; null until all of it has been read. */
   wordCount: number | null = null;
+  /** Grows with every change. */
+  edition = 0;
   private readonly known = new Map<string, KnownText>();
+  private readonly desks = new Map<string, TextDesk>();
   private readonly changed = new Signal();
   private readonly uncounted = new Set<string>();
   private countTimer: ReturnType<typeof setTimeout> | undefined;
@@ -49,9 +54,10 @@ export class SceneTexts {
   /** When the text was written that the page has read or saved last. */
   readonly dateOf = (sceneId: string): string | undefined => this.known.get(sceneId)?.updatedAt;
 
-  /** Whether the same was read at another time. */
-  isLike(other: SceneTexts): boolean {
-    return isSameText([...this.known], [...other.known]);
+  deskOf(sceneId: string): TextDesk {
+    const desk = this.desks.get(sceneId) ?? new TextDesk();
+    this.desks.set(sceneId, desk);
+    return desk;
   }
 
   readonly latest = (sceneId: string): SceneContent | undefined => {
@@ -64,15 +70,18 @@ export class SceneTexts {
 
   /** Reads what is missing or outdated of these scenes, and forgets all others. */
   read(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
-    return this.readWith(() => this.readPieces(), scenes, nearestTo);
+    this.want(scenes, nearestTo);
+    this.reading = this.reading.catch(() => undefined).then(() => this.readPieces());
+    return this.reading;
   }
 
-  /** Only what can be in view when the writer comes to this scene. */
+  /** What can be in view when the writer comes to this scene, whatever the list of scenes knows of it. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
-    return this.readWith(() => this.readPiece(this.wanted.slice(0, inView)), scenes, nearestTo);
+    this.want(scenes, nearestTo);
+    return this.readPiece(this.wanted.slice(0, inView));
   }
 
-  private readWith(readPieces: () => Promise<void>, scenes: readonly Stamp[], nearestTo?: string) {
+  private want(scenes: readonly Stamp[], nearestTo?: string) {
     const ids = new Set(scenes.map(({ id }) => id));
     for (const id of this.known.keys()) if (!ids.has(id)) this.known.delete(id);
     const start = Math.max(
@@ -83,8 +92,6 @@ export class SceneTexts {
       .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
       .sort((one, other) => one.distance - other.distance)
       .map(({ scene }) => scene);
-    this.reading = this.reading.catch(() => undefined).then(readPieces);
-    return this.reading;
   }
 
   typed(sceneId: string, content: SceneContent) {
@@ -123,17 +130,19 @@ export class SceneTexts {
   }
 
   private async readPieces() {
+    const asked = new Set<Stamp>();
     for (let round = 0; ; round += 1) {
-      const outdated = this.wanted.filter(this.isOutdated);
+      const outdated = this.wanted.filter((scene) => this.isOutdated(scene) && !asked.has(scene));
       if (!outdated.length) break;
-      await this.readPiece(outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]));
+      const piece = outdated.slice(0, pieces[Math.min(round, pieces.length - 1)]);
+      for (const scene of piece) asked.add(scene);
+      await this.readPiece(piece);
     }
     this.isWhole = true;
     this.count([]);
   }
 
-  private async readPiece(scenes: Stamp[]) {
-    const piece = scenes.filter(this.isOutdated);
+  private async readPiece(piece: Stamp[]) {
     if (!piece.length) return;
     const { data } = await this.request(piece.map(({ id }) => id));
     this.take(piece, data);
@@ -144,19 +153,20 @@ export class SceneTexts {
     return !text || text.updatedAt < updatedAt;
   };
 
-  private take(asked: Stamp[], texts: SceneText[]) {
-    const answered = new Map(texts.map((text) => [text.id, text]));
-    const isWanted = (id: string) => this.wanted.some((scene) => scene.id === id);
+  private take(asked: Stamp[], answered: SceneText[]) {
+    const texts = new Map(answered.map((text) => [text.id, text]));
     // While the answer was on its way, scenes may have gone, and what was saved since is newer.
-    const taken = asked.filter((scene) => isWanted(scene.id) && this.isOutdated(scene));
-    for (const { id, updatedAt } of taken) {
+    const news = asked
+      .filter(({ id }) => this.wanted.some((scene) => scene.id === id))
+      .map((scene): SceneText => texts.get(scene.id) ?? { ...scene, content: null })
+      .filter(this.isOutdated);
+    for (const { id, content, updatedAt } of news) {
       const before = this.known.get(id);
-      const content = answered.get(id)?.content ?? null;
       // Another field of the scene may have changed: then the text stays the same object.
       const stored = before && isSameText(before.stored, content) ? before.stored : content;
       this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
     }
-    this.count(taken.map(({ id }) => id));
+    if (news.length) this.count(news.map(({ id }) => id));
   }
 
   /** A few times a second at most, never for each key. */
@@ -178,8 +188,18 @@ export class SceneTexts {
   }
 
   private tell() {
+    this.edition += 1;
     this.changed.emit();
   }
+}
+
+const novels = new Map<string, SceneTexts>();
+
+/** Whoever reads, shows or saves a text of a novel has the same, whichever page is on the screen. */
+export function textsOf(novelId: string): SceneTexts {
+  const texts = novels.get(novelId) ?? new SceneTexts();
+  novels.set(novelId, texts);
+  return texts;
 }
 
 const wordsIn = (content: SceneContent | undefined) =>

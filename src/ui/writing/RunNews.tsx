@@ -9,7 +9,7 @@ type Translate = (key: string, values?: object) => string;
 
 function newsOf(translate: Translate, { phase, words, error }: TextRunState): string | null {
   if (phase === 'writing') return translate('ai.generationControls.beingWritten');
-  if (phase === 'failed' && error) return messageOf(error);
+  if (error) return messageOf(error);
   if (phase !== 'over' || !words) return null;
   return translate('ai.generationControls.textReady', { count: words, smart_count: words });
 }

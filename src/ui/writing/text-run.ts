@@ -12,9 +12,10 @@ import {
   showText,
   takeText,
 } from '../editor/model-at-work';
-import type { PendingPlace } from '../editor/pending-text';
+import { type PendingPlace, piecesOf } from '../editor/pending-text';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
+import { enterText } from '../manuscript/enter';
 import { forgetRun, keepRun, tellOfRuns } from './runs';
 
 export interface TextRunState {
@@ -109,7 +110,7 @@ export class TextRun {
     if (this.editor || !place) return;
     this.editor = editor;
     editor.on('transaction', this.follow);
-    editor.on('destroy', this.leave);
+    editor.on('leave', this.leave);
     awaitText(editor, { callId: this.callId, place, label: this.order.label });
     this.isPlaced = true;
     this.show();
@@ -123,14 +124,13 @@ export class TextRun {
     this.set({ phase: 'over' });
   }
 
+  /** The writer goes on behind it: their next letter and their next undo belong there. */
   take() {
     this.endWork();
     const { editor, callId } = this;
-    const prose = editor ? pendingWords(editor.state, callId).trim() : '';
-    if (!editor || !prose) return void this.drop();
-    const textBefore = documentJson(takeText(editor, callId, this.order));
-    this.end();
-    this.order.onTaken?.({ textBefore, prose });
+    const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
+    if (end && !editor.isFocused) enterText(editor, end);
+    this.keep();
   }
 
   /** Answers where the passage is again that the text stood in the place of. */
@@ -139,6 +139,16 @@ export class TextRun {
     const passage = this.clear();
     this.end();
     return passage;
+  }
+
+  private keep() {
+    this.endWork();
+    const { editor, callId } = this;
+    const prose = editor ? pendingWords(editor.state, callId).trim() : '';
+    if (!editor || !prose) return void this.drop();
+    const textBefore = documentJson(takeText(editor, callId, this.order));
+    this.end();
+    this.order.onTaken?.({ textBefore, prose });
   }
 
   private complete() {
@@ -150,8 +160,10 @@ export class TextRun {
 
   private fail(error: Error) {
     this.endWork();
-    if (!this.order.keepsFailedText) this.clear();
-    this.set({ phase: 'failed', error });
+    // What the writer has read is theirs to throw away.
+    const isKept = this.order.isLasting && this.text.trim() !== '';
+    if (!isKept && !this.order.keepsFailedText) this.clear();
+    this.set({ phase: isKept ? 'over' : 'failed', error });
     this.order.onFailed?.(error);
   }
 
@@ -184,7 +196,7 @@ export class TextRun {
     if (!transaction.docChanged || isByModel(transaction)) return;
     const isLost = this.order.isLasting && !this.order.findPlace(editor.state.doc);
     // What was written for a beat is still there when the beat has gone, and is meant.
-    if (isLost) queueMicrotask(() => this.take());
+    if (isLost) queueMicrotask(() => this.keep());
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     else if (transaction.getMeta('preventUpdate')) this.comeBack(editor);
@@ -216,7 +228,7 @@ export class TextRun {
 
   private leaveEditor() {
     this.editor?.off('transaction', this.follow);
-    this.editor?.off('destroy', this.leave);
+    this.editor?.off('leave', this.leave);
     this.editor = null;
   }
 

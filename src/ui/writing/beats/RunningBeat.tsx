@@ -1,5 +1,6 @@
-import { Box } from '@mui/material';
+import { Alert, Box } from '@mui/material';
 import { useEffect, useRef } from 'react';
+import { messageOf } from '../../shell/errors';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
 import type { TextRunState } from '../text-run';
@@ -9,7 +10,7 @@ import type { Beat } from './use-beat';
 /** While prose is written below a beat, and until the writer has decided about it. */
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
   const run = beat.run()!;
-  const { phase, words, reasoning } = state;
+  const { phase, words, reasoning, error } = state;
   const place = useRef<HTMLDivElement>(null);
   const hasJustBegun = phase === 'waiting';
   // The form that was here was taller: whoever pressed its last button would have to look for these.
@@ -20,6 +21,7 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
   return (
     <Box ref={place} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1, px: 2, pb: 1.5 }}>
       {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}
+      {error && <Alert severity="warning">{messageOf(error)}</Alert>}
       <GenerationControls
         isAtWork={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}

@@ -1,0 +1,29 @@
+import type { SceneContent } from './scene-texts';
+
+/**
+ * Where a scene's text passes between the page and the program. Editors come and go while a request is under way: the next
+ * one goes on with what the last one has shown and sent.
+ */
+export class TextDesk {
+  /** The stored text that an editor has shown last, or has made. */
+  shown: SceneContent | undefined;
+  /** Its date. What the writer makes of it is based on that, whatever has come since. */
+  basedOn: string | undefined;
+  private last: Promise<unknown> | undefined;
+
+  show(text: SceneContent, date: string | undefined) {
+    this.shown = text;
+    this.basedOn = date;
+  }
+
+  /** Each request about a text builds on the one before: a save says on which text it is based. */
+  readonly inTurn = <Answer>(request: () => Promise<Answer>): Promise<Answer> => {
+    const turn = this.last ? this.last.then(request) : request();
+    const done = turn.catch(() => undefined);
+    this.last = done;
+    done.then(() => {
+      if (this.last === done) this.last = undefined;
+    });
+    return turn;
+  };
+}
