@@ -6,6 +6,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
+import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -419,4 +420,27 @@ test('who takes something away by keys goes on beside it, on the page of the cod
   await openMenu('Lore entry options');
   await choose('Archive Entry');
   await eventually(async () => expect(await focused()).toBe('View details for Tom'));
+});
+
+test('a card that opens late leaves the focus to somebody who types; a press beside the text closes it', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, loreEntries.getOne.channel, () => late);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.waitForSelector('[role=dialog]');
+  const summary = '.outline-panel [aria-label^="Scene summary"]';
+  await page.hover(summary);
+  await page.focus(`${summary}[contenteditable=true]`);
+  await page.keyboard.type('She ro');
+  release();
+  await page.waitForSelector(field('Lore entry name'));
+  await page.keyboard.type('ws.');
+  expect(await page.$eval(summary, ({ textContent }) => textContent)).toBe('She rows.');
+
+  await page.locator('.outline-panel .outline-title').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 });

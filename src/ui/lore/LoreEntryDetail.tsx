@@ -5,6 +5,7 @@ import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { messageOf } from '../shell/errors';
+import { isTyping } from '../shell/is-typing';
 import { Waiting } from '../shell/lists/Waiting';
 import { useOpenNovelId } from '../shell/refreshers';
 import { TagsInput } from '../shell/TagsInput';
@@ -134,6 +135,7 @@ function NameField() {
   const name = useEntryField('name');
   useEffect(() => {
     const { current: field } = input;
+    if (isTyping()) return;
     field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, []);

@@ -9,6 +9,7 @@ import { useOpenRecord } from '../novel/open-record';
 import { useAutosave } from '../shell/autosave';
 import { bridge } from '../shell/bridge';
 import { messageOf } from '../shell/errors';
+import { isTyping } from '../shell/is-typing';
 import { requestOf } from '../shell/last-words';
 import { Waiting } from '../shell/lists/Waiting';
 import { NoteActions } from './NoteActions';
@@ -76,6 +77,7 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
   });
   useEffect(() => {
     const { current: field } = input;
+    if (isTyping()) return;
     field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, []);

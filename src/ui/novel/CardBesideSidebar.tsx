@@ -11,7 +11,7 @@ interface CardBesideSidebarProps {
 }
 
 /** A press there is about the sidebar and the bar, not about the text behind the card. */
-const frame = ['aside', '[data-note-dialog-safe]'];
+const frame = ['aside:not(.outline-panel)', '[data-note-dialog-safe]'];
 /** In pixels. */
 const width = 550;
 const gap = 16;

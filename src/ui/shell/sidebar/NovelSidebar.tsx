@@ -97,7 +97,7 @@ function Header() {
 
 type SidebarTabs = ReturnType<typeof useSidebarTabs>;
 
-function OpenTabs({ panel, select, searchFocusKey }: SidebarTabs) {
+function OpenTabs({ panel, open, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);
   const mode = useTabLabelMode(strip, true);
   const translate = useTranslate();
@@ -106,7 +106,7 @@ function OpenTabs({ panel, select, searchFocusKey }: SidebarTabs) {
       <Tabs
         ref={strip}
         value={panel}
-        onChange={(_, next: SidebarTab['panel']) => select(next)}
+        onChange={(_, next: SidebarTab['panel']) => open(next)}
         sx={{
           flexShrink: 0,
           height: 56,

@@ -26,7 +26,7 @@ export function useSidebarTabs() {
   );
   useSearchShortcut(open);
   useOpenChat(open);
-  return { panel, select: setPanel, open, searchFocusKey };
+  return { panel, open, searchFocusKey };
 }
 
 function useSearchShortcut(open: (panel: Panel) => void) {
