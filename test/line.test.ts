@@ -53,7 +53,7 @@ test('every answer arrives, however deep it nests and whatever becomes of its fi
       return { depth, total };
     });
   const pack = vi.spyOn(Parcels.prototype, 'pack');
-  for (const parcel of [null, { name: '1', path: join(running.dataDir, 'gone') }]) {
+  for (const parcel of [null, { name: 'gone', path: join(running.dataDir, 'gone') }]) {
     pack.mockReturnValueOnce(parcel);
     expect(await ask()).toEqual({ depth: 3000, total: 2000 });
   }
