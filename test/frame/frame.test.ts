@@ -87,12 +87,17 @@ test('the gate opens for the newer status, whichever way it came', async () => {
   expect(await address()).toBe('#/novels');
 });
 
-test('a screen that fails says why, and the bars lead away from it', async () => {
+test('a screen that fails says why, can be tried again, and the bars lead away from it', async () => {
   await page.evaluate(() => {
     location.hash = '#/broken';
   });
   await page.waitForSelector('#main-content [role=alert]');
   expect(await page.$eval('#main-content', (screen) => screen.textContent)).toContain('this screen is lost');
+  await page.evaluate(() => {
+    program.hasMap = true;
+  });
+  await page.click('[role=alert] button');
+  await page.waitForFunction(() => document.querySelector('#main-content')?.textContent === 'The map');
   await page.click('nav [role=link]');
   await page.waitForFunction(() => document.querySelector('h1')?.textContent === 'Your Novels');
 });

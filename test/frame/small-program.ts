@@ -10,6 +10,8 @@ export const program = {
   title: 'Fog',
   /** What every save answers while it is set. */
   failure: null as string | null,
+  /** One screen fails as long as it has none. */
+  hasMap: false,
   /** What the page answered when it was asked to close. */
   closeAnswers: [] as string[],
   maximizeToggles: 0,

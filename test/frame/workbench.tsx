@@ -61,8 +61,9 @@ function Scene() {
 
 const Panel = () => <p>Panel</p>;
 
-function BrokenScreen(): never {
-  throw new Error('The map of this screen is lost.');
+function BrokenScreen() {
+  if (!program.hasMap) throw new Error('The map of this screen is lost.');
+  return <p>The map</p>;
 }
 
 screens.push(

@@ -15,22 +15,27 @@ interface PageFrameProps {
 
 /** What every screen stands in: the window's bar, a sidebar, and the column of its own. */
 export function PageFrame({ bar: Bar, sidebar: Sidebar, sx, children }: PageFrameProps) {
-  const { pathname } = useLocation();
+  // At another place, what has failed is tried again.
+  useLocation();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh', bgcolor: 'background.default' }}>
       <SkipNavigationButton />
-      <Bar />
+      <AppErrorBoundary translate={texts.translate}>
+        <Bar />
+      </AppErrorBoundary>
       <Box component="main" sx={{ display: 'flex', flexGrow: 1, minWidth: 0 }}>
-        {Sidebar && <Sidebar />}
+        {Sidebar && (
+          <AppErrorBoundary translate={texts.translate}>
+            <Sidebar />
+          </AppErrorBoundary>
+        )}
         <Box
           id="main-content"
           sx={
             [{ display: 'flex', flexDirection: 'column', flex: '1 1 0', minWidth: 0 }, sx] as SxProps<Theme>
           }
         >
-          <AppErrorBoundary translate={texts.translate} place={pathname}>
-            {children}
-          </AppErrorBoundary>
+          <AppErrorBoundary translate={texts.translate}>{children}</AppErrorBoundary>
         </Box>
       </Box>
     </Box>

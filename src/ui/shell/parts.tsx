@@ -1,4 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
+import { texts } from '../i18n';
+import { AppErrorBoundary } from './AppErrorBoundary';
 
 /** What of the pages is fetched apart from the first screen. */
 
@@ -15,7 +17,10 @@ function untilFirstPicture(): Promise<void> {
   return firstPicture;
 }
 
-/** `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. */
+/**
+ * `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. Where it
+ * fails, the rest of the page goes on.
+ */
 export function part<Name extends string, Props extends object>(
   load: () => Promise<{ [name in Name]: ComponentType<Props> }>,
   name: Name,
@@ -26,7 +31,7 @@ export function part<Name extends string, Props extends object>(
   };
   loads.set(name, fetchPart);
   // biome-ignore lint/correctness/noComponentHookFactories: a part is made once, when the module that names it loads
-  return function Part(props) {
+  function Fetched(props: Props) {
     const [Shown, setShown] = useState(() => fetched);
     useEffect(() => {
       if (Shown) return;
@@ -38,7 +43,12 @@ export function part<Name extends string, Props extends object>(
       untilFirstPicture().then(fetchPart).then(show, fail);
     }, [Shown]);
     return Shown && <Shown {...props} />;
-  };
+  }
+  return (props) => (
+    <AppErrorBoundary translate={texts.translate}>
+      <Fetched {...props} />
+    </AppErrorBoundary>
+  );
 }
 
 /** Has these parts at hand: they then show together with the page that they belong to. */

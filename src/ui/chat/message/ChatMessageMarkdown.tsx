@@ -5,7 +5,15 @@ import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { useWebLink } from '../../shell/link';
 import { splitMarkdown } from './markdown-blocks';
-import { drawMarks, keepLineBreaks, linkPictures, type SearchMark } from './markdown-tree';
+import {
+  drawMarks,
+  isTangled,
+  keepLineBreaks,
+  linkPictures,
+  readAsWritten,
+  refuseDeepText,
+  type SearchMark,
+} from './markdown-tree';
 
 interface ChatMessageMarkdownProps {
   content: string;
@@ -27,20 +35,27 @@ export const ChatMessageMarkdown = memo(({ content, tone, marks }: ChatMessageMa
   );
 });
 
-const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, keepLineBreaks];
-
 const Block = memo(({ text, marks }: { text: string; marks?: readonly SearchMark[] }) => (
-  <div data-chat-block="">
-    <Markdown
-      remarkPlugins={remarkPlugins}
-      rehypePlugins={marks ? [linkPictures, () => drawMarks(marks)] : [linkPictures]}
-      urlTransform={keepSafeAddress}
-      components={components}
-    >
-      {text}
-    </Markdown>
-  </div>
+  <div data-chat-block="">{drawText(text, marks)}</div>
 ));
+
+/** A text that cannot be drawn as Markdown is shown as it was written. */
+export function drawText(text: string, marks?: readonly SearchMark[]): ReactNode {
+  const draw = (...reading: NonNullable<Options['remarkPlugins']>) =>
+    Markdown({
+      remarkPlugins: [...reading, keepLineBreaks],
+      rehypePlugins: marks ? [linkPictures, () => drawMarks(marks)] : [linkPictures],
+      urlTransform: keepSafeAddress,
+      components,
+      children: text,
+    });
+  if (isTangled(text)) return draw(readAsWritten);
+  try {
+    return draw(remarkGfm, refuseDeepText);
+  } catch {
+    return draw(readAsWritten);
+  }
+}
 
 const schemes = { href: /^(?:https?|mailto):/i, src: /^data:image\/(?:png|jpeg|gif|webp);/i };
 

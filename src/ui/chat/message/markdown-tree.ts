@@ -1,3 +1,5 @@
+import { isTooDeep } from '#shared/documents/index';
+
 /** What is changed in the text of a message between its reading and its drawing. */
 
 interface TreeNode {
@@ -25,6 +27,26 @@ function replaceNodes(
     const others = replace(node, parent);
     if (!others) replaceNodes(node, replace);
     return others ?? [node];
+  });
+}
+
+/** A model that repeats itself opens thousands of lists in one line. Reading them would take the page a minute. */
+const TANGLED = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|[*_~]{500}/m;
+
+export const isTangled = (text: string) => TANGLED.test(text);
+
+/** In levels of the tree; each quote and each list takes two. The page breaks off at some thousands. */
+const DEEPEST_TEXT = 400;
+
+export const refuseDeepText = () => (tree: TreeNode) => {
+  if (isTooDeep(tree, DEEPEST_TEXT)) throw new Error('The text is nested too deeply to be drawn.');
+};
+
+/** One paragraph with every character of the text. */
+export function readAsWritten(this: { parser?: unknown }) {
+  this.parser = (text: string): TreeNode => ({
+    type: 'root',
+    children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }],
   });
 }
 

@@ -2,6 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import Markdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { expect, test } from 'vitest';
+import { drawText } from './ChatMessageMarkdown';
 import { splitMarkdown } from './markdown-blocks';
 import { drawMarks, keepLineBreaks, linkPictures } from './markdown-tree';
 
@@ -55,4 +56,25 @@ test('a picture from elsewhere becomes a link, so that nothing is loaded', () =>
   expect(draw('![The pier](https://example.org/a.png)')).toBe(
     '<p><a href="https://example.org/a.png">The pier</a></p>',
   );
+});
+
+test.each([
+  ['lists', '- '],
+  ['numbers', '1. '],
+  ['quotes', '>'],
+  ['quotes apart', '> '],
+  ['stars', '*'],
+  ['links', '[a]('],
+  ['pictures in pictures', '!['],
+])('a reply that is stuck in %s is drawn at once, with all its characters', (_, marker) => {
+  const text = `The ferry\nleaves. ${marker}\n${marker.repeat(4000)}`;
+  const started = performance.now();
+  const drawn = renderToStaticMarkup(drawText(text));
+  expect(performance.now() - started).toBeLessThan(3000);
+  expect(drawn.replace(/<[^>]+>|\s/g, '').replaceAll('&gt;', '>')).toBe(text.replace(/\s/g, ''));
+});
+
+test('quotes and lists that a reader could follow stay what they are', () => {
+  const html = renderToStaticMarkup(drawText(`${'> '.repeat(40)}deep`));
+  expect(html.match(/<blockquote>/g)).toHaveLength(40);
 });
