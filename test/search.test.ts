@@ -67,14 +67,6 @@ test('lore, notes and chats are found while the writer types, and the way leads 
   await page.keyboard.press('Escape');
 });
 
-test('the tab of the search takes what is typed at once', async () => {
-  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
-  await page.locator('aside [role=tab][aria-label="Search"]').click();
-  await page.waitForSelector('aside input[aria-label="Global search"]:focus');
-  await page.keyboard.type('oars');
-  await finds(['Props']);
-});
-
 test('a search waits for the writer in its novel, and forgets what was chosen when it finds something else', async () => {
   const other = await call<Novel>('novels.create', { title: 'Salt' });
   await program.go(`/novels/${other.id}/settings/labels`);
@@ -96,4 +88,12 @@ test('a search waits for the writer in its novel, and forgets what was chosen wh
   await call('chat.createConversation', { novelId, title: 'The heron' });
   await page.keyboard.press('Enter');
   await finds(['The heron']);
+});
+
+test('the tab of the search takes what is typed at once', async () => {
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await page.locator('aside [role=tab][aria-label="Search"]').click();
+  await page.waitForSelector('aside input[aria-label="Global search"]:focus');
+  await page.keyboard.type('oars');
+  await finds(['Props']);
 });
