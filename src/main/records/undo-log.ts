@@ -41,7 +41,7 @@ import {
   promptsTable,
   scenesTable,
 } from '../storage/schema';
-import { dateAfter, dateOfChange } from './dates';
+import { dateAfter } from './dates';
 import { same } from './patches';
 import { invert, type RowChange } from './row-changes';
 import { StepRows } from './step-rows';
@@ -104,7 +104,8 @@ export class UndoHistoryModel {
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
-    const at = this.nextDate();
+    // The last change is undone first.
+    const at = dateAfter(this.steps.lastChange.get());
     const endsRedo = options.invalidateRedo !== false && this.endRedo(connection, draft, at);
     const mayMerge = options.allowMerge && !endsRedo;
     const earlier = mayMerge && this.mergeable(connection, draft, now, options.mergeWindowMs);
@@ -388,21 +389,17 @@ export class UndoHistoryModel {
       .run();
   }
 
-  /** The last change is undone first, whatever the clock says. What was done after an undo is later than that. */
-  private nextDate(): string {
-    const undone = { createdAt: this.steps.lastUndo.get()?.undoneAt ?? null };
-    return [dateAfter(this.steps.lastChange.get()), dateAfter(undone)].sort()[1]!;
-  }
-
-  /** Each undo counts as later than the one before and than each change: redo starts with the last. */
+  /** Each undo counts as later than the one before, even in the same millisecond: redo starts with the last. */
   markUndone(id: string): void {
-    const undoneAt = dateOfChange({ updatedAt: this.nextDate() });
-    this.steps.markUndone.run({ id, undoneAt, updatedAt: new Date().toISOString() });
+    const last = this.steps.lastUndo.get()?.undoneAt;
+    const now = new Date();
+    const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
+    this.steps.markUndone.run({ id, undoneAt, updatedAt: now.toISOString() });
   }
 
   /** The entry counts as made now, after all others. */
   moveToTop(id: string): void {
-    const createdAt = this.nextDate();
+    const createdAt = dateAfter(this.steps.lastChange.get());
     this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
     moveToTop(this.db, id);
   }

@@ -56,3 +56,77 @@ test.each(seeds)('what was done on day %i is undone to its start and made again 
     }
   }),
 );
+
+/** Whatever is visible stands in something visible, and the rows under one parent count from 1. */
+function expectOrder({ sqlite }: DatabaseHandles) {
+  const positions = sqlite
+    .prepare(
+      `select 'act' kind, json_group_array(position order by position) places from acts
+        where state = 'active' group by novel_id
+      union all select 'chapter', json_group_array(position order by position) from chapters
+        where state = 'active' group by act_id
+      union all select 'scene', json_group_array(position order by position) from scenes
+        where state = 'active' group by chapter_id`,
+    )
+    .all() as { kind: string; places: string }[];
+  for (const { kind, places } of positions) {
+    const counted = (JSON.parse(places) as number[]).map((_, index) => index + 1);
+    expect(JSON.parse(places), `places of ${kind}s`).toEqual(counted);
+  }
+  const lost = sqlite.prepare(
+    `select scenes.id, scenes.state, c.state, a.state from acts a join chapters c on act_id = a.id join scenes on chapter_id = c.id
+    where scenes.state <> 'deleted' and (scenes.state = 'active') <> (c.state = 'active' and a.state = 'active')
+      or c.state not in ('deleted', 'archived') and (c.state = 'active') <> (a.state = 'active')`,
+  );
+  expect(lost.raw().all(), 'out of reach').toEqual([]);
+}
+
+async function lookThrough({ story }: ReturnType<typeof openRandomDay>) {
+  await story.mentions.rescanNovel('novel');
+  await story.novelSearchIndex.rebuildAllDocuments();
+  await story.entitySearchIndex.rebuildAllDocuments();
+}
+
+/** What the texts say of themselves is found in them, and nothing else. */
+async function expectFound(day: ReturnType<typeof openRandomDay>, { sqlite }: DatabaseHandles) {
+  const read = () => [
+    sqlite
+      .prepare(
+        `select source_type, source_id, lore_entry_id, start_index from lore_matches
+        left join scenes on scenes.id = scene_id where coalesce(state, 'active') = 'active' order by 1, 2, 3, 4`,
+      )
+      .raw()
+      .all(),
+    sqlite.prepare('select scene_id, scope, text from novel_search_documents order by 1, 2').raw().all(),
+    sqlite.prepare('select document_key, text from entity_search_documents order by 1').raw().all(),
+  ];
+  const found = read();
+  sqlite.exec(
+    'delete from lore_matches; delete from novel_search_documents; delete from entity_search_documents',
+  );
+  sqlite.exec('update lore_names set state = random()');
+  await lookThrough(day);
+  expect(found).toEqual(read());
+}
+
+test.each(seeds)('steps picked from the history leave the novel of day %i whole', (seed) =>
+  tryDay(seed, async (day, handles) => {
+    const start = readStoryRows(handles.sqlite);
+    await lookThrough(day);
+    await work(day, 25);
+    for (let pick = 0; pick < 8; pick += 1) {
+      const status = day.pick(['undo', 'undo', 'redo'] as const);
+      const entries = day.story.undoHistory.list({ status, limit: 200 });
+      if (entries.length) {
+        const { id, actionType } = day.pick(entries);
+        day.done.push(`[${status} ${actionType}]`);
+        await day.story.undoHistory[status]({ id });
+        expectOrder(handles);
+      }
+      await work(day, day.below(3));
+    }
+    await expectFound(day, handles);
+    await undoAll(day);
+    expect(readStoryRows(handles.sqlite), 'start').toEqual(start);
+  }),
+);

@@ -3,9 +3,7 @@ import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../records/grouping';
 import type { RowChange, Values } from '../records/row-changes';
 import type { Database } from '../storage/database';
-import { chaptersTable, scenesTable } from '../storage/schema';
-import { chapterLevel, nextPosition, sceneLevel } from './positions';
-import type { SceneVisibility } from './scene-visibility';
+import { chapterLevel, type Level, nextPosition, sceneLevel } from './positions';
 import { placeForChapter, placeForScene } from './structure';
 
 /** Acts stand in order under a novel, chapters under an act, scenes under a chapter. */
@@ -24,15 +22,16 @@ const containers: Record<string, string> = { act_id: 'acts', chapter_id: 'chapte
 type Read = (row: Pick<RowChange, 'table' | 'key'>) => Values | undefined;
 
 /**
- * The changes of one table without those places that fit no more: nothing moves to where the writer does not see it, and
- * rows that had only made way for others stay in the order that they have now.
+ * The changes of one table without those places that fit no more when a step is made again: what is hidden now stays where it
+ * is, nothing moves to something hidden, and rows that had only made way for others keep the order that they have now.
  */
 export function withFittingPlaces(changes: RowChange[], read: Read): RowChange[] {
   const column = parentColumns[changes[0]?.table ?? ''] ?? '';
   const isOpen = (id: unknown) => {
-    const parent = read({ table: containers[column]!, key: JSON.stringify([id]) });
-    return parent?.state === 'active' || parent?.state === 'archived';
+    const parent = column in containers && read({ table: containers[column]!, key: JSON.stringify([id]) });
+    return !parent || parent.state === 'active' || parent.state === 'archived';
   };
+  const isHidden = (change: RowChange) => !('state' in change.after!) && read(change)?.state !== 'active';
   const keeping = new Set<RowChange>();
   const staying = changes.filter(
     ({ after }) => 'position' in after! && !(column in after || 'state' in after),
@@ -42,8 +41,7 @@ export function withFittingPlaces(changes: RowChange[], read: Read): RowChange[]
     if (!isAsFound && !isNewOrder(siblings)) for (const change of siblings) keeping.add(change);
   }
   for (const change of changes)
-    if (column in change.after! && column in containers && !isOpen(change.after![column]))
-      keeping.add(change);
+    if (column in change.after! && (isHidden(change) || !isOpen(change.after![column]))) keeping.add(change);
   return changes.map((change) => {
     if (!keeping.has(change)) return change;
     const { position: _, [column]: __, ...after } = change.after!;
@@ -58,53 +56,51 @@ function isNewOrder(changes: RowChange[]): boolean {
   return orderIn('before').some((change, index) => change !== then[index]);
 }
 
+/**
+ * Whatever was put back, the writer sees all that lies in what they see, and nothing else: what is in a deleted act or
+ * chapter is hidden with it, and what is in one that a change of structure mode has retired moves to the first.
+ */
+export function settleStructure(db: Database, novelId: string): void {
+  const inActs = 'acts parent join chapters own on act_id = parent.id';
+  const inChapters = `acts join chapters parent on act_id = acts.id join scenes own on chapter_id = parent.id`;
+  settle(db, chapterLevel, misplaced(db, inActs, novelId), placeForChapter);
+  settle(db, sceneLevel, misplaced(db, inChapters, novelId), placeForScene);
+  for (const table of Object.keys(parentColumns)) countAnew(db, table, novelId);
+}
+
 interface Misplaced {
   id: string;
   parentId: string;
   parentState: EntityState;
 }
 
-/**
- * Whatever was put back, the writer sees all that lies in what they see, and nothing else: what is in a deleted act or
- * chapter is hidden with it, and what is in one that a change of structure mode has retired moves to the first.
- */
-export function settleStructure(db: Database, visibility: SceneVisibility, novelId: string): void {
-  const { $client: sqlite } = db;
-  const updatedAt = new Date().toISOString();
-  const misplaced = (table: string, parent: string, joined: string) =>
-    sqlite
-      .prepare(
-        `select ${table}.id, ${parent}.id parentId, ${parent}.state parentState from ${joined}
-        where novel_id = ? and ${table}.state not in ('deleted', 'archived')
-          and (${table}.state = 'active') <> (${parent}.state = 'active')`,
-      )
-      .all(novelId) as Misplaced[];
+/** What is seen in something hidden, or hidden in something that is seen. */
+const misplaced = ({ $client: sqlite }: Database, joined: string, novelId: string) =>
+  sqlite
+    .prepare(
+      `select own.id, parent.id parentId, parent.state parentState from ${joined}
+      where novel_id = ? and own.state not in ('deleted', 'archived')
+        and (own.state = 'active') <> (parent.state = 'active')`,
+    )
+    .all(novelId) as Misplaced[];
 
-  const inActs = 'acts join chapters on act_id = acts.id';
-  for (const { id, parentId, parentState } of misplaced('chapters', 'acts', inActs)) {
-    const actId = parentState === 'archived' && placeForChapter(db, parentId);
-    const state = parentState === 'active' || actId ? 'active' : 'act_deleted';
-    const place = actId ? { actId, position: nextPosition(db, chapterLevel, actId) } : {};
-    db.update(chaptersTable)
-      .set({ state, ...place, updatedAt })
-      .where(eq(chaptersTable.id, id))
+function settle(
+  db: Database,
+  level: Level,
+  rows: Misplaced[],
+  findPlace: (db: Database, parentId: string) => string | null,
+): void {
+  const updatedAt = new Date().toISOString();
+  for (const { id, parentId, parentState } of rows) {
+    const place = parentState === 'archived' && findPlace(db, parentId);
+    const moved = place && { [level.parentField]: place, position: nextPosition(db, level, place) };
+    const hidden = level === sceneLevel && parentState === 'deleted' ? 'chapter_deleted' : 'act_deleted';
+    const state = parentState === 'active' || place ? 'active' : hidden;
+    db.update(level.table)
+      .set({ state, ...moved, updatedAt })
+      .where(eq(level.table.id, id))
       .run();
   }
-  const inChapters = `${inActs} join scenes on chapter_id = chapters.id`;
-  for (const { id, parentId, parentState } of misplaced('scenes', 'chapters', inChapters)) {
-    const chapterId = parentState === 'archived' && placeForScene(db, parentId);
-    if (parentState !== 'active' && !chapterId) {
-      visibility.hide(db, [id], parentState === 'deleted' ? 'chapter_deleted' : 'act_deleted', updatedAt);
-      continue;
-    }
-    const place = chapterId ? { chapterId, position: nextPosition(db, sceneLevel, chapterId) } : {};
-    db.update(scenesTable)
-      .set({ state: 'active', ...place, updatedAt })
-      .where(eq(scenesTable.id, id))
-      .run();
-    visibility.show(db, [id]);
-  }
-  for (const table of Object.keys(parentColumns)) countAnew(db, table, novelId);
 }
 
 /** The rows under one parent count from 1. What came last stands before what had its place. */

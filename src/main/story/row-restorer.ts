@@ -45,7 +45,8 @@ export class RowRestorer {
     for (const change of parentsFirst) if (!change.before) this.insert(change);
     for (const table of storyTables) {
       const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
-      const fitting = table in parentColumns ? withFittingPlaces(changed, (id) => this.read(id)) : changed;
+      const isPlaced = isSure && table in parentColumns;
+      const fitting = isPlaced ? withFittingPlaces(changed, (id) => this.read(id)) : changed;
       for (const change of fitting) this.update(change, isSure);
     }
   }

@@ -1,0 +1,127 @@
+import { eq } from 'drizzle-orm';
+import type { EditorDocument } from '#shared/documents/index';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { dateOfChange } from '../records/dates';
+import { idOf, invert, join, partOf, type RowChange } from '../records/row-changes';
+import type { Step } from '../records/step-rows';
+import type { UndoHistoryModel } from '../records/undo-log';
+import type { Database } from '../storage/database';
+import { notesTable } from '../storage/schema';
+import { follow, writeTogether } from '../turns';
+import { settleStructure } from './restored-places';
+import { type Followers, followRestored } from './restored-texts';
+import { RowRestorer } from './row-restorer';
+import type { SceneRevisionsModel } from './scene-revisions';
+import type { ScenesModel } from './scenes';
+import { keepToStructureMode } from './structure-mode';
+
+type Direction = 'undo' | 'redo';
+
+export interface StoryDesk extends Followers {
+  scenesModel: ScenesModel;
+  sceneRevisionsModel: SceneRevisionsModel;
+}
+
+const isConversion = ({ actionType }: UndoHistoryEntry) => actionType === 'novel.structureMode';
+
+/**
+ * Takes steps of the history back and makes them again: each knows the rows that it has changed. What belongs together is
+ * written in one transaction, whole or not at all.
+ */
+export class StepWriter {
+  private readonly rows;
+  private readonly restorer: RowRestorer;
+
+  constructor(
+    private readonly db: Database,
+    private readonly undoLog: UndoHistoryModel,
+    private readonly desk: StoryDesk,
+  ) {
+    this.rows = undoLog.rows;
+    this.restorer = new RowRestorer(db);
+  }
+
+  async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
+    for (const entry of entries) this.requireRows(direction, entry);
+    await writeTogether(this.db, () => {
+      for (const entry of entries) this.writeDocument(direction, entry);
+      const written = this.writeRows(direction, entries);
+      for (const { id } of entries) {
+        if (direction === 'undo') this.undoLog.markUndone(id);
+        else this.undoLog.markRedone(id);
+      }
+      return followRestored(this.db, this.desk, join(written));
+    });
+  }
+
+  /**
+   * The history is one line. What stands on the steps makes way for them and is made again after them, so that it can still be
+   * undone exactly. Answers all that was written.
+   */
+  private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
+    const line = this.rows.line(entries.map(({ id }) => id));
+    const isOnTop = line.every(({ isAsked }) => isAsked);
+    if (direction === 'redo' && !isOnTop && entries.some(isConversion))
+      return this.convertAgain(line, entries);
+    const steps = isOnTop && isOneGroup(entries) ? this.rows.gather(line) : line;
+    const back = steps.filter(({ isAsked }) => direction === 'undo' || !isAsked);
+    const forth = steps.filter(({ isAsked }) => direction === 'redo' || !isAsked);
+    return [
+      ...back.toReversed().flatMap((step) => this.restore('undo', step)),
+      ...forth.flatMap((step) => this.restore('redo', step)),
+    ];
+  }
+
+  /** A change of structure mode converts also what was done since it was undone: it is the latest then. */
+  private convertAgain(line: Step[], entries: UndoHistoryEntry[]): RowChange[] {
+    for (const { id } of entries) this.undoLog.moveToTop(id);
+    return line.filter(({ isAsked }) => isAsked).flatMap((step) => this.restore('redo', step, true));
+  }
+
+  /**
+   * Answers what was written. The step is from then on what this has really changed; what has found no place waits until the
+   * step is made again.
+   */
+  private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
+    const isUndo = direction === 'undo';
+    const known = this.rows.of(id);
+    this.restorer.write(isUndo ? invert(known.filter(({ stands }) => stands)) : known, !isUndo);
+    if (novelId && converts) keepToStructureMode(this.db, novelId);
+    if (novelId && known.some((change) => partOf(change) === 'structure')) settleStructure(this.db, novelId);
+    const written = this.rows.take();
+    const standing = isUndo ? invert(written) : written;
+    const renewed = new Set(standing.map(idOf));
+    const waiting = known.filter((change) => !renewed.has(idOf(change)));
+    this.rows.set(id, [...standing, ...waiting.map((change) => ({ ...change, stands: false }))]);
+    return written;
+  }
+
+  /** An older version of the program did not keep the rows behind its steps. */
+  private requireRows(direction: Direction, { id, actionType }: UndoHistoryEntry): void {
+    if (actionType !== 'scene.content.revision' && !this.rows.has(id))
+      throw new Error(`Unsupported ${direction} action: ${actionType}`);
+  }
+
+  /** Documents are kept beside the rows: those of scenes as versions, those of notes in the history itself. */
+  private writeDocument(direction: Direction, entry: UndoHistoryEntry): void {
+    const { actionType, entityId: id } = entry;
+    const state = direction === 'undo' ? entry.before : entry.after;
+    if (actionType === 'scene.content.revision') {
+      const revision = this.desk.sceneRevisionsModel.getOne(String(state?.revisionId));
+      const content = revision?.contentJson ?? null;
+      if (revision) this.desk.scenesModel.update(id, { content }, { skipUndo: true, source: direction });
+    }
+    if (actionType === 'note.content') {
+      const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
+      if (!note) return;
+      const content = (state?.content ?? null) as EditorDocument | null;
+      const change = { content, updatedAt: dateOfChange(note) };
+      this.db.update(notesTable).set(change).where(eq(notesTable.id, id)).run();
+      follow(`note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
+      this.desk.entitySearchIndex.syncNotes(this.db, [id]);
+    }
+  }
+}
+
+const isOneGroup = ([first, ...others]: UndoHistoryEntry[]) =>
+  Boolean(first?.groupId) && others.every(({ groupId }) => groupId === first!.groupId);
