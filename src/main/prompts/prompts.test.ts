@@ -113,17 +113,13 @@ test('a copy has everything of the original under ids of its own', () => {
   expect(() => prompts.duplicate('gone')).toThrow('Prompt not found.');
 });
 
-test('undoing a deletion brings the same prompt back, with the same parts', () => {
+test('undoing a deletion brings the same prompt back, with the same parts', async () => {
   const whole = createWhole();
   prompts.remove(whole.id);
   expect(handles.db.select().from(promptInputsTable).all()).toEqual([]);
   const [deletion] = undo.list();
   expect(deletion).toMatchObject({ actionType: 'prompt.delete', entityType: 'prompt', novelId: null });
-  expect(prompts.restoreSnapshot(deletion!.before as never)).toEqual(whole);
-
-  // Also over a prompt that has changed since.
-  messages.create({ promptId: whole.id, role: 'user', content: 'More' });
-  prompts.restoreSnapshot(whole);
+  await buildStory(handles).undoHistory.undo();
   expect(prompts.getOne(whole.id)).toEqual(whole);
 });
 
@@ -150,13 +146,14 @@ test('a prompt’s whole life can be undone step by step, and made again', async
   expect(rows()).toEqual(gone);
 });
 
-test('a prompt whose model’s connection is gone comes back without that model', () => {
+test('a prompt whose model’s connection is gone comes back without that model', async () => {
   const whole = createWhole();
   models.create({ promptId: whole.id, connectionId: 'cloud', modelId: 'n' });
   const snapshot = prompts.getOne(whole.id)!;
   prompts.remove(whole.id);
   handles.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, 'lan')).run();
-  const { models: restored, ...rest } = prompts.restoreSnapshot(snapshot);
+  await buildStory(handles).undoHistory.undo();
+  const { models: restored, ...rest } = prompts.getOne(whole.id)!;
   expect(restored).toEqual([snapshot.models![1]]);
   expect({ ...rest, models: snapshot.models }).toEqual(snapshot);
 });

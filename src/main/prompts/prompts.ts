@@ -2,14 +2,13 @@ import { eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
-import { existing } from '../records/existing';
 import { byAlphabet, type ListRules, listPage } from '../records/listing';
 import { given } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../records/undo-log';
 import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
-import { llmProvidersTable, promptLibraryTable, promptsTable } from '../storage/schema';
+import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { componentTemplate, findComponent, findComponents, missingOf } from './components';
 import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
 import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
@@ -52,10 +51,6 @@ export class PromptsModel {
 
   getOne(promptId: string): Prompt | null {
     return readPrompts(this.db, { where: eq(id, promptId), limit: 1 })[0] ?? null;
-  }
-
-  snapshot(promptId: string): Prompt | null {
-    return this.getOne(promptId);
   }
 
   /** Answers the bare prompt, without what belongs to it. */
@@ -108,24 +103,6 @@ export class PromptsModel {
       if (!removed) throw new GoneError('Prompt not found.');
       this.record(tx, options, { entityId: promptId, actionType: 'prompt.delete', before });
       return Prompt.parse(removed);
-    });
-  }
-
-  /** Puts a prompt back as the snapshot holds it, down to the ids of its parts. A model whose connection is gone stays away. */
-  restoreSnapshot(snapshot: WholePrompt & { id: string }, _options?: PromptWriteOptions): Prompt {
-    return this.db.transaction((tx) => {
-      const connections = existing(
-        tx,
-        llmProvidersTable,
-        (snapshot.models ?? []).map(({ connectionId }) => connectionId),
-      );
-      const models = snapshot.models?.filter(({ connectionId }) => connections.has(connectionId));
-      const lost = (snapshot.models?.length ?? 0) - (models?.length ?? 0);
-      if (lost)
-        log.warn(`Restored prompt "${snapshot.name}" without ${lost} model(s) whose connection is gone.`);
-      tx.delete(promptsTable).where(eq(id, snapshot.id)).run();
-      storePrompt(tx, { ...snapshot, models });
-      return this.getOne(snapshot.id)!;
     });
   }
 

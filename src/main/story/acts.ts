@@ -7,16 +7,13 @@ import { isChangeOfReply, mergingWithin, recordChange } from '../records/recordi
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { actsTable, chaptersTable, novelsTable } from '../storage/schema';
+import { actsTable, chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import {
   actLevel,
   arrange,
   chapterLevel,
   nextPosition,
-  reinsert,
-  reinsertHidden,
-  sceneLevel,
   siblingOrder,
   takeOut,
   visibleUnder,
@@ -33,7 +30,7 @@ import {
 } from './structure';
 import { readAct } from './structure-rows';
 
-const log = logger.child('ACTS_MODEL');
+const _log = logger.child('ACTS_MODEL');
 
 const { id, title, position, createdAt, updatedAt } = actsTable;
 const listRules: ListRules = {
@@ -136,7 +133,7 @@ export class ActsModel {
     if (act.state !== 'active') return Act.parse(act);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, actLevel, [act]);
+      takeOut(tx, actLevel, act);
       const chapterIds = tx
         .select({ id: chaptersTable.id })
         .from(chaptersTable)
@@ -159,23 +156,6 @@ export class ActsModel {
       });
     });
     return Act.parse({ ...act, state: 'deleted', updatedAt: now });
-  }
-
-  /** Brings back the act with exactly what its removal had hidden. */
-  restore(id: string, _options: MutationOptions = {}): Act {
-    const act = this.find(this.db, id);
-    if (!act) throw new GoneError('Act to restore not found');
-    if (act.state !== 'deleted') return Act.parse(act);
-    this.requirePlace(act);
-    const now = new Date().toISOString();
-    return this.db.transaction((tx) => {
-      reinsert(tx, actLevel, [act], act.novelId, now);
-      const sceneIds = reinsertHidden(tx, chapterLevel, id, 'act_deleted', now).flatMap((chapterId) =>
-        reinsertHidden(tx, sceneLevel, chapterId, 'act_deleted', now),
-      );
-      this.visibility.show(tx, sceneIds);
-      return Act.parse(this.find(tx, id));
-    });
   }
 
   reorder(novelId: string, order: string[], options: MutationOptions = {}): { success: true } {
@@ -208,14 +188,6 @@ export class ActsModel {
 
   private find(connection: Connection, id: string) {
     return connection.select().from(actsTable).where(eq(actsTable.id, id)).get();
-  }
-
-  private requirePlace({ id, novelId }: { id: string; novelId: string }): void {
-    const novel = this.db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
-    if (novel?.state !== 'active') {
-      log.error(`Cannot restore act ${id}: novel ${novelId} not found.`);
-      throw new Error('Act novel not found for restore');
-    }
   }
 }
 

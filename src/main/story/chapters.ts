@@ -1,4 +1,4 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import type { ChapterMove } from '#shared/channels/structure';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
@@ -10,30 +10,13 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
-import {
-  type Arrangement,
-  arrange,
-  chapterLevel,
-  isStep,
-  placesAtEnd,
-  putBack,
-  reinsertHidden,
-  sceneLevel,
-  takeOut,
-  wishedOrders,
-} from './positions';
+import { arrange, chapterLevel, placesAtEnd, takeOut } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
-import {
-  forgetViewPositions,
-  novelIdOfAct,
-  placeForChapter,
-  scenesOfChapters,
-  visibleSceneIds,
-} from './structure';
+import { forgetViewPositions, novelIdOfAct, scenesOfChapters, visibleSceneIds } from './structure';
 import { readChapter } from './structure-rows';
 
-const log = logger.child('CHAPTERS_MODEL');
+const _log = logger.child('CHAPTERS_MODEL');
 
 const { id, title, position, createdAt, updatedAt } = chaptersTable;
 const listRules: ListRules = {
@@ -42,8 +25,6 @@ const listRules: ListRules = {
   perPage: 50,
   maxPerPage: 500,
 };
-
-type ChapterRow = typeof chaptersTable.$inferSelect;
 
 interface Collaborators {
   undoLog: UndoHistoryModel;
@@ -139,7 +120,13 @@ export class ChaptersModel {
     if (chapter.state !== 'active') return Chapter.parse(chapter);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      this.hide(tx, [chapter], now);
+      takeOut(tx, chapterLevel, chapter);
+      this.visibility.hide(tx, visibleSceneIds(tx, [id]), 'chapter_deleted', now);
+      tx.update(chaptersTable)
+        .set({ state: 'deleted', updatedAt: now })
+        .where(eq(chaptersTable.id, id))
+        .run();
+      forgetViewPositions(tx, 'chapter', [id]);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, chapter),
         actionType: 'chapter.delete',
@@ -150,63 +137,10 @@ export class ChaptersModel {
     return Chapter.parse({ ...chapter, state: 'deleted', updatedAt: now });
   }
 
-  /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
-  removeAll(ids: string[]): void {
-    const chapters = this.readAll(ids).filter(({ state }) => state === 'active');
-    this.db.transaction((tx) => this.hide(tx, chapters, new Date().toISOString()));
-  }
-
-  private hide(connection: Connection, chapters: ChapterRow[], now: string): void {
-    const ids = chapters.map(({ id }) => id);
-    takeOut(connection, chapterLevel, chapters);
-    this.visibility.hide(connection, visibleSceneIds(connection, ids), 'chapter_deleted', now);
-    connection
-      .update(chaptersTable)
-      .set({ state: 'deleted', updatedAt: now })
-      .where(inArray(chaptersTable.id, ids))
-      .run();
-    forgetViewPositions(connection, 'chapter', ids);
-  }
-
-  /** Brings back the chapter with exactly the scenes that its removal had hidden. */
-  restore(id: string, _options: MutationOptions = {}): Chapter {
-    this.restoreAll([id]);
-    const chapter = this.find(this.db, id);
-    if (!chapter) throw new GoneError('Chapter to restore not found');
-    return Chapter.parse(chapter);
-  }
-
-  restoreAll(ids: string[]): void {
-    const chapters = this.readAll(ids).filter(({ state }) => state === 'deleted');
-    const now = new Date().toISOString();
-    this.db.transaction((tx) => {
-      putBack(tx, chapterLevel, chapters, (chapter) => this.placeFor(chapter), now);
-      const sceneIds = chapters.flatMap(({ id }) =>
-        reinsertHidden(tx, sceneLevel, id, 'chapter_deleted', now),
-      );
-      this.visibility.show(tx, sceneIds);
-    });
-  }
-
-  private placeFor({ id, actId }: ChapterRow): string {
-    const place = placeForChapter(this.db, actId);
-    if (place) return place;
-    log.error(`Cannot restore chapter ${id}: act ${actId} not found.`);
-    throw new Error('Chapter act not found for restore');
-  }
-
-  private readAll(ids: string[]): ChapterRow[] {
-    return [...new Set(ids)].flatMap((id) => this.find(this.db, id) ?? []);
-  }
-
   /** Puts the chapters in this order under the act; a chapter of another act moves over. */
   reorder(actId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
-      const before = arrange(
-        tx,
-        chapterLevel,
-        wishedOrders(tx, chapterLevel, options, [{ parentId: actId, order }]),
-      );
+      const before = arrange(tx, chapterLevel, [{ parentId: actId, order }]);
       if (!before) return;
       const reordering = {
         entityType: 'act',
@@ -229,8 +163,7 @@ export class ChaptersModel {
         { parentId: fromActId, order: fromOrder },
         { parentId: toActId, order: toOrder },
       ];
-      if (isStep(options) && !this.isReadyToMove(tx, chapterId, orders)) return;
-      const before = arrange(tx, chapterLevel, wishedOrders(tx, chapterLevel, options, orders, chapterId));
+      const before = arrange(tx, chapterLevel, orders);
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
         entityType: 'chapter',
@@ -242,24 +175,6 @@ export class ChaptersModel {
       });
     });
     return { success: true };
-  }
-
-  /**
-   * Before an old move: not when the act to which it leads is deleted, because the chapter would go out of sight with it.
-   * One that has gone with its act comes back first, with its scenes.
-   */
-  private isReadyToMove(connection: Connection, id: string, orders: Arrangement[]): boolean {
-    const goal = orders.find(({ order }) => order.includes(id))?.parentId;
-    if (!goal || placeForChapter(connection, goal) !== goal) return false;
-    if (this.find(connection, id)?.state !== 'act_deleted') return true;
-    const now = new Date().toISOString();
-    connection
-      .update(chaptersTable)
-      .set({ state: 'active', updatedAt: now })
-      .where(eq(chaptersTable.id, id))
-      .run();
-    this.visibility.show(connection, reinsertHidden(connection, sceneLevel, id, 'act_deleted', now));
-    return true;
   }
 
   private find(connection: Connection, id: string) {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
+import { buildStory } from '../app/story';
 import { UndoHistoryModel } from '../records/undo-log';
 import { novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
 import { LabelsModel } from './labels';
@@ -48,24 +49,24 @@ test('the history says what happened to a label', () => {
   expect(() => labels.remove(id)).toThrow('Label to delete not found');
 });
 
-test('a renamed label keeps its place, and restoring its old name keeps the links made since', () => {
+test('a renamed label keeps its place, and undoing that keeps the links made since', async () => {
   const { id } = labels.create({ label: 'Draft', position: 4 });
   labels.update(id, { label: 'Rough' });
   links.create({ sceneId: 'dawn', labelId: id });
   const [renamed] = undo.list().filter(({ actionType }) => actionType === 'label.update');
-  labels.restoreSnapshot(renamed!.before as never);
+  await buildStory(handles).undoHistory.undo({ id: renamed!.id });
   expect(labels.getOne(id)).toEqual({ id, label: 'Draft', color: null, position: 4 });
   expect(sceneLinks()).toHaveLength(1);
 });
 
-test('a deleted label comes back with the links whose other end still stands', () => {
+test('a deleted label comes back with the links whose other end still stands', async () => {
   const { id } = labels.create({ label: 'Draft' });
   for (const sceneId of ['dawn', 'dusk']) links.create({ sceneId, labelId: id });
   handles.db.insert(novelsToLabels).values({ novelId: 'novel', labelId: id }).run();
   labels.remove(id);
   expect(sceneLinks()).toEqual([]);
   handles.db.run(`delete from scenes where id = 'dusk'`);
-  labels.restoreSnapshot(undo.list()[0]!.before as never);
+  await buildStory(handles).undoHistory.undo();
   expect(sceneLinks()).toEqual([{ sceneId: 'dawn', labelId: id, state: 'active' }]);
   expect(handles.db.select().from(novelsToLabels).all()).toEqual([{ novelId: 'novel', labelId: id }]);
 });

@@ -1,15 +1,13 @@
 import { asc, eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
-import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
-import { existing } from '../records/existing';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { placesOf, readOrder } from '../records/orders';
 import { changes, type Grouped, groupOf } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
-import { labelsTable, novelsTable, novelsToLabels, scenesLabelsTable, scenesTable } from '../storage/schema';
+import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 
 /** A label with everything that its deletion takes away. */
 export interface LabelSnapshot {
@@ -110,32 +108,31 @@ export class LabelsModel {
   }
 
   /** Puts the named labels first; the others follow in their present order. */
-  reorder(orderedIds: string[], options: MutationOptions = {}, positions?: number[]): { success: true } {
+  reorder(orderedIds: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
-      const before = readOrder(
-        tx.select().from(labelsTable).orderBy(asc(labelsTable.position), asc(labelsTable.id)).all(),
-      );
-      const named = orderedIds.filter((id) => before.order.includes(id));
-      const order = [...new Set([...named, ...before.order])];
-      if (order.join() === before.order.join()) return;
-      for (const [id, position] of placesOf(order, positions)) {
+      const labels = tx
+        .select()
+        .from(labelsTable)
+        .orderBy(asc(labelsTable.position), asc(labelsTable.id))
+        .all();
+      const present = labels.map(({ id }) => id);
+      const named = orderedIds.filter((id) => present.includes(id));
+      const order = [...new Set([...named, ...present])];
+      if (order.join() === present.join()) return;
+      for (const [position, id] of order.entries()) {
         tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
       }
       const change = {
         entityType: 'labels',
         entityId: 'global',
         actionType: 'label.reorder',
-        before,
+        before: { order: present },
         after: { order },
         description: 'Reordered labels',
       } as const;
       recordChange(this.undoLog, tx, options, change, mergingWithin(1500));
     });
     return { success: true };
-  }
-
-  snapshot(id: string): LabelSnapshot | null {
-    return this.buildSnapshot(this.db, id);
   }
 
   buildSnapshot(connection: Connection, id: string): LabelSnapshot | null {
@@ -148,41 +145,6 @@ export class LabelsModel {
       novelIds: novels.map(({ novelId }) => novelId),
       sceneLinks: scenes.map(({ sceneId, state }) => ({ sceneId, state })),
     };
-  }
-
-  /**
-   * A label that still stands gets back its text, colour and place and keeps the links made since. A deleted one
-   * comes back with its links, except those whose novel or scene is gone.
-   */
-  applySnapshot(connection: Connection, snapshot: LabelSnapshot): void {
-    const { id, label, color = null, position, novelIds, sceneLinks } = snapshot;
-    const fields = { label, color, position };
-    if (findLabel(connection, id)) {
-      connection.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).run();
-      return;
-    }
-    connection
-      .insert(labelsTable)
-      .values({ id, ...fields })
-      .run();
-    const novels = existing(connection, novelsTable, novelIds);
-    for (const novelId of novels) connection.insert(novelsToLabels).values({ novelId, labelId: id }).run();
-    const scenes = existing(
-      connection,
-      scenesTable,
-      sceneLinks.map(({ sceneId }) => sceneId),
-    );
-    for (const { sceneId, state } of sceneLinks) {
-      if (!scenes.has(sceneId)) continue;
-      const link = { sceneId, labelId: id, state: state as EntityState };
-      connection.insert(scenesLabelsTable).values(link).run();
-    }
-  }
-
-  restoreSnapshot(snapshot: LabelSnapshot | null, _options: MutationOptions = {}): Label | null {
-    if (!snapshot) return null;
-    this.db.transaction((tx) => this.applySnapshot(tx, snapshot));
-    return Label.parse(snapshot);
   }
 }
 

@@ -1,8 +1,7 @@
 import { and, eq, inArray, or } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
-import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import {
-  type LoreAiVisibility,
   LoreEntry,
   LoreEntryInput,
   type LoreEntryOutline,
@@ -11,7 +10,6 @@ import {
 } from '#shared/records/lore';
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { same } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -23,8 +21,7 @@ import {
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
-import { follow } from '../turns';
-import { type LoreEntryLinks, readLinks, restoreLinks, showLinks } from './lore-entry-links';
+import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter, type Owned } from './lore-owners';
@@ -32,27 +29,11 @@ import type { EntitySearchIndexService } from './search/entity-index';
 
 const log = logger.child('LORE_ENTRIES');
 
-export interface LoreEntrySnapshot {
-  id: string;
-  state: string | null;
-  name: string | null;
-  type: string | null;
-  color: string | null;
-  description: string | null;
-  notes: string | null;
-  aiVisibility: string | null;
-  promptInclusions: string[];
-  aliases: string[];
-  tags: string[];
-  novelId: string | null;
-  seriesId: string | null;
-  createdAt: string;
-  updatedAt: string;
+/** An entry as the history tells of it. */
+export type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
   /** What the entry says in the custom fields, by the field's id. */
   fields: Record<string, unknown>;
-  /** What a deletion cut off; it is tied again when the entry comes back. */
-  links?: LoreEntryLinks;
-}
+};
 
 const listRules: ListRules = {
   sortable: {
@@ -174,7 +155,7 @@ export class LoreEntriesModel {
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {
-      const snapshot = options.skipUndo ? this.buildSnapshot(tx, id) : this.snapshot(id);
+      const snapshot = this.buildSnapshot(tx, id);
       if (!snapshot) throw new GoneError('Lore entry to delete not found');
       recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(id, snapshot.novelId),
@@ -193,12 +174,6 @@ export class LoreEntriesModel {
     });
   }
 
-  /** With what its removal cuts off. */
-  snapshot(id: string): LoreEntrySnapshot | null {
-    const snapshot = this.buildSnapshot(this.db, id);
-    return snapshot && { ...snapshot, links: readLinks(this.db, id) };
-  }
-
   buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {
     const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
     if (!entry) return null;
@@ -208,64 +183,8 @@ export class LoreEntriesModel {
       .where(eq(valuesTable.loreEntryId, id))
       .orderBy(valuesTable.loreFieldId)
       .all();
-    return {
-      id,
-      state: entry.state,
-      name: entry.name,
-      type: entry.type,
-      color: entry.color,
-      description: entry.description,
-      notes: entry.notes,
-      aiVisibility: entry.aiVisibility,
-      promptInclusions: entry.promptInclusions,
-      aliases: entry.aliases,
-      tags: entry.tags,
-      novelId: entry.novelId,
-      seriesId: entry.seriesId,
-      createdAt: entry.createdAt,
-      updatedAt: entry.updatedAt,
-      fields: Object.fromEntries(values.map(({ loreFieldId, content }) => [loreFieldId, content])),
-    };
-  }
-
-  private applySnapshot(
-    connection: Connection,
-    snapshot: LoreEntrySnapshot,
-    current: LoreEntrySnapshot | null,
-  ): void {
-    const now = current ? dateOfChange(current) : new Date().toISOString();
-    const { id, fields, links, createdAt, ...values } = snapshot;
-    const row = {
-      ...values,
-      state: (values.state ?? 'active') as EntityState,
-      aiVisibility: (values.aiVisibility ?? 'visible') as LoreAiVisibility,
-      updatedAt: now,
-    };
-    connection
-      .insert(loreEntriesTable)
-      .values({ id, createdAt: createdAt ?? now, ...row })
-      .onConflictDoUpdate({ target: loreEntriesTable.id, set: row })
-      .run();
-    replaceValues(connection, id, fields);
-    if (links) restoreLinks(connection, id, links);
-  }
-
-  /** Like an update it answers once the novel's texts are searched for the names that came back. */
-  restoreSnapshot(
-    snapshot: LoreEntrySnapshot | null,
-    _options: MutationOptions = {},
-  ): Promise<LoreEntrySnapshot | null> {
-    if (!snapshot) return Promise.resolve(null);
-    const renamed = this.db.transaction((tx) => {
-      const current = this.buildSnapshot(tx, snapshot.id);
-      this.applySnapshot(tx, snapshot, current);
-      if (isInUseAgain(current, snapshot)) showLinks(tx, { entryId: snapshot.id });
-      this.desk.searchIndex.syncLoreEntries(tx, [snapshot.id]);
-      if (current?.description !== snapshot.description)
-        follow(`description ${snapshot.id}`, () => this.desk.mentions.syncForLoreEntry(this.db, snapshot.id));
-      return !same(namesOf(current), namesOf(snapshot));
-    });
-    return this.searched(renamed ? snapshot : null).then(() => snapshot);
+    const fields = Object.fromEntries(values.map(({ loreFieldId, content }) => [loreFieldId, content]));
+    return { ...entry, fields };
   }
 
   private async searched(entry: Owned | null): Promise<void> {
@@ -277,8 +196,6 @@ const readEntry = (row: unknown) => readRow(LoreEntry, 'lore entry', row);
 
 /** An entry that says the same again is in the state that it was in. */
 const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;
-
-const namesOf = (entry: LoreEntrySnapshot | null) => entry && [entry.name, entry.aliases, entry.aiVisibility];
 
 const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot) =>
   before?.state === 'archived' && after.state !== 'archived';

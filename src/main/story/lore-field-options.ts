@@ -1,6 +1,6 @@
 import { and, asc, eq, max } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
-import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import {
   LoreFieldSelectOption,
   LoreFieldSelectOptionInput,
@@ -15,17 +15,6 @@ import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 
 export type OptionRow = typeof optionsTable.$inferSelect;
-
-export interface LoreFieldSelectOptionSnapshot {
-  id: string;
-  loreFieldId: string;
-  label: string;
-  color?: string | null;
-  position: number;
-  state?: string | null;
-  createdAt?: string | null;
-  updatedAt?: string | null;
-}
 
 const listRules: ListRules = {
   sortable: { id: optionsTable.id, label: optionsTable.label, position: optionsTable.position },
@@ -70,7 +59,7 @@ export class LoreFieldSelectOptionsModel {
       const position = (last?.position ?? -1) + 1;
       const row = { loreFieldId, label, color, position, createdAt: now, updatedAt: now };
       const option = tx.insert(optionsTable).values(row).returning().get();
-      this.record(tx, options, 'lore.field.option.create', null, this.toSnapshot(option));
+      this.record(tx, options, 'lore.field.option.create', null, option);
       return LoreFieldSelectOption.parse(option);
     });
   }
@@ -92,8 +81,7 @@ export class LoreFieldSelectOptionsModel {
         .returning()
         .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-      const states = [this.toSnapshot(before), this.toSnapshot(after)] as const;
-      this.record(tx, grouped, 'lore.field.option.update', ...states);
+      this.record(tx, grouped, 'lore.field.option.update', before, after);
       return LoreFieldSelectOption.parse(after);
     });
   }
@@ -106,39 +94,17 @@ export class LoreFieldSelectOptionsModel {
       const updatedAt = new Date().toISOString();
       tx.update(optionsTable).set({ state: 'archived', updatedAt }).where(eq(optionsTable.id, id)).run();
       const archived = { ...before, state: 'archived' as const };
-      const states = [this.toSnapshot(before), this.toSnapshot(archived)] as const;
-      this.record(tx, options, 'lore.field.option.delete', ...states);
+      this.record(tx, options, 'lore.field.option.delete', before, archived);
       return LoreFieldSelectOption.parse(archived);
     });
-  }
-
-  restoreSnapshot(
-    snapshot: LoreFieldSelectOptionSnapshot | null,
-    _options: MutationOptions = {},
-  ): LoreFieldSelectOption | null {
-    if (!snapshot) return null;
-    return this.db.transaction((tx) => {
-      writeOption(tx, snapshot);
-      return LoreFieldSelectOption.parse(findOption(tx, snapshot.id));
-    });
-  }
-
-  snapshot(id: string): LoreFieldSelectOptionSnapshot | null {
-    const option = findOption(this.db, id);
-    return option ? this.toSnapshot(option) : null;
-  }
-
-  toSnapshot(option: OptionRow): LoreFieldSelectOptionSnapshot {
-    const { id, loreFieldId, label, color, position, state, createdAt, updatedAt } = option;
-    return { id, loreFieldId, label, color, position, state, createdAt, updatedAt };
   }
 
   private record(
     tx: Connection,
     options: MutationOptions,
     actionType: UndoActionType,
-    before: LoreFieldSelectOptionSnapshot | null,
-    after: LoreFieldSelectOptionSnapshot,
+    before: OptionRow | null,
+    after: OptionRow,
   ): void {
     const merging = actionType === 'lore.field.option.update' ? mergingWithin(2000) : undefined;
     const novelId = novelIdOfField(tx, after.loreFieldId);
@@ -151,23 +117,6 @@ const readOption = (row: unknown) => readRow(LoreFieldSelectOption, 'lore field 
 
 function findOption(connection: Connection, id: string): OptionRow | undefined {
   return connection.select().from(optionsTable).where(eq(optionsTable.id, id)).get();
-}
-
-/** Makes the stored option what the snapshot says. */
-export function writeOption(connection: Connection, snapshot: LoreFieldSelectOptionSnapshot): void {
-  const now = new Date().toISOString();
-  const { id, ...row } = {
-    ...snapshot,
-    color: snapshot.color ?? null,
-    state: (snapshot.state ?? 'active') as EntityState,
-    createdAt: snapshot.createdAt ?? now,
-    updatedAt: snapshot.updatedAt ?? now,
-  };
-  connection
-    .insert(optionsTable)
-    .values({ id, ...row })
-    .onConflictDoUpdate({ target: optionsTable.id, set: row })
-    .run();
 }
 
 function novelIdOfField(connection: Connection, fieldId: string): string | null {

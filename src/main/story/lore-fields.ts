@@ -1,40 +1,24 @@
-import { and, eq, notInArray } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
-import type { EntityState, ListParams, ListResult, MutationOptions } from '#shared/records/common';
-import { type LoreAiContextMode, LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
+import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
+import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { placesOf, readOrder } from '../records/orders';
 import { changes } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
-import {
-  type LoreFieldSelectOptionSnapshot,
-  type OptionRow,
-  optionOrder,
-  writeOption,
-} from './lore-field-options';
+import { type OptionRow, optionOrder } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
 
 type FieldRow = typeof loreFieldsTable.$inferSelect;
 
-export interface LoreFieldSnapshot {
-  id: string;
-  name: string;
-  type: string;
-  aiContext?: string | null;
-  showInList?: boolean;
-  collects?: string[];
-  novelId?: string | null;
-  seriesId?: string | null;
-  state?: string | null;
-  createdAt?: string | null;
-  updatedAt?: string | null;
+/** A field as the history tells of it. */
+export type LoreFieldSnapshot = FieldRow & {
   /** Every option whatever its state; absent where the change left them alone. */
-  selectOptions?: Omit<LoreFieldSelectOptionSnapshot, 'loreFieldId'>[];
-}
+  selectOptions?: Omit<OptionRow, 'loreFieldId'>[];
+};
 
 const listRules: ListRules = {
   sortable: {
@@ -136,71 +120,33 @@ export class LoreFieldsModel {
   }
 
   /** Puts the named options first; the others follow in their present order. */
-  reorderOptions(
-    fieldId: string,
-    optionIds: string[],
-    options: MutationOptions = {},
-    positions?: number[],
-  ): { success: true } {
+  reorderOptions(fieldId: string, optionIds: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
       const field = findWithOptions(tx, fieldId);
       if (!field) return;
-      const before = readOrder(field.selectOptions.filter(({ state }) => state === 'active'));
-      const named = [...new Set(optionIds)].filter((id) => before.order.includes(id));
-      const order = [...named, ...before.order.filter((id) => !named.includes(id))];
-      if (order.join() === before.order.join()) return;
+      const present = idsOf(field.selectOptions.filter(({ state }) => state === 'active'));
+      const named = optionIds.filter((id) => present.includes(id));
+      const order = [...new Set([...named, ...present])];
+      if (order.join() === present.join()) return;
       const updatedAt = new Date().toISOString();
-      for (const [id, position] of placesOf(order, positions)) {
+      for (const [position, id] of order.entries()) {
         tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
       }
       recordChange(this.desk.undoLog, tx, options, {
         ...changeOf(field),
         actionType: 'lore.field.option.reorder',
-        before,
+        before: { order: present },
         after: { order },
       });
     });
     return { success: true };
   }
 
-  /** With its options the snapshot also archives those that it does not list. */
-  restoreSnapshot(snapshot: LoreFieldSnapshot, _options: MutationOptions = {}): LoreField {
-    return this.db.transaction((tx) => {
-      writeField(tx, snapshot);
-      if (snapshot.selectOptions) {
-        const listed = snapshot.selectOptions.map(({ id }) => id);
-        for (const option of snapshot.selectOptions) writeOption(tx, { ...option, loreFieldId: snapshot.id });
-        tx.update(optionsTable)
-          .set({ state: 'archived', updatedAt: new Date().toISOString() })
-          .where(and(eq(optionsTable.loreFieldId, snapshot.id), notInArray(optionsTable.id, listed)))
-          .run();
-      }
-      this.desk.searchIndex.syncLoreEntriesByFieldIds(tx, [snapshot.id]);
-      return this.getOne(snapshot.id)!;
-    });
-  }
-
   toSnapshot(field: FieldRow & { selectOptions: OptionRow[] }, withOptions = true): LoreFieldSnapshot {
     const { selectOptions, ...row } = field;
-    const snapshot: LoreFieldSnapshot = {
-      id: row.id,
-      name: row.name,
-      type: row.type,
-      aiContext: row.aiContext,
-      showInList: row.showInList ?? false,
-      collects: row.collects,
-      novelId: row.novelId,
-      seriesId: row.seriesId,
-      state: row.state,
-      createdAt: row.createdAt,
-      updatedAt: row.updatedAt,
-    };
+    const snapshot = { ...row, showInList: row.showInList ?? false };
     if (!withOptions) return snapshot;
     return { ...snapshot, selectOptions: selectOptions.map(({ loreFieldId: _, ...option }) => option) };
-  }
-
-  snapshot(id: string): LoreFieldSnapshot | null {
-    return this.buildSnapshot(this.db, id);
   }
 
   buildSnapshot(connection: Connection, id: string, withOptions = true): LoreFieldSnapshot | null {
@@ -208,6 +154,8 @@ export class LoreFieldsModel {
     return field ? this.toSnapshot(field, withOptions) : null;
   }
 }
+
+const idsOf = (options: OptionRow[]) => options.map(({ id }) => id);
 
 const readField = (row: unknown) => readRow(LoreField, 'lore field', row);
 
@@ -218,26 +166,4 @@ function findWithOptions(connection: Connection, id: string) {
   return connection.query.loreFieldsTable
     .findFirst({ where: eq(loreFieldsTable.id, id), with: { selectOptions: { orderBy: optionOrder } } })
     .sync();
-}
-
-function writeField(connection: Connection, snapshot: LoreFieldSnapshot): void {
-  const now = new Date().toISOString();
-  const { id, name, type } = snapshot;
-  const row = {
-    name,
-    type,
-    aiContext: (snapshot.aiContext ?? 'always') as LoreAiContextMode,
-    showInList: snapshot.showInList ?? false,
-    collects: snapshot.collects ?? [],
-    novelId: snapshot.novelId ?? null,
-    seriesId: snapshot.seriesId ?? null,
-    state: (snapshot.state ?? 'active') as EntityState,
-    createdAt: snapshot.createdAt ?? now,
-    updatedAt: snapshot.updatedAt ?? now,
-  };
-  connection
-    .insert(loreFieldsTable)
-    .values({ id, ...row })
-    .onConflictDoUpdate({ target: loreFieldsTable.id, set: row })
-    .run();
 }

@@ -4,13 +4,15 @@ import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { buildStory } from '../app/story';
 import type { UndoHistoryModel } from '../records/undo-log';
 import { loreEntriesRelations, novelsTable, scenesToLoreEntries, seriesTable } from '../storage/schema';
-import type { LoreEntriesModel, LoreEntrySnapshot } from './lore-entries';
+import type { LoreEntriesModel } from './lore-entries';
 import type { LoreFieldSelectOptionsModel } from './lore-field-options';
-import type { LoreFieldSnapshot, LoreFieldsModel } from './lore-fields';
+import type { LoreFieldsModel } from './lore-fields';
 import { LoreGroupsModel } from './lore-groups';
+import type { UndoHistoryService } from './undo';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;
+let undoHistory: UndoHistoryService;
 let entries: LoreEntriesModel;
 let fields: LoreFieldsModel;
 let options: LoreFieldSelectOptionsModel;
@@ -20,6 +22,7 @@ beforeEach(() => {
   handles = createTestDatabase();
   const story = buildStory(handles);
   undo = story.undoLog;
+  undoHistory = story.undoHistory;
   entries = story.loreEntries;
   fields = story.loreFields;
   options = story.loreFieldSelectOptions;
@@ -86,7 +89,7 @@ test('a deleted entry comes back with all that was tied to it', async () => {
   ];
   expect(entries.remove(ann)).toMatchObject({ id: ann, name: 'Ann' });
   expect(tied()).toEqual([0, 0, null]);
-  await entries.restoreSnapshot(undo.list()[0]!.before as unknown as LoreEntrySnapshot);
+  await undoHistory.undo();
   expect(tied()).toEqual([1, 1, ann]);
   expect(() => entries.remove('gone')).toThrow('Lore entry to delete not found');
 });
@@ -156,7 +159,7 @@ test('a field changes only in what a patch says, and repeating what is stored is
   expect(() => fields.update('gone', {})).toThrow('Lore field to update not found');
 });
 
-test('a removed field takes its options out of sight and brings back those it had', () => {
+test('a removed field takes its options out of sight and brings back those it had', async () => {
   const id = addField('Side', 'dropdown');
   const [north, south] = ['North', 'South'].map((label) => options.create({ loreFieldId: id, label }).id);
   options.remove(north!);
@@ -168,7 +171,7 @@ test('a removed field takes its options out of sight and brings back those it ha
   expect([fields.list().total, shown(), options.getOne(south!)?.state]).toEqual([0, [], 'archived']);
   expect(steps().filter((step) => step === 'lore.field.delete')).toHaveLength(1);
 
-  fields.restoreSnapshot(undo.list()[0]!.before as unknown as LoreFieldSnapshot);
+  await undoHistory.undo();
   expect([fields.list().total, shown()]).toEqual([1, ['South']]);
 });
 

@@ -5,9 +5,11 @@ import { buildStory } from '../app/story';
 import type { UndoHistoryModel } from '../records/undo-log';
 import { loreMatchesTable } from '../storage/schema';
 import type { NotesModel } from './notes';
+import type { UndoHistoryService } from './undo';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let undo: UndoHistoryModel;
+let undoHistory: UndoHistoryService;
 let notes: NotesModel;
 
 beforeEach(() => {
@@ -15,6 +17,7 @@ beforeEach(() => {
   handles = createTestDatabase();
   const story = buildStory(handles);
   undo = story.undoLog;
+  undoHistory = story.undoHistory;
   notes = story.notes;
   insertSmallNovel(handles.db);
   story.loreEntries.create({ name: 'Ann', novelId: 'novel' }, { skipUndo: true });
@@ -70,7 +73,7 @@ test('name and text are two steps of undo, and saving the same again is none', (
   expect(steps()).toHaveLength(4);
 });
 
-test('a deleted note is out of sight with its mentions until it is restored', () => {
+test('a deleted note is out of sight with its mentions until it comes back', async () => {
   const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
   expect(mentioned()).toBe(1);
   notes.remove(id);
@@ -78,15 +81,6 @@ test('a deleted note is out of sight with its mentions until it is restored', ()
   expect([notes.getOne(id), notes.list().total, mentioned()]).toEqual([null, 0, 0]);
   expect(() => notes.update(id, { name: 'x' })).toThrow('Note to update is not active');
 
-  notes.restore(id);
-  notes.restore(id);
+  await undoHistory.undo();
   expect([notes.list({ filter: { novelId: 'novel' } }).total, mentioned()]).toEqual([1, 1]);
-  expect(steps()).toEqual(['note.restore', 'note.delete', 'note.create']);
-
-  notes.remove(id);
-  expect(notes.update(id, { name: 'x' }, { restoreIfDeleted: true })).toMatchObject({
-    state: 'active',
-    name: 'x',
-  });
-  expect(mentioned()).toBe(1);
 });

@@ -80,14 +80,12 @@ export class NotesModel {
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
-      const returns = options.restoreIfDeleted && before.state === 'deleted';
-      if (before.state !== 'active' && !returns) throw new GoneError('Note to update is not active');
+      if (before.state !== 'active') throw new GoneError('Note to update is not active');
       const note = tx
         .update(notesTable)
         .set({
           ...fields,
           content: fields.content as EditorDocument | undefined,
-          state: 'active',
           updatedAt: dateOfChange(before),
         })
         .where(eq(notesTable.id, id))
@@ -119,16 +117,6 @@ export class NotesModel {
       this.desk.mentions.removeMentionsForSource(tx, id);
       this.desk.searchIndex.syncNotes(tx, [id]);
       return Note.parse(removed);
-    });
-  }
-
-  restore(id: string, options: MutationOptions = {}): Note {
-    return this.db.transaction((tx) => {
-      const note = findNote(tx, id);
-      if (!note) throw new GoneError('Note to restore not found');
-      if (note.state !== 'deleted') return Note.parse(note);
-      this.record(tx, options, note, 'note.restore', { state: 'deleted' }, { state: 'active' });
-      return this.followed(tx, setState(tx, id, 'active'));
     });
   }
 

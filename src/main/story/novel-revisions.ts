@@ -130,11 +130,6 @@ export class NovelRevisionsModel {
     });
   }
 
-  /** Whether the novel has the structure that it had then. */
-  hasPresentStructure({ novelId, structure }: NovelRevision): boolean {
-    return JSON.stringify(readStructure(this.db, novelId)) === JSON.stringify(structure);
-  }
-
   isSameSceneRevisionMap(one: SceneRevisionMap = {}, other: SceneRevisionMap = {}): boolean {
     const sceneIds = Object.keys(one);
     return (

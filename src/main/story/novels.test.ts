@@ -111,13 +111,15 @@ describe('a change of structure mode', () => {
         .all()
         .map(({ createdAt: _, updatedAt: __, ...row }) => row),
     );
-  const undoModeChange = () => {
-    const { revisionId } = world.undo.getLatestUndoable()!.before as { revisionId: string };
-    world.novels.restoreStructureFromRevision(world.revisions.getOne(revisionId)!);
+  const undoModeChange = () => world.undoHistory.undo();
+  const bringBack = (id: string) => {
+    const steps = world.undo.list({ limit: 200 });
+    const deletion = steps.find(({ entityId, actionType }) => entityId === id && /delete$/.test(actionType));
+    return world.undoHistory.undo({ id: deletion!.id });
   };
 
-  it('gathers all chapters in the first act, and is undone without a trace', () => {
-    const { novels, chapters, scenes, db } = world;
+  it('gathers all chapters in the first act, and is undone without a trace', async () => {
+    const { novels, chapters, db } = world;
     const { novel, first, second, empty, lost, deleted } = createStory();
     const before = rows();
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
@@ -134,43 +136,44 @@ describe('a change of structure mode', () => {
     ]);
     expect(db.select().from(actsTable).where(eq(actsTable.id, empty)).get()).toBeUndefined();
 
-    undoModeChange();
+    await undoModeChange();
     expect(rows()).toEqual(before);
 
     // What had been deleted can also be brought back while the change stands.
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
-    expect(chapters.restore(lost).actId).toBe(first.id);
-    scenes.restore(deleted[3]!);
+    await bringBack(lost);
+    expect(chapters.getOne(lost)?.actId).toBe(first.id);
+    await bringBack(deleted[3]!);
     expect(outline()[0]![1]).toContainEqual(['lost', ['lost1']]);
     expect(outline()[0]![1]).toContainEqual(['d', ['d1', 'd2']]);
     expect(world.acts.getOne(second.id)).toBeNull();
   });
 
-  it('gathers all scenes in one chapter, and is undone without a trace', () => {
-    const { novels, scenes } = world;
+  it('gathers all scenes in one chapter, and is undone without a trace', async () => {
+    const { novels } = world;
     const { novel, deleted } = createStory();
     const before = rows();
     novels.update(novel.id, { structureMode: 'scenes_only' });
     expect(outline()).toEqual([['', [['', ['a1', 'b1', 'c1', 'd1']]]]]);
-    undoModeChange();
+    await undoModeChange();
     expect(rows()).toEqual(before);
 
     novels.update(novel.id, { structureMode: 'scenes_only' });
-    scenes.restore(deleted[3]!);
-    expect(outline()).toEqual([['', [['', ['a1', 'd2', 'b1', 'c1', 'd1']]]]]);
+    await bringBack(deleted[3]!);
+    expect(outline()).toEqual([['', [['', ['a1', 'b1', 'c1', 'd1', 'd2']]]]]);
   });
 
-  it('back to acts moves nothing, and no mode keeps a deleted act from coming back', () => {
+  it('back to acts moves nothing, and no mode keeps a deleted act from coming back', async () => {
     const { novels, acts } = world;
     const { novel, second, empty } = createStory();
     acts.remove(empty);
     acts.remove(second.id);
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
-    acts.restore(second.id);
+    await bringBack(second.id);
     const flat = rows();
     novels.update(novel.id, { structureMode: 'acts_chapters_scenes' });
     expect(rows()).toEqual(flat);
-    acts.restore(empty);
+    await bringBack(empty);
     expect(outline().map(([title]) => title)).toEqual(['One', 'Two', 'Empty']);
   });
 

@@ -3,7 +3,6 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
-import type { NovelRevision } from '#shared/records/revisions';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { checksOfLanguage } from '#shared/textcheck/novel-language';
 import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
@@ -43,7 +42,6 @@ import {
   flattenToScenesOnly,
   insertFirstAct,
   insertFirstChapter,
-  restoreStructure,
 } from './structure-mode';
 
 const log = logger.child('STORY');
@@ -124,8 +122,7 @@ export class NovelsModel {
     if (!before) throw notFound(id);
     const mode = patch.structureMode ?? before.structureMode;
     const modeChanges = mode !== before.structureMode;
-    const snapshot = modeChanges && !options.skipUndo && !options.skipStructureSnapshot;
-    const revisionId = snapshot ? this.snapshotStructure(id) : null;
+    const revisionId = modeChanges && !options.skipUndo ? this.snapshotStructure(id) : null;
     return this.db.transaction((tx) => {
       if (modeChanges) convertStructure(tx, before, mode);
       if (patch.language && patch.language !== before.language)
@@ -151,23 +148,6 @@ export class NovelsModel {
         });
       }
       return Novel.parse(novel);
-    });
-  }
-
-  /** Undoes a change of structure mode. */
-  restoreStructureFromRevision(
-    { novelId, structure }: NovelRevision,
-    { skipUpdatedAt }: MutationOptions = {},
-  ): void {
-    this.db.transaction((tx) => {
-      restoreStructure(tx, novelId, structure);
-      tx.update(novelsTable)
-        .set({
-          structureMode: structure.structureMode,
-          updatedAt: skipUpdatedAt ? undefined : new Date().toISOString(),
-        })
-        .where(eq(novelsTable.id, novelId))
-        .run();
     });
   }
 

@@ -83,24 +83,3 @@ it('stores a text also when its mentions cannot be found', () => {
   scenes.update('weir', { content: paragraph('High tide.') });
   expect(scenes.getOne('weir')).toMatchObject({ content: paragraph('High tide.'), subtitle: null });
 });
-
-it('removes and restores many scenes as if one came after the other', () => {
-  const open = () => {
-    const handles = createTestDatabase();
-    insertSmallNovel(handles.db, { a: 'A', b: 'B', c: 'C', d: 'D', e: 'E', f: 'F' });
-    const { scenes } = buildStory(handles);
-    const { id, state, position } = scenesTable;
-    const places = () => handles.db.select({ id, state, position }).from(scenesTable).orderBy(id).all();
-    return { scenes, places };
-  };
-  const [alone, together] = [open(), open()];
-  const removed = ['b', 'e', 'a', 'd', 'b'];
-  for (const id of removed) alone.scenes.remove(id);
-  together.scenes.removeAll(removed);
-  expect(together.places()).toEqual(alone.places());
-  const restored = ['e', 'a', 'c', 'b'];
-  for (const id of restored) alone.scenes.restore(id);
-  together.scenes.restoreAll(restored);
-  expect(together.places()).toEqual(alone.places());
-  expect(together.places().filter(({ state }) => state === 'active')).toHaveLength(5);
-});

@@ -22,19 +22,10 @@ import {
 } from '../storage/schema';
 import { follow, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import {
-  type Arrangement,
-  arrange,
-  isStep,
-  placesAtEnd,
-  putBack,
-  sceneLevel,
-  takeOut,
-  wishedOrders,
-} from './positions';
+import { arrange, placesAtEnd, sceneLevel, takeOut } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
-import { novelIdOfChapter, placeForScene, storyOrder, visibleScene } from './structure';
+import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
 import type { SceneTextKeeper } from './text-keeper';
 
 const log = logger.child('SCENES_MODEL');
@@ -286,7 +277,8 @@ export class ScenesModel {
     if (scene.state !== 'active') return Scene.parse(scene);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      this.hide(tx, [scene], now);
+      takeOut(tx, sceneLevel, scene);
+      this.visibility.hide(tx, [id], 'deleted', now);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, scene),
         actionType: 'scene.delete',
@@ -297,52 +289,10 @@ export class ScenesModel {
     return Scene.parse({ ...scene, state: 'deleted', updatedAt: now });
   }
 
-  /** As if one were removed after the other, without steps of undo: for a step that takes back a long reply. */
-  removeAll(ids: string[]): void {
-    const scenes = this.readAll(ids).filter(({ state }) => state === 'active');
-    this.db.transaction((tx) => this.hide(tx, scenes, new Date().toISOString()));
-  }
-
-  private hide(connection: Connection, scenes: Omit<SceneRow, 'content'>[], now: string): void {
-    takeOut(connection, sceneLevel, scenes);
-    this.visibility.hide(connection, idsOf(scenes), 'deleted', now);
-  }
-
-  /** Answers everything but the text. */
-  restore(id: string, _options: MutationOptions = {}): Omit<SceneRow, 'content'> {
-    this.restoreAll([id]);
-    const scene = this.saving.read.get({ id });
-    if (!scene) throw new GoneError('Scene to restore not found');
-    return scene;
-  }
-
-  restoreAll(ids: string[]): void {
-    const scenes = this.readAll(ids).filter(({ state }) => state === 'deleted');
-    this.db.transaction((tx) => {
-      putBack(tx, sceneLevel, scenes, (scene) => this.placeFor(scene), new Date().toISOString());
-      this.visibility.show(tx, idsOf(scenes));
-    });
-  }
-
-  private placeFor({ id, chapterId }: { id: string; chapterId: string }): string {
-    const place = placeForScene(this.db, chapterId);
-    if (place) return place;
-    log.error(`Cannot restore scene ${id}: chapter ${chapterId} not found.`);
-    throw new Error('Scene chapter not found for restore');
-  }
-
-  private readAll(ids: string[]): Omit<SceneRow, 'content'>[] {
-    return [...new Set(ids)].flatMap((id) => this.saving.read.get({ id }) ?? []);
-  }
-
   /** Puts the scenes in this order under the chapter; a scene of another chapter moves over. */
   reorder(chapterId: string, order: string[], options: MutationOptions = {}): { success: true } {
     this.db.transaction((tx) => {
-      const before = arrange(
-        tx,
-        sceneLevel,
-        wishedOrders(tx, sceneLevel, options, [{ parentId: chapterId, order }]),
-      );
+      const before = arrange(tx, sceneLevel, [{ parentId: chapterId, order }]);
       if (!before) return;
       const reordering = {
         entityType: 'chapter',
@@ -365,8 +315,7 @@ export class ScenesModel {
         { parentId: fromChapterId, order: fromOrder },
         { parentId: toChapterId, order: toOrder },
       ];
-      if (isStep(options) && !this.isReadyToMove(tx, sceneId, orders)) return;
-      const before = arrange(tx, sceneLevel, wishedOrders(tx, sceneLevel, options, orders, sceneId));
+      const before = arrange(tx, sceneLevel, orders);
       if (!before) return;
       recordChange(this.desk.undoLog, tx, options, {
         entityType: 'scene',
@@ -378,24 +327,6 @@ export class ScenesModel {
       });
     });
     return { success: true };
-  }
-
-  /**
-   * Before an old move: not when the chapter to which it leads is deleted, because the scene would go out of sight with it.
-   * One that has gone with its chapter comes back first.
-   */
-  private isReadyToMove(connection: Connection, id: string, orders: Arrangement[]): boolean {
-    const goal = orders.find(({ order }) => order.includes(id))?.parentId;
-    if (!goal || placeForScene(connection, goal) !== goal) return false;
-    const wentAlong = inArray(scenesTable.state, ['chapter_deleted', 'act_deleted']);
-    const shown = { state: 'active', updatedAt: new Date().toISOString() } as const;
-    const returned = connection
-      .update(scenesTable)
-      .set(shown)
-      .where(and(eq(scenesTable.id, id), wentAlong))
-      .run();
-    if (returned.changes) this.visibility.show(connection, [id]);
-    return true;
   }
 
   private find(connection: Connection, id: string): SceneRow | undefined {
@@ -456,7 +387,7 @@ function prepareSaving(db: Database) {
   };
 }
 
-const idsOf = (scenes: { id: string }[]) => scenes.map(({ id }) => id);
+const _idsOf = (scenes: { id: string }[]) => scenes.map(({ id }) => id);
 
 function normalizePov(pov: Pov) {
   return pov ? { type: pov.type, characterId: pov.characterId ?? null } : null;

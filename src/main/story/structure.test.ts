@@ -19,12 +19,12 @@ import { LoreMatchesModel } from './lore-matches';
 function setUp() {
   const handles = createTestDatabase();
   const { db, sqlite } = handles;
-  const { undoLog: undo, novels, acts, chapters, scenes } = buildStory(handles);
+  const { undoLog: undo, undoHistory, novels, acts, chapters, scenes } = buildStory(handles);
   const novel = novels.create({ title: 'Novel' });
   const act = acts.list({ filter: { novelId: novel.id } }).data[0]!;
   const chapter = act.chapters![0]!;
   const scene = chapter.scenes![0]!;
-  return { db, sqlite, undo, novels, acts, chapters, scenes, novel, act, chapter, scene };
+  return { db, sqlite, undo, undoHistory, novels, acts, chapters, scenes, novel, act, chapter, scene };
 }
 
 const text = (words: string) => ({
@@ -36,6 +36,15 @@ let world: ReturnType<typeof setUp>;
 beforeEach(() => {
   world = setUp();
 });
+
+/** Undoes the deletion of something. */
+function bringBack(id: string) {
+  const { undo, undoHistory } = world;
+  const deletion = undo
+    .list()
+    .find(({ entityId, actionType }) => entityId === id && /delete$/.test(actionType));
+  return undoHistory.undo({ id: deletion!.id });
+}
 
 /** The visible scenes of a chapter, acts of the novel …, as `name:position`. */
 const places = (table: typeof actsTable | typeof chaptersTable | typeof scenesTable) =>
@@ -63,28 +72,29 @@ describe('positions', () => {
   const addScenes = (...names: string[]) =>
     names.map((subtitle) => world.scenes.create({ chapterId: world.chapter.id, subtitle }).id);
 
-  it('follow what is deleted and brought back', () => {
+  it('follow what is deleted and brought back', async () => {
     const { scenes, scene } = world;
     scenes.update(scene.id, { subtitle: 'a' });
     const [b, c] = addScenes('b', 'c', 'd');
     scenes.remove(b!);
     expect(places(scenesTable)).toEqual(['a:1', 'c:2', 'd:3']);
     scenes.remove(c!);
-    expect(scenes.restore(b!).position).toBe(2);
-    expect(scenes.restore(c!).position).toBe(2);
-    expect(places(scenesTable)).toEqual(['a:1', 'c:2', 'b:3', 'd:4']);
+    await bringBack(b!);
+    expect(places(scenesTable)).toEqual(['a:1', 'b:2', 'd:3']);
+    await bringBack(c!);
+    expect(places(scenesTable)).toEqual(['a:1', 'b:2', 'c:3', 'd:4']);
   });
 
   it.each([
     [7, ['a:1', 'b:2', 'x:3']],
     [-2, ['x:1', 'a:2', 'b:3']],
-  ])('of a row that returns from place %i stay without gaps', (position, expected) => {
+  ])('of a row that returns from place %i stay without gaps', async (position, expected) => {
     const { scenes, scene, db } = world;
     scenes.update(scene.id, { subtitle: 'a' });
     const [, x] = addScenes('b', 'x');
     scenes.remove(x!);
     db.update(scenesTable).set({ position }).where(eq(scenesTable.id, x!)).run();
-    scenes.restore(x!);
+    await bringBack(x!);
     expect(places(scenesTable)).toEqual(expected);
   });
 
@@ -141,7 +151,7 @@ describe('positions', () => {
 });
 
 describe('what is hidden with an act', () => {
-  it('returns with it, and only that', () => {
+  it('returns with it, and only that', async () => {
     const { db, acts, chapters, scenes, novel, act, chapter, scene } = world;
     const { createdAt, updatedAt } = novel;
     const entry = { novelId: novel.id, createdAt, updatedAt };
@@ -180,11 +190,9 @@ describe('what is hidden with an act', () => {
       null,
       null,
     ]);
-    expect(() => chapters.restore(lost.id)).toThrow('Chapter act not found for restore');
-    expect(scenes.restore(scene.id).state).toBe('act_deleted');
 
     db.update(loreEntriesTable).set({ state: 'archived' }).where(eq(loreEntriesTable.id, 'old')).run();
-    acts.restore(act.id);
+    await bringBack(act.id);
     const [back] = acts.list({ filter: { novelId: novel.id } }).data;
     expect(back!.chapters!.map(({ id }) => id)).toEqual([chapter.id]);
     const [shown] = back!.chapters![0]!.scenes!;
@@ -192,7 +200,7 @@ describe('what is hidden with an act', () => {
     expect(shown!.scenesToLoreEntries!.map((link) => link.loreEntry!.name)).toEqual(['Mira']);
     expect(counts()).toEqual([2, 2, 0]);
 
-    chapters.restore(lost.id);
+    await bringBack(lost.id);
     expect(scenes.getOne(lostScene.id)).not.toBeNull();
   });
 
@@ -224,7 +232,6 @@ it('names what it cannot find', () => {
   for (const [name, model] of Object.entries({ Act: acts, Chapter: chapters, Scene: scenes })) {
     expect(() => model.update('none', {})).toThrow(`${name} to update not found`);
     expect(() => model.remove('none')).toThrow(`${name} to delete not found`);
-    expect(() => model.restore('none')).toThrow(`${name} to restore not found`);
     expect(model.getOne('none')).toBeNull();
   }
 });

@@ -374,7 +374,7 @@ test('an old rename that is picked brings a deleted label back to all its scenes
   story.labels.remove(labelId);
   const rename = story.undoHistory.list().find(({ actionType }) => actionType === 'label.update');
   await story.undoHistory.undo({ id: rename!.id });
-  expect(story.labels.snapshot(labelId)).toMatchObject({
+  expect(story.labels.buildSnapshot(handles.db, labelId)).toMatchObject({
     label: 'Draft',
     sceneLinks: [{ sceneId: 'dawn' }, { sceneId: 'noon' }],
   });
@@ -499,4 +499,33 @@ test('what an undo has put there is the newest state for every page, also after 
   for (let step = 0; step < 3; step += 1) await story.undoHistory.undo();
   expect(story.loreEntries.getOne(entry.id)?.name).toBe('Ann');
   expect(dates().map((date, index) => date > shown[index]!)).toEqual([true, true, true]);
+});
+
+test('what was undone and written over does not come back on the way to what stood before', async () => {
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  for (const summary of ['One.', 'Two.', 'Three.']) {
+    pause();
+    story.scenes.update('dawn', { summary });
+    await story.loreEntries.update(id, { name: summary });
+  }
+  pause();
+  for (let step = 0; step < 6; step += 1) await story.undoHistory.undo();
+  story.scenes.update('dawn', { summary: 'New.' });
+  await story.loreEntries.update(id, { state: 'archived' });
+  await story.undoHistory.undo();
+  expect(story.loreEntries.getOne(id)).toMatchObject({ name: 'Ann', state: 'active' });
+  await story.undoHistory.undo();
+  expect(story.scenes.getOne('dawn')?.summary).toBeNull();
+  expect(standing()).toBe(1);
+});
+
+test('a column that is new to a table is undone like the others', async () => {
+  handles.sqlite.exec('drop trigger written_lore_entries_update; drop trigger written_lore_entries_delete');
+  handles.sqlite.exec("alter table lore_entries add column voice text default ''");
+  story = buildStory(handles);
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
+  handles.sqlite.prepare("update lore_entries set voice = 'low' where id = ?").run(id);
+  story.loreEntries.remove(id);
+  await story.undoHistory.undo();
+  expect(handles.sqlite.prepare('select voice from lore_entries').pluck().get()).toBe('low');
 });

@@ -33,8 +33,4 @@ export interface MutationOptions {
   undoGroupId?: string | null;
   /** In whose history a change stands that belongs to no novel, such as one of a series' lore. */
   historyNovelId?: string;
-  /** An update of a deleted note brings it back in place of failing. */
-  restoreIfDeleted?: boolean;
-  skipStructureSnapshot?: boolean;
-  skipUpdatedAt?: boolean;
 }
