@@ -12,7 +12,8 @@ interface Place {
   word: string;
   /** The word before, if no mark stands between them. */
   before: string | undefined;
-  isAfterComma: boolean;
+  /** A comma and its like stand before it; a quotation mark or a full stop begins anew. */
+  isAfterPause: boolean;
   isAfterVerb: () => boolean;
   /** The word before may have a clause of its own after it: "I know", "because". */
   opensClause: boolean;
@@ -56,8 +57,7 @@ function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | un
   if (next[0]?.kind !== 'word' || next[0].text !== next[0].lower) return undefined;
   const [earlier, before] = gap === 'line' ? [] : [tokens[index - 2], tokens[index - 1]];
   // "Your house, your land, your dead."
-  const isAfterComma = before?.text === ',';
-  if (isAfterComma && tokens.slice(Math.max(0, index - 5), index).some(({ lower }) => lower === word))
+  if (before?.text === ',' && tokens.slice(Math.max(0, index - 5), index).some(({ lower }) => lower === word))
     return undefined;
   if (word === 'there' && earlier?.lower === 'here') return undefined;
   const opensClause =
@@ -70,7 +70,7 @@ function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | un
   return {
     word,
     before: before?.kind === 'word' ? before.lower : undefined,
-    isAfterComma,
+    isAfterPause: /^[,;:—–(]$/.test(before?.text ?? ''),
     isAfterVerb: () =>
       readClasses(tokens.slice(Math.max(0, index - 6), index).map(({ text }) => text)).endsWith('v'),
     opensClause,
@@ -95,64 +95,78 @@ const times = words(
   tomorrow yesterday last next first once twice again`,
 );
 
-/** What somebody can be without an article: "you're family". */
+/** What somebody or something can be without an article: "you're family", "it's hard work". */
 const roles = words(
   `family home king queen captain heir boss president master mistress history toast proof sort kind type part people
   friends enemies brothers sisters twins partners lovers men women children boys girls guests strangers neighbours
-  neighbors soldiers fools idiots liars cowards killers thieves`,
+  neighbors soldiers fools idiots liars cowards killers thieves woman man company luck meat gold work trouble evil poison
+  material weight dinner lunch breakfast business bait crap shit rubbish`,
 );
+
+const thingsInIng =
+  /^(?:.*thing|wing|ring|string|wedding|building|ceiling|painting|drawing|meeting|feeling|warning|blessing|sibling)$/;
+
+interface Thing {
+  /** The word itself and the first one that describes it: "farm" and "old". */
+  thing: string;
+  first: string;
+  /** How many words both are, and what comes after them. */
+  length: number;
+  after: string;
+  rest: string;
+}
+
+/** What follows, if somebody can own it. */
+function findThing({ next, classes, lexicon }: Place): Thing | undefined {
+  const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
+  if (!length) return undefined;
+  const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
+  // The lexicon spells as America does.
+  const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
+  // "The horse you're training", "who's gonna".
+  const isDoing = first.endsWith('ing') && !thingsInIng.test(first);
+  const isElse = isDoing || /^go(?:nna|tta)$/.test(first) || times.has(first) || times.has(thing);
+  if (!isThing || isElse || lexicon.isAdjective(thing) || lexicon.baseOf(thing)) return undefined;
+  return { thing, first, length, after, rest: classes.slice(length) };
+}
 
 const madeBy =
   /^(?:made|plated|soaked|stained|bound|carved|sewn|written|driven|fed|built|lined|covered|shaped|picked|eat)$/;
 
-/** “It’s”, “you’re”, “they’re” and “there” before a thing that somebody owns. */
-export const missesOwner = rule(({ word, before, isAfterVerb, opensClause, next, classes, lexicon }) => {
-  const length = /^r?a{0,2}n+/.exec(classes)?.[0].length;
-  if (!length) return false;
-  const [first, thing, after] = [next[0]!.lower, next[length - 1]!.lower, next[length]?.lower ?? ''];
-  // The lexicon spells as America does.
-  const isThing = lexicon.isNoun(thing) || manyThings.has(thing) || !lexicon.knows(thing);
-  if (
-    !isThing ||
-    /^go(?:nna|tta)$/.test(first) ||
-    times.has(first) ||
-    times.has(thing) ||
-    lexicon.isAdjective(thing) ||
-    lexicon.baseOf(thing)
-  )
-    return false;
-  // "The horse you're training", "she had there run about".
-  if (
-    lexicon.isGerund(first) ||
-    (word === 'there' && before && opensClause && length === 1 && lexicon.isPlainVerb(first))
-  )
-    return false;
+/** “It’s”, “you’re”, “they’re”, “who’s” and “there” before a thing that somebody owns. */
+export const missesOwner = rule((place) => {
+  const { word, before, isAfterVerb, opensClause, lexicon } = place;
+  const found = findThing(place);
+  if (!found) return false;
+  const { thing, first, length, after, rest } = found;
+  const isOne = lexicon.isSingular(thing) && !roles.has(thing);
   // "Who's rights", but "who's king".
-  if (word === "who's") return !roles.has(thing) && (lexicon.isSingular(thing) || lexicon.isPlural(thing));
-  const rest = classes.slice(length);
-  // "Over there people stared."
-  if (word === 'there' && /^(?:over|in|out|from|near|down|up|through)$/.test(before ?? ''))
-    return !/^r?[xv]/.test(rest);
+  if (word === "who's") return isOne || (lexicon.isPlural(thing) && !roles.has(thing));
+  // "You're local park": one thing would have an article.
+  if (word === "you're" && isOne && (length > 1 || /^[vxpcdor]/.test(rest))) return true;
+  if (word === 'there') {
+    // "She had there run about", "over there people stared".
+    if (before && opensClause && length === 1 && lexicon.isPlainVerb(first)) return false;
+    if (/^(?:over|in|out|from|near|down|up|through)$/.test(before ?? '')) return !/^r?[xv]/.test(rest);
+  }
   if (before && prepositions.has(before)) return !/^(?:who|that|which|like)$/.test(after);
-  // "They're wolves", "you're family", "it's winter".
-  const mayBe = word !== 'there' && (word === "it's" || roles.has(thing) || !lexicon.isSingular(thing));
+  // "They're wolves", "it's winter".
+  const mayBe = word !== 'there' && (word === "it's" || !isOne);
   if (opensClause) {
     if (rest.startsWith('x')) return !roles.has(thing);
     // "She knew there secret": no clause has begun.
     if (before && clauseVerbs.has(before) && /^(?:[.cp]|$)/.test(rest)) return !mayBe;
     // "It's hand made."
-    const acts = rest.startsWith('v') && !lexicon.isGerund(after) && !madeBy.test(after);
-    return acts && lexicon.isSingular(thing) && !roles.has(thing);
+    return rest.startsWith('v') && isOne && !lexicon.isGerund(after) && !madeBy.test(after);
   }
   if (/^(?:is|are|was|were|isn't|wasn't|what's|that's|who's|where's|be)$/.test(before!))
     return word !== 'there' && !mayBe;
-  if (restingVerbs.has(before!)) return false;
-  return isAfterVerb();
+  return !restingVerbs.has(before!) && (/^(?:has|have|had)$/.test(before!) || isAfterVerb());
 });
 
 /** What stands for a thing after its owner: "their young", "its first in years". */
 const ownedAlone =
-  /^(?:own|very|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|near|future|potential|new)$/;
+  /^(?:own|then|once|above|most|every|worth|virtually|first|second|third|last|next|best|worst|hardest|equal|equals|due|fill|two|three|young|old|sick|wounded|kind|future|potential|new|near|outside|inside|above|after|up|off)$/;
 
 /** What the next words do where no thing follows, and so nothing is owned. */
 const nothingOwned = new RegExp(
@@ -160,40 +174,49 @@ const nothingOwned = new RegExp(
     '[dotps]', // "its a trap", "your in my way"
     'r+(?:[dopt]|\\.*$)', // "its just that"
     'r*v(?:[tp]|r?(?:\\.|$))', // "your dismissed"
-    'r*a(?:[tsodpr]|\\.+$|\\.[cosdx]|$)', // "their very late, and ..."
+    'r*a(?:[tsodpr]|c[dos]|\\.+$|\\.[cosdx]|$)', // "their very late, and ..."
   ].join('|')})`,
 );
 
-/** “Its”, “your”, “their” and “there” before what nobody can own: "your late". */
+/** “Its”, “your”, “their”, “whose” and “there” before what nobody can own: "your late". */
 export const missesVerb = rule((place) => {
   const { word, before, opensClause, next, classes, lexicon } = place;
   const [first, second] = [next[0]!.lower, next[1]?.lower ?? ''];
   if (ownedAlone.test(first) || lexicon.isPlural(first)) return false;
   if (before && (prepositions.has(before) || restingVerbs.has(before))) return false;
   if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
+  if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
   if (!opensClause) return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
   const doing = classes.startsWith('r') ? 1 : 0;
   if (next[doing] && lexicon.isGerund(next[doing].lower)) return acts(place, doing);
-  if (word === 'there')
-    return before !== undefined && /^t?r*a(?:[tsp.]|$)/.test(classes) && !lexicon.isNoun(first);
+  // "There not your friends", but "there the road ended".
+  if (word === 'there') return /^(?:td|t?r*a[tsp.]|t?r*a$)/.test(classes) && !hasVerb(next, lexicon);
   if (/^(?:like|gonna|about|been)$/.test(first)) return /^[^.x]/.test(classes.slice(1));
   if (first === 'time') return /^(?:to|for|we|you|i|he|she|they)$/.test(second);
   // "I know your secret."
-  if (lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
+  if (before && clauseVerbs.has(before) && lexicon.isNoun(first) && /^a(?:\.|$)/.test(classes)) return false;
   return nothingOwned.test(classes);
 });
 
 const finite =
   /^(?:(?:is|are|was|were|would|does|did|has|had)(?:n't)?|won't|will|can't|means|need|must|may|might|can|could)$/;
 
+const hasVerb = (words: Token[], lexicon: Lexicon) =>
+  words.some(({ lower }) => finite.test(lower) || lexicon.baseOf(lower) !== undefined);
+
 /** "Your going to fall", but not "your going there was a mistake", nor "I remember your leaving". */
-function acts({ before, isAfterComma, next, classes, lexicon }: Place, doing: number): boolean {
+function acts({ before, isAfterPause, next, classes, lexicon }: Place, doing: number): boolean {
   const [verb, second, third] = next.slice(doing);
   if (verb!.lower === 'going' && second?.lower === 'to' && third?.text === third?.lower)
     return third !== undefined && lexicon.isPlainVerb(third.lower);
   // "Their singing voices."
-  if (isAfterComma || /^a*n/.test(classes.slice(doing + 1))) return false;
-  if (before && !/^(?:if|when|because|that|know|think|sure|hope|and|but|so)$/.test(before)) return false;
+  if (isAfterPause || /^a*n/.test(classes.slice(doing + 1))) return false;
   if (/^(?:being|having)$/.test(verb!.lower)) return !third && !!second && lexicon.isAdjective(second.lower);
-  return !next.slice(doing + 1).some(({ lower }) => finite.test(lower) || lexicon.baseOf(lower));
+  const rest = next.slice(doing + 1);
+  // "If your looking for him, he has left."
+  const end = rest.findIndex(({ text }) => text === ',');
+  if (/^(?:if|when|while|unless|once|because)$/.test(before ?? '') && end !== -1) rest.length = end;
+  else if (before && !/^(?:if|when|while|unless|because|that|know|think|sure|hope|and|but|so)$/.test(before))
+    return false;
+  return !hasVerb(rest, lexicon);
 }

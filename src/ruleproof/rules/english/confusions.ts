@@ -58,6 +58,10 @@ export const confusions: Rule[] = [
       'I know [its] here somewhere. → it’s',
     ],
     right: [
+      'There was no danger of its being lost.',
+      'He spoke of its not having rained.',
+      'The town and its sprawling harbour slept.',
+
       'The dog wagged its tail.',
       'Its true name was lost.',
       'Its only door was shut.',
@@ -113,6 +117,10 @@ export const confusions: Rule[] = [
       'When [your] ready, knock. → you’re',
     ],
     right: [
+      'Your coming here was a mistake.',
+      'I remember your leaving.',
+      'It was strange, my dear, your spending the night there.',
+
       'Your welcome was warm.',
       'It is on your right.',
       'Your right hand is bleeding.',
@@ -138,7 +146,15 @@ export const confusions: Rule[] = [
       'Put down [you’re] bag. → your',
       'What’s [you’re] name? → your',
     ],
-    right: ['You’re home.', 'Come in, you’re late.', 'You’re family.', 'You’re king now.'],
+    right: [
+      'The horse you’re training is lame.',
+      'If you’re sitting down, stay there.',
+      'You’re good company.',
+      'You’re home.',
+      'Come in, you’re late.',
+      'You’re family.',
+      'You’re king now.',
+    ],
   },
   {
     id: 'THEIR_THERE',
@@ -194,6 +210,9 @@ export const confusions: Rule[] = [
       'He lost [they’re] way. → their',
     ],
     right: [
+      'Over there people stared.',
+      'They dined there again.',
+
       'From there he watched.',
       'They’re owned by the crown.',
       'They stood there hours.',
@@ -220,6 +239,9 @@ export const confusions: Rule[] = [
       'Do you know if [their] still awake? → they’re',
     ],
     right: [
+      'Since their being in love she smiled.',
+      'Here and there rolling hills rose.',
+
       'Their coming was a surprise.',
       'There all was quiet.',
       'If there is time.',
@@ -240,14 +262,23 @@ export const confusions: Rule[] = [
       ],
       ["^ [who's] <noun> is|are|was|were this|that|it|these|those", 'whose'],
     ],
-    find: missesOwner(["who's"], 'whose'),
+    find: function* (passage, facts) {
+      yield* missesOwner(["who's"], 'whose')(passage, facts);
+      yield* missesVerb(['whose'], 'who’s')(passage, facts);
+    },
     wrong: [
       '“[Whose] there?” → Who’s',
       'I know [who’s] fault it is. → whose',
       '[Who’s] coat is this? → Whose',
       'He met Anna, [who’s] letters he had read. → whose',
+      'He met a man [whose] never late. → who’s',
     ],
-    right: ['Whose house is this?', 'Who’s coming?', 'She knows who’s boss.'],
+    right: [
+      'A man whose late wife he had known came in.',
+      'Whose house is this?',
+      'Who’s coming?',
+      'She knows who’s boss.',
+    ],
   },
   {
     id: 'THEN_THAN',
@@ -265,6 +296,7 @@ export const confusions: Rule[] = [
         'than',
       ],
       ['rather <word> [then] !$', 'than'],
+      ['more|less <adjective>|often|likely|slowly|quickly [then] !$|he|she|i|they|we|it', 'than'],
       ['cost|costs|weighed|knew|know|knows|earned|is|was|be|had more|less [then] <subject>', 'than'],
     ],
     find: findComparisons,
