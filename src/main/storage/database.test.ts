@@ -171,6 +171,8 @@ it('repairs older rows and gives scenes their first revision', async () => {
     INSERT INTO llm_provider_model_overrides (id, provider_id, model_id, overrides) VALUES
       ('o1', 'p', '1', 'undefined'), ('o2', 'p', '2', '  '), ('o3', 'p', '3', '{"a'), ('o4', 'p', '4', '{"family":"x"}');
     ALTER TABLE lore_entries DROP COLUMN "aiVisibility";
+    -- As an older program left it.
+    PRAGMA application_id = 0;
   `);
   old.close();
 
@@ -201,10 +203,15 @@ it('repairs older rows and gives scenes their first revision', async () => {
   expect(column(`SELECT content_hash FROM scene_revisions WHERE scene_id = 'empty'`)).toEqual([
     '74234e98afe7498fb5daf1f36ac2d78acc339464f950703b8c019892f982b90b',
   ]);
+  sqlite.exec(`UPDATE chapters SET title = '' WHERE id = 'named'`);
   sqlite.close();
 
   const again = await start();
   expect(again.prepare('SELECT count(*) FROM scene_revisions').pluck().get()).toBe(2);
+  expect(
+    again.prepare(`SELECT title FROM chapters WHERE id = 'named'`).pluck().get(),
+    'what the writer empties stays empty',
+  ).toBe('');
   again.close();
 });
 

@@ -9,6 +9,7 @@ import { repairStoredRows } from './repairs';
 import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
 import { type Seeds, seedDatabase } from './seeding';
+import { beginLog, keepLog, setForeignLogAside } from './write-ahead-log';
 
 const log = logger.child('DB');
 
@@ -41,7 +42,7 @@ export async function initializeDatabase(setup: DatabaseSetup): Promise<Database
     const isNew = appliedVersion(handles.sqlite) === 0;
     const isFirstRun = isNew || handles.sqlite.pragma('application_id', { simple: true }) !== FILLED;
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
-    bringUpToDate(handles.sqlite, setup.migrationsFolder);
+    bringUpToDate(handles.sqlite, setup.migrationsFolder, isFirstRun);
     const isFilled = await seedDatabase(handles.db, setup.seeds, { isNew, isFirstRun });
     if (isFilled) handles.sqlite.pragma(`application_id = ${FILLED}`);
     backfillSceneRevisions(handles.db);
@@ -60,7 +61,10 @@ function resolveDatabasePath(dataFolder = resolve('.data'), fileName = 'app.db')
 
 export function openDatabase(path: string): DatabaseHandles {
   log.info(`Opening SQLite at: ${path}`);
-  if (path !== ':memory:') keepToOwner(path);
+  if (path !== ':memory:') {
+    if (setForeignLogAside(path)) log.warn('The log beside the database belonged to another file.');
+    keepToOwner(path);
+  }
   const sqlite = new Sqlite(path);
   try {
     // A new file only heeds this first.
@@ -68,6 +72,8 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.pragma('journal_mode = WAL');
     // What a page is told is saved outlives a power cut too.
     sqlite.pragma('synchronous = FULL');
+    if (!sqlite.memory)
+      keepLog(sqlite, (error) => log.warn('The log of the database grows on (non-fatal):', error));
   } catch (error) {
     log.warn('SQLite pragmas failed (non-fatal):', error);
   }
@@ -90,6 +96,7 @@ export function openDatabase(path: string): DatabaseHandles {
 export function giveRoomBack(dataFolder: string): void {
   const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
   try {
+    beginLog(sqlite);
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
     sqlite.exec(isOlder ? 'VACUUM' : 'PRAGMA incremental_vacuum');
@@ -107,11 +114,11 @@ function keepToOwner(path: string): void {
   for (const file of files.filter(existsSync)) chmodSync(file, 0o600);
 }
 
-function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string): void {
+function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string, isFirstRun: boolean): void {
   log.info(`Looking for migrations in: ${migrationsFolder}`);
   const start = Date.now();
   const { batches, statements } = applyMigrations(sqlite, migrationsFolder);
-  repairStoredRows(sqlite);
+  repairStoredRows(sqlite, isFirstRun);
   log.info(
     statements === 0
       ? 'No migrations to apply (database is up-to-date).'

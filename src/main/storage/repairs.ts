@@ -17,11 +17,14 @@ const TIMESTAMPED_TABLES = [
   'prompt_library',
 ];
 
-/** Puts right what older versions have stored. Safe at every start; a repair that fails stops nothing. */
-export function repairStoredRows(sqlite: Sqlite): void {
+/**
+ * Puts right what older versions have stored; a repair that fails stops nothing. Chapters get their titles at the first
+ * start with this program alone: what the writer empties later stays empty.
+ */
+export function repairStoredRows(sqlite: Sqlite, isFirstRun: boolean): void {
   attempt('Lore entries aiVisibility backfill', () => addLoreVisibility(sqlite));
   attempt('LLM model override cleanup', () => emptyMissingOverrides(sqlite));
-  attempt('Timestamp normalization', () => normalizeTimestampsAndTitles(sqlite));
+  attempt('Timestamp normalization', () => normalizeTimestampsAndTitles(sqlite, isFirstRun));
 }
 
 function attempt(name: string, repair: () => void): void {
@@ -45,7 +48,7 @@ function emptyMissingOverrides(sqlite: Sqlite): void {
   `);
 }
 
-function normalizeTimestampsAndTitles(sqlite: Sqlite): void {
+function normalizeTimestampsAndTitles(sqlite: Sqlite, isFirstRun: boolean): void {
   sqlite.transaction(() => {
     for (const table of TIMESTAMPED_TABLES) {
       for (const column of ['created_at', 'updated_at']) {
@@ -55,6 +58,7 @@ function normalizeTimestampsAndTitles(sqlite: Sqlite): void {
         `);
       }
     }
+    if (!isFirstRun) return;
     // A novel of scenes only has one chapter, which is meant to have no title.
     sqlite.exec(`
       UPDATE chapters SET title = 'Untitled Chapter'

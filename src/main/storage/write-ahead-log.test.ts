@@ -1,0 +1,123 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openDatabase } from './database';
+import { beginLog } from './write-ahead-log';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'log-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const names = ['app.db', 'app.db-wal', 'app.db-shm'];
+const copy = (from: string, to: string, files = names) => {
+  for (const name of files.filter((file) => existsSync(join(folder, from, file))))
+    cpSync(join(folder, from, name), join(folder, to, name));
+};
+
+type Opened = ReturnType<typeof openDatabase>['sqlite'];
+
+/** Texts that fill some pages each. */
+function write(sqlite: Opened, day: string) {
+  sqlite.exec('CREATE TABLE IF NOT EXISTS texts (id INTEGER PRIMARY KEY, day TEXT, text TEXT)');
+  sqlite.exec('CREATE INDEX IF NOT EXISTS texts_by_day ON texts (day, text)');
+  const insert = sqlite.prepare('INSERT INTO texts (day, text) VALUES (?, ?)');
+  for (let count = 0; count < 60; count += 1) insert.run(day, `${count} `.repeat(500));
+}
+
+function read(place: string): string[] {
+  const { sqlite } = openDatabase(join(folder, place, 'app.db'));
+  try {
+    expect(sqlite.pragma('integrity_check', { simple: true })).toBe('ok');
+    const hasTexts = sqlite.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'texts'").get();
+    return hasTexts
+      ? (sqlite.prepare('SELECT DISTINCT day FROM texts ORDER BY id').pluck().all() as string[])
+      : [];
+  } finally {
+    sqlite.close();
+  }
+}
+
+/**
+ * Monday ended well. On Tuesday a copy was made while the program ran, and in the evening it was killed: what a killed
+ * program leaves is what lies there while it runs.
+ */
+function work() {
+  for (const place of ['data', 'monday', 'noon', 'killed']) mkdirSync(join(folder, place));
+  const open = () => openDatabase(join(folder, 'data', 'app.db')).sqlite;
+  const monday = open();
+  write(monday, 'Monday');
+  monday.close();
+  copy('data', 'monday');
+  const tuesday = open();
+  write(tuesday, 'Tuesday');
+  copy('data', 'noon');
+  beginLog(tuesday);
+  write(tuesday, 'evening');
+  copy('data', 'killed');
+  tuesday.close();
+}
+
+const everything = ['Monday', 'Tuesday', 'evening'];
+const remove = (...files: string[]) => {
+  for (const file of files) rmSync(join(folder, 'killed', file));
+};
+
+test.each<[string, () => void, string[]]>([
+  ['nothing', () => {}, everything],
+  ["Monday's file", () => copy('monday', 'killed'), ['Monday']],
+  ["noon's file alone", () => copy('noon', 'killed', ['app.db']), ['Monday']],
+  ["noon's file and log", () => copy('noon', 'killed', ['app.db', 'app.db-wal']), ['Monday', 'Tuesday']],
+  ["noon's files", () => copy('noon', 'killed'), ['Monday', 'Tuesday']],
+  [
+    "noon's file in an empty folder",
+    () => {
+      remove(...names);
+      copy('noon', 'killed', ['app.db']);
+    },
+    ['Monday'],
+  ],
+  ['no file at all', () => remove('app.db'), []],
+])('after a kill the writer puts back %s', (_, putBack, texts) => {
+  work();
+  putBack();
+  expect(read('killed')).toEqual(texts);
+  expect(read('killed'), 'at the next start').toEqual(texts);
+});
+
+test('a log that went aside comes back with its own file', () => {
+  work();
+  renameSync(join(folder, 'killed/app.db'), join(folder, 'killed/kept.db'));
+  copy('monday', 'killed');
+  expect(read('killed')).toEqual(['Monday']);
+  renameSync(join(folder, 'killed/kept.db'), join(folder, 'killed/app.db'));
+  expect(read('killed')).toEqual(everything);
+  expect(readdirSync(join(folder, 'killed'))).toEqual(['app.db']);
+});
+
+test('a program killed while the log goes into the file loses nothing', () => {
+  work();
+  // Each page of the file may be the old one or the new one by then.
+  const file = join(folder, 'killed/app.db');
+  const [old, pages] = [readFileSync(file), readFileSync(join(folder, 'data/app.db'))];
+  for (const written of [1, 5, 20, 50]) {
+    rmSync(join(folder, 'half'), { recursive: true, force: true });
+    mkdirSync(join(folder, 'half'));
+    copy('killed', 'half');
+    const size = written * 4096;
+    writeFileSync(join(folder, 'half/app.db'), Buffer.concat([pages.subarray(0, size), old.subarray(size)]));
+    expect(read('half')).toEqual(everything);
+  }
+});
