@@ -444,3 +444,25 @@ test('a card that opens late leaves the focus to somebody who types; a press bes
   await page.locator('.outline-panel .outline-title').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
+
+test('Escape closes a card from its text too, and a menu does not stay over the next page', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('She rows.');
+  // Who means to indent a line stays in it; who presses again goes on.
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('[role=dialog] .ProseMirror:focus');
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await focused()).toBe('View details for Mara');
+
+  await page.locator('[aria-label="Lore settings"]').click();
+  await page.waitForSelector('[role=menu]');
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector('[role=menu]', { hidden: true });
+});

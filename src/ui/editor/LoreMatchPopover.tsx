@@ -36,7 +36,7 @@ interface OpenLoreMatch extends LoreMatch {
   anchorRect: Rect | null;
 }
 
-/** Opens the card of a lore entry for a click on its name, and closes it with the next press elsewhere. */
+/** Opens the card of a lore entry for a click on its name, and closes it with the next press elsewhere, or with Escape. */
 export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
   const [match, setMatch] = useState<OpenLoreMatch | null>(null);
   const close = useCallback(() => setMatch(null), []);
@@ -46,8 +46,15 @@ export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
       const pressed = matchElementAt(target);
       if (pressed !== match.anchorElement && !(pressed && isSameMatch(readMatch(pressed), match))) close();
     };
+    const closeByKey = ({ key }: KeyboardEvent) => {
+      if (key === 'Escape') close();
+    };
     document.addEventListener('mousedown', closeElsewhere);
-    return () => document.removeEventListener('mousedown', closeElsewhere);
+    document.addEventListener('keydown', closeByKey);
+    return () => {
+      document.removeEventListener('mousedown', closeElsewhere);
+      document.removeEventListener('keydown', closeByKey);
+    };
   }, [match, close]);
   const openAt = ({ target }: MouseEvent) => {
     const anchorElement = matchElementAt(target);

@@ -3,7 +3,8 @@ import { Plugin, PluginKey } from '@tiptap/pm/state';
 
 /**
  * Who means to indent a line by Tab stays in the text, instead of writing on in whatever field comes next. Lists are
- * asked first, and after Escape the key leads on as everywhere on a page.
+ * asked first, and after Escape the key leads on as everywhere on a page. A card closes with Escape: there the second Tab
+ * does.
  */
 export const TabKey = Extension.create({
   name: 'tabKey',
@@ -15,9 +16,9 @@ export const TabKey = Extension.create({
       new Plugin({
         key: new PluginKey('tabKey'),
         props: {
-          handleKeyDown(_, { key, ctrlKey, altKey, metaKey }) {
+          handleKeyDown({ dom }, { key, ctrlKey, altKey, metaKey }) {
             const isKept = key === 'Tab' && !isLeaving && !ctrlKey && !altKey && !metaKey;
-            isLeaving = key === 'Escape';
+            isLeaving = key === 'Escape' || (isKept && dom.closest('[role=dialog]') !== null);
             return isKept;
           },
         },

@@ -37,17 +37,19 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     };
   }, []);
   const { isResizing } = useNovelEditorLayout();
+  const leave = () => {
+    onClose();
+    backToList();
+  };
   return (
     <Paper
       ref={card}
       role="dialog"
       aria-label={label}
       elevation={8}
-      onKeyDown={(event) => {
-        if (!closes(event)) return;
-        onClose();
-        backToList();
-      }}
+      onKeyDown={(event) => closes(event) && leave()}
+      // The text itself would take the key without doing anything with it.
+      onKeyDownCapture={(event) => closesFromText(event) && leave()}
       sx={{
         position: 'fixed',
         top: 80,
@@ -79,7 +81,14 @@ export function backToList(list = document.querySelector('aside [role=tabpanel]:
   goOnBeside(place);
 }
 
-/** In a text and in a menu the key has another meaning. */
+/** While the text offers something to choose, the key puts that away. */
+function closesFromText({ key, target, currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>): boolean {
+  const text = (target as HTMLElement).closest('.ProseMirror');
+  const isOwn = text && currentTarget.contains(text) && !text.hasAttribute('aria-activedescendant');
+  return key === 'Escape' && Boolean(isOwn) && !nativeEvent.isComposing;
+}
+
+/** In a toolbar and in a menu the key has another meaning. */
 function closes({ key, target, currentTarget, defaultPrevented }: KeyboardEvent<HTMLElement>): boolean {
   const field = target as HTMLElement;
   const isOwn = currentTarget.contains(field) && !field.closest('.ProseMirror, [role=toolbar]');

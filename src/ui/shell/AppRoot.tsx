@@ -15,6 +15,7 @@ import {
 import { bridge } from './bridge';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
+import { useMenusOfPage } from './menus-of-page';
 import { Nested } from './Nested';
 import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
@@ -91,6 +92,7 @@ const pages = (
 
 function Screens() {
   const { pathname } = useLocation();
+  useMenusOfPage(pathname);
   if (isBarePage(pathname)) return <Routes>{routes(screens.filter((screen) => screen.isBare))}</Routes>;
   return <LayoutChooser ofNovel={pagesOfNovel} others={otherPages} />;
 }

@@ -3,7 +3,7 @@ import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import { Box, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { FindButton, FindField, FindOption } from '../../manuscript/find/FindControls';
+import { FindButton, FindField, FindOption, FindSurface } from '../../manuscript/find/FindControls';
 import { useChatSearch } from './ChatSearchProvider';
 
 /** Above the talk while the writer looks for something in it. */
@@ -15,7 +15,7 @@ export function ChatSearchBar() {
   const behaviour = { context: 'action_behavior' };
   const isStuck = matches.length <= 1;
   return (
-    <Box role="search" sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 0.5 }}>
+    <FindSurface search={search} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 0.5 }}>
       <FindField
         {...{ search, query, focusKey }}
         placeholder={text('placeholder')}
@@ -51,7 +51,7 @@ export function ChatSearchBar() {
           <Close />
         </FindButton>
       </Box>
-    </Box>
+    </FindSurface>
   );
 }
 

@@ -7,7 +7,7 @@ import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { useUIState } from '../../shell/UIStateProvider';
-import { FindButton, FindField, FindOption } from './FindControls';
+import { FindButton, FindField, FindOption, FindSurface } from './FindControls';
 import { useNovelSearch } from './NovelSearchProvider';
 
 function useTexts() {
@@ -20,7 +20,10 @@ export function FindBar() {
   const text = useTexts();
   const { search, matches, activeMatch } = useNovelSearch();
   return (
-    <Box role="search" sx={{ display: 'flex', alignItems: 'center', flexGrow: 1, gap: 0.5, minWidth: 0 }}>
+    <FindSurface
+      search={search}
+      sx={{ display: 'flex', alignItems: 'center', flexGrow: 1, gap: 0.5, minWidth: 0 }}
+    >
       <QueryField />
       <Options />
       <Results />
@@ -55,7 +58,7 @@ export function FindBar() {
       >
         <Close />
       </FindButton>
-    </Box>
+    </FindSurface>
   );
 }
 

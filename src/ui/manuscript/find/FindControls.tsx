@@ -1,5 +1,5 @@
 import Search from '@mui/icons-material/Search';
-import { IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
+import { Box, type BoxProps, IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 
 /** What every search within a text is made of. */
@@ -12,6 +12,17 @@ export interface FindActions {
   /** Where what was found can be changed. */
   writeAtMatch?: () => void;
 }
+
+/** Around all of a search: Escape closes it from wherever in it the writer is. */
+export const FindSurface = ({ search, ...box }: BoxProps & { search: FindActions }) => (
+  <Box
+    role="search"
+    onKeyDown={({ key, nativeEvent }) => {
+      if (key === 'Escape' && !nativeEvent.isComposing) search.closeSearch();
+    }}
+    {...box}
+  />
+);
 
 interface FindFieldProps {
   search: FindActions;
@@ -31,10 +42,9 @@ export function FindField({ search, query, focusKey, placeholder, label, testId 
     input.current?.select();
   }, [focusKey]);
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || !['Escape', 'Enter'].includes(event.key)) return;
+    if (event.nativeEvent.isComposing || event.key !== 'Enter') return;
     event.preventDefault();
-    if (event.key === 'Escape') search.closeSearch();
-    else if (search.writeAtMatch && (event.ctrlKey || event.metaKey)) search.writeAtMatch();
+    if (search.writeAtMatch && (event.ctrlKey || event.metaKey)) search.writeAtMatch();
     else if (event.shiftKey) search.goToPreviousMatch();
     else search.goToNextMatch();
   };
