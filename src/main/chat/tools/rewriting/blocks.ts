@@ -29,7 +29,7 @@ export class Blocks {
       this.holders.set(child, holder);
       if (child.type === 'beat' || child.type === STANZA_BREAK || isHiddenSection(child)) return [];
       if (isOfWords(child)) return isWritten(child) ? [child] : [];
-      return this.enter(child);
+      return child.content ? this.enter(child) : [];
     });
   }
 

@@ -202,7 +202,7 @@ test('whatever a model changes, the text reads as it was written, and what it ha
   for (let round = 0; round < 300; round += 1) {
     const before = Array.from({ length: 1 + dice.below(8) }, () => dice.pick(blocks)()).join('');
     const stored = document(before);
-    expect(written(rewriteText(stored, proseForAi(stored), 'plainWords'))).toBe(before);
+    expect(rewriteText(stored, proseForAi(stored), 'plainWords')).toEqual(stored);
 
     const parts = proseForAi(stored).split('\n\n');
     for (let count = dice.below(4); count >= 0; count -= 1)
