@@ -67,6 +67,7 @@ describe('spelling', () => {
       runned: 'ran',
       catched: 'caught',
       grey: 'gray',
+      parlour: 'parlor',
       ploughed: 'plowed',
     };
     const text = Object.keys(meant).join(' ').replace('hartedly', 'half-hartedly');

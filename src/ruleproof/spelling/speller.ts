@@ -22,6 +22,9 @@ const common = new Set(
     .concat('a lot'),
 );
 
+/** Words of the dictionary that nobody wants to be offered. */
+const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
+
 /** Writers forget an apostrophe or half of a double letter first, and rather leave a letter out than put one in. */
 function unlikeness(written: string, meant: string): number {
   const bare = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
@@ -120,7 +123,9 @@ export class Speller {
     // Ukrainian entries are too few of the language's forms for a second look to find the right one.
     if (near.length === 0 && isEnglish) near.push(...this.lookFurther(word));
     near.sort((a, b) => unlikeness(word, a) - unlikeness(word, b));
-    return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])].slice(0, 8);
+    return [...new Set([...meant.map((known) => likeOriginal(known, word)), ...near])]
+      .filter((suggestion) => !neverOffered.test(suggestion))
+      .slice(0, 8);
   }
 
   /** The dictionary lists words without their endings, so the ending is taken off and put back. */

@@ -31,6 +31,19 @@ younglings orc orcs droid droids campfire campfires flashlight flashlights gunsl
 nighttime passerby passersby roommate roommates saltwater someplace steampunk storefront storefronts texted texting
 touchscreen turtleneck wildflower wildflowers deja vu brulee vis cul pickaxe
 pickaxes chimneypiece
+abided affright amidst amongst ay bandana barouche barouches beaux bickerings bodiless bombazine broodings caddy
+chivalric coppice copestone costermonger costermongers cousinly cupbearers curricle curtsey curtseyed curtseying
+curtseys darkling dews endwise exultingly farthingale flambeaux footpad footpads forbad forlornness freebooting
+gaieties gauntleted gibe gibes gipsies gipsy glebe glim glitteringly grandmama grandmamma grandpapa greatcoated
+greybeard greybeards gurglings hallo hallooed helter skelter hippogriff hippogriffs hoar hootings huzza indecorum
+ineffaceable innuendoes intelligences jubilations knockings leathern lipless masterless mayhap mazy meads mittened
+moccasined monied mown mumblings muslins naturedly natured naught nought oddish pantaloon pelisse plagiaristic
+plaintiveness pomps ponderings puissant punchbowl quitted reasonings reticule ribboned roly sakes sashed satins sawn
+shindy shiverings shoeless shudderings sighings slippered sobbings solitarily solitudes stockinged sunwards
+suppressions surcoat surcoats surpassingly swart tearless tearlessly throbbings throned tremblings twilights
+unappeasable unawed unbegun undercroft undercrofts undiscoverable undutiful unfelt unfeignedly unmoor unmoored
+unspoilt unthought velvets vesture wailings waterless whiskey whiskeys whisperingly wonderments yestermorn zag zig
+cookstove blackfly
 `;
 
 const newZealand = `

@@ -15,6 +15,7 @@ export function meantBy(word: string): string[] {
   return [
     ...(contraction.test(word) ? [word.replace(contraction, "$1'$2").replace(/^i\b/, 'I')] : []),
     ...pastOf(word),
+    ...(word.includes('our') ? [word.replace('our', 'or')] : []),
     ...countries.flatMap(([british, american]) =>
       word.startsWith(british)
         ? [american + word.slice(british.length)]
