@@ -164,6 +164,21 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
+  test('a scene that is dropped on the button below a chapter comes to its end', async () => {
+    const from = await (await handleOf('one')).boundingBox();
+    const to = await (await page.$(
+      `.chapter-card[data-chapter-id="${chapters[1]}"] .add-scene`,
+    ))!.boundingBox();
+    await page.mouse.move(from!.x + 10, from!.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(to!.x + 50, to!.y + 20, { steps: 20 });
+    await page.waitForSelector(`[data-chapter-id="${chapters[1]}"] .place-of-carried-item`);
+    await page.mouse.up();
+    await isEverywhere(['two', 'three four one']);
+    await pressWithControl('z');
+    await isEverywhere(['one two', 'three four']);
+  });
+
   test('the keys of its handle carry a scene, and Escape puts it back', async () => {
     await (await handleOf('two')).focus();
     for (const key of ['Space', 'ArrowRight', 'Escape'] as const) await page.keyboard.press(key);

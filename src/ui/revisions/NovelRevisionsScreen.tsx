@@ -39,6 +39,9 @@ function Revisions({ novel }: { novel: NovelStructure }) {
             {text('title')}
           </Typography>
           <Typography color="text.secondary">{text('subtitle', { title })}</Typography>
+          <Typography variant="body2" color="text.secondary">
+            {text('whatIsCounted')}
+          </Typography>
         </Box>
         <SaveRevisionButton
           novelId={novel.id}

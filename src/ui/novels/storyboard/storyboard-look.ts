@@ -36,9 +36,8 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       '.chapter-card:has(.scene-card)': '.add-scene',
       '.scene-card': '.scene-menus, .MuiChip-deleteIcon',
     }),
-    '& :is(.act-card > header, .chapter-card > header, .scene-card):is(:hover, :focus-within) .card-count': {
-      opacity: 0,
-    },
+    '& :is(.act-card > header, .chapter-card > header, .scene-card):is(:hover, :focus-within) .card-count, & .card-end:has([aria-expanded="true"]) .card-count':
+      { opacity: 0 },
     '.place-of-carried-item': { outline: `2px dashed ${palette.divider}`, outlineOffset: -2 },
 
     '.act-card': { mb: 4, backgroundColor: 'background.default', borderRadius: 3 },
@@ -95,8 +94,18 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
     '.card-heading .card-number': { fontSize: '0.68rem', lineHeight: 1.2 },
     '.card-heading .card-title': { flex: 'none', fontSize: '0.95rem', fontWeight: 600, lineHeight: 1.4 },
     '.chapter-card > header': { minHeight: 40 },
-    '.chapter-scenes': { display: 'flex', flexDirection: 'column', gap: 1, minHeight: 50, py: 1 },
+    // It reaches under the button below: a scene that is carried there has come to its end.
+    '.chapter-scenes': {
+      display: 'flex',
+      flexDirection: 'column',
+      gap: 1,
+      minHeight: 82,
+      pt: 1,
+      pb: 5,
+      mb: -4,
+    },
     '.add-scene': { alignSelf: 'flex-start', height: 32, color: 'text.secondary' },
+    '&:has(.place-of-carried-item) .add-scene': { pointerEvents: 'none' },
 
     '.scene-card': {
       p: 1.25,
