@@ -115,3 +115,35 @@ test('a message that is being changed goes with its chat from window to window',
   await merge(window);
   await isEdited(main, 'The ferryman did. So he says.');
 });
+
+test('a reply goes on while a window shows its chat, and says so when it breaks off', async () => {
+  const answer = Array.from({ length: 400 }, (_, line) => `line ${line}`).join(', ');
+  Object.assign(models.setting, { pace: 5, play: () => ({ text: answer }) });
+  const text = (page: Page) => page.$eval('[role=feed]', ({ textContent }) => textContent ?? '');
+  const ask = async (page: Page, question: string) => {
+    await type(page, question);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('article::-p-text(line 1)');
+  };
+  await ask(main, 'Who rang it?');
+  const window = await detach('Plot');
+  await close(main);
+  await eventually(async () => expect(await text(window)).toContain('line 399'));
+
+  await press(window, 'Merge chat back to the main window');
+  main = await eventually(async () => {
+    const page = (await running.windows()).find((candidate) => candidate.url().endsWith('/manuscript'));
+    expect(page).toBeDefined();
+    return page!;
+  });
+  await isAlone();
+  await shows(main, 'Plot');
+  await eventually(async () => expect(await text(main)).toContain('line 399'));
+  expect(await main.$('[role=alert]::-p-text(broke off)')).toBeNull();
+
+  const other = await detach('Plot');
+  await ask(other, 'And when?');
+  await close(other);
+  await choose(main, 'Plot');
+  await main.waitForSelector('[role=alert]::-p-text(broke off)');
+});

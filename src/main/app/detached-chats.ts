@@ -19,6 +19,7 @@ export class DetachedChats {
   private readonly detached = new Map<string, DesktopWindow>();
   private readonly openings = new Map<string, Promise<unknown>>();
   private readonly moving = new Set<string>();
+  private readonly readers = new Map<Page, readonly string[]>();
 
   constructor(windows: ProgramWindows) {
     this.windows = windows;
@@ -81,17 +82,29 @@ export class DetachedChats {
     if (!hadWindow) this.announceChatWindows();
   }
 
-  /** Its window closes, and the main window goes on with it. */
-  isMoving(conversationId: string): boolean {
-    return this.moving.has(conversationId);
+  read(page: Page, conversationIds: readonly string[]) {
+    if (!this.readers.has(page)) page.onGone(() => this.readers.delete(page));
+    this.readers.set(page, conversationIds);
   }
 
+  /** A page that shows the chat now, or in a moment. */
+  readerOf(conversationId: string): Page | undefined {
+    if (this.moving.has(conversationId)) return this.windows.main;
+    const readers = [...this.readers].filter(([, ids]) => ids.includes(conversationId));
+    return readers.map(([page]) => page).find(({ isOpen }) => isOpen);
+  }
+
+  /** The main window goes on with the chat. The last window to close would end the program: another is there before. */
   async mergeChatToMain({ id, novelId }: ShownConversation) {
-    const window = this.detached.get(id);
-    if (window) this.moving.add(id);
-    window?.onGone(() => this.moving.delete(id));
-    await this.closeDetachedChatWindow(id);
     const { main } = this.windows;
+    const window = this.detached.get(id);
+    if (window) {
+      this.moving.add(id);
+      window.onGone(() => this.moving.delete(id));
+      this.unbind(window);
+    }
+    if (!main) await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
+    await window?.close();
     await main?.focus();
     sendToWindow(main, channels.chat.onMergeRequest, { conversationId: id, novelId });
   }
@@ -131,7 +144,7 @@ export function serveDetachedChats(
   chats: DetachedChats,
   find: (id: string) => Promise<ShownConversation | null>,
 ) {
-  const { openDetached, rebindDetached, closeDetached, mergeToMain, listDetached } = channels.chat;
+  const { openDetached, rebindDetached, closeDetached, mergeToMain, listDetached, read } = channels.chat;
   const lookUp = async (id?: string) => (id ? find(id) : null);
 
   router.answer(openDetached, async ({ conversationId, branchId }) => {
@@ -152,5 +165,6 @@ export function serveDetachedChats(
     await chats.mergeChatToMain(chat);
     return { success: true };
   });
+  router.hear(read, ({ conversationIds }, caller) => chats.read(caller, conversationIds));
   router.answer(listDetached, () => ({ data: chats.detachedConversationIds }));
 }

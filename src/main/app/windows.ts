@@ -44,16 +44,16 @@ export class ProgramWindows {
   }
 
   /** The main window, made when there is none. */
-  createMainWindow(): Promise<DesktopWindow> {
-    this.mainOpening ??= this.openMain().finally(() => {
+  createMainWindow(route?: string): Promise<DesktopWindow> {
+    this.mainOpening ??= this.openMain(route).finally(() => {
       this.mainOpening = undefined;
     });
     return this.mainOpening;
   }
 
-  private async openMain() {
+  private async openMain(route?: string) {
     if (this.main) return this.main;
-    const window = await this.open(MAIN_WINDOW);
+    const window = await this.open({ ...MAIN_WINDOW, route });
     this.main = window;
     window.onCloseAsked(() => this.askToClose(window));
     // It may have been asked to save just now, and will not answer any more.

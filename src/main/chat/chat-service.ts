@@ -158,8 +158,8 @@ export class ChatService {
     return this.turns.isGenerating(conversationId);
   }
 
-  abort(conversationId: string): void {
-    this.turns.abort(conversationId);
+  abort(conversationId: string, how?: { byWriter: boolean }): void {
+    this.turns.abort(conversationId, how);
   }
 
   /** For the end of the program: everything that was written until now is kept. */

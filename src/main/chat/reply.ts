@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '#shared/records/chat';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
+import { given } from '../records/patches';
 import { logger } from '../storage/logging';
 import { ABORTED, isOpen } from './done-by-tools';
 import { buildGenerationUsageSnapshot } from './generation-info';
@@ -80,11 +81,12 @@ export class ChatReply {
     if (event.type === 'tool' && this.calls.has(event.id)) this.recordTool(event);
   }
 
-  store(contextLength?: number): void {
+  store({ isFinished, contextLength }: { isFinished: boolean; contextLength?: number }): void {
     this.endOpenCalls();
+    const { isUnfinished, ...metadata } = this.describe(contextLength);
     this.stores.messagesModel.update(this.messageId, {
       content: this.text,
-      metadataJson: this.describe(contextLength),
+      metadataJson: isFinished ? (given(metadata) ?? null) : { ...metadata, isUnfinished },
     });
   }
 
@@ -92,10 +94,9 @@ export class ChatReply {
     this.stores.messagesModel.deleteMany([this.messageId]);
   }
 
-  private describe(contextLength?: number): ChatMessageMetadata | undefined {
+  private describe(contextLength?: number): ChatMessageMetadata {
     const { metadataJson } = this.message;
     const tokenUsage = this.usage && { ...this.usage, ...(this.lacksContextLength && { contextLength }) };
-    if (!this.hasReasoning && !tokenUsage) return undefined;
     return {
       ...metadataJson,
       ...(this.hasReasoning && { reasoningText: this.reasoning }),

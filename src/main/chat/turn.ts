@@ -48,6 +48,8 @@ export class ChatTurn {
   private readonly stopping = new AbortController();
   private reply: ChatReply | undefined;
   private isOver = false;
+  /** The writer has had enough of the answer: what there is of it counts as the whole. */
+  private isStopped = false;
 
   constructor(
     private readonly desk: TurnCollaborators,
@@ -77,7 +79,8 @@ export class ChatTurn {
   }
 
   /** What was written until now is stored when this returns. */
-  stop(): void {
+  stop({ byWriter }: { byWriter: boolean }): void {
+    this.isStopped = byWriter;
     this.stopping.abort();
     this.fail(Object.assign(new Error('Chat generation aborted.'), { name: 'AbortError' }));
   }
@@ -105,10 +108,13 @@ export class ChatTurn {
       branchId,
       role: 'assistant',
       content: '',
-      metadataJson: given({
-        generationInfo,
-        regeneration: isAnew ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
-      }),
+      metadataJson: {
+        ...given({
+          generationInfo,
+          regeneration: isAnew ? { sourceAssistantMessageId, sourceUserMessageId } : undefined,
+        }),
+        isUnfinished: true,
+      },
     });
     this.desk.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
     // Other windows than the one that asked may show the chat.
@@ -134,7 +140,7 @@ export class ChatTurn {
         // A model may call forty tools in a row. Others have their turns in between: the writer may stop it.
         await nextTurn();
         // The chat may have gone with its novel.
-        if (!messagesModel.getOne(question.id)) this.stop();
+        if (!messagesModel.getOne(question.id)) this.stop({ byWriter: true });
         return plugin.execute(context, call);
       },
     };
@@ -175,7 +181,9 @@ export class ChatTurn {
     const contextLength = await this.findContextLength(reply, model);
     if (this.isOver) return;
     this.isOver = true;
-    this.keep('Failed to persist assistant message content.', () => reply.store(contextLength));
+    this.keep('Failed to persist assistant message content.', () =>
+      reply.store({ isFinished: true, contextLength }),
+    );
     this.onOver({ text: reply.text, model });
     this.callbacks.onComplete({ messageId: reply.messageId });
   }
@@ -206,7 +214,8 @@ export class ChatTurn {
   /** An answer of which nothing came leaves nothing behind. */
   private keepWhatIsThere(hasFailed: boolean): void {
     const { reply } = this;
-    if (reply?.isWorthKeeping || (hasFailed && reply?.hasReasoning)) reply.store();
+    if (reply?.isWorthKeeping || (hasFailed && reply?.hasReasoning))
+      reply.store({ isFinished: this.isStopped });
     else if (!hasFailed || !this.takeBackRegeneration()) reply?.drop();
   }
 

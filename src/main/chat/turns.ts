@@ -75,12 +75,12 @@ export class ChatTurns {
   }
 
   /** Ends the answer that is being written in the chat, and keeps what there is of it. */
-  abort(conversationId: string): void {
-    this.running.get(conversationId)?.stop();
+  abort(conversationId: string, how = { byWriter: true }): void {
+    this.running.get(conversationId)?.stop(how);
   }
 
   abortAll(): void {
-    for (const turn of [...this.running.values()]) turn.stop();
+    for (const turn of [...this.running.values()]) turn.stop({ byWriter: false });
   }
 
   /** A chat goes on with what it was begun with. */

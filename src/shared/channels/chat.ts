@@ -77,6 +77,8 @@ export const chat = area('chat', {
   closeDetached: askFor<OfConversation, Done>(),
   mergeToMain: askFor<OfConversation, Done>(),
   listDetached: ask<One<string[]>>(),
+  /** The chats that the page shows, or will show as soon as no other window does. */
+  read: tell<{ conversationIds: string[] }>(),
   onConversationUpdated: push<{ conversation: ChatConversation }>('chat:conversation:updated'),
   onAutoTitleStatusChanged: push<OfConversation & { isGenerating: boolean }>('chat:auto-title-status'),
   onWindowState: push<ChatWindowState>('chat:window-state'),

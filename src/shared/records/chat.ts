@@ -144,6 +144,8 @@ export const ChatMessageMetadata = z.looseObject({
     })
     .optional(),
   generationInfo: ChatGenerationInfo.optional(),
+  /** The reply broke off, or is still being written. One that the writer has stopped is finished. */
+  isUnfinished: z.boolean().optional(),
   /** The reply and the question that this message regenerates. */
   regeneration: z.object({ sourceAssistantMessageId: text, sourceUserMessageId: text }).optional(),
   edited: z

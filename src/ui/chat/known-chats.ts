@@ -1,5 +1,5 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback } from 'react';
+import { useCallback, useEffect } from 'react';
 import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { bridge } from '../shell/bridge';
 import { useAttempt } from './attempts';
@@ -151,6 +151,15 @@ export function useIsTitling(conversationId: string | null): boolean {
     initialData: false,
   });
   return data;
+}
+
+/** Tells the program whose replies are read here: they go on when the window that asked for them closes. */
+export function useReading(conversationIds: readonly string[]): void {
+  const all = conversationIds.join();
+  useEffect(() => {
+    bridge.chat?.read({ conversationIds: all ? all.split(',') : [] });
+    return () => bridge.chat?.read({ conversationIds: [] });
+  }, [all]);
 }
 
 /** The chats that have a window of their own. */

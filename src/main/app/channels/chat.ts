@@ -3,7 +3,7 @@ import { serveDetachedChats } from '../detached-chats';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { createStreamBatcher } from '../streams/batcher';
-import { serveStream } from '../streams/serve';
+import { serveStream, UNHEARD } from '../streams/serve';
 import { answerData } from './records';
 
 export function registerChat(router: Router, services: Services): void {
@@ -57,10 +57,12 @@ export function registerChat(router: Router, services: Services): void {
     stream: members.sendMessage,
     abort: members.abort,
     pace: createStreamBatcher,
-    outlivesPage: (id) => detachedChats.isMoving(id),
+    heirOf: (id) => detachedChats.readerOf(id),
     run: (request, callbacks, { id, abortSignal }) => {
       if (!request.conversationId) throw new Error('Missing conversation id.');
-      abortSignal.addEventListener('abort', () => chat.abort(id));
+      abortSignal.addEventListener('abort', () =>
+        chat.abort(id, { byWriter: abortSignal.reason !== UNHEARD }),
+      );
       return chat.sendMessage(request, callbacks);
     },
   });

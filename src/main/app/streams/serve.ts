@@ -13,9 +13,12 @@ import { createSafeWebContentsSender } from './sender';
 
 interface RunOptions {
   id: string;
-  /** Aborted when the page asks for it, and when it goes away. */
+  /** Aborted when the page asks for it, and with `UNHEARD` when it goes away. */
   abortSignal: AbortSignal;
 }
+
+/** Why a run ends that nobody has stopped. */
+export const UNHEARD = 'No page hears it any more.';
 
 interface Served<Request, Pieces> {
   // biome-ignore lint/suspicious/noExplicitAny: what a page gives besides the request does not cross
@@ -27,19 +30,19 @@ interface Served<Request, Pieces> {
   run: (request: Request, callbacks: RunCallbacks<Pieces>, options: RunOptions) => unknown;
   /** Stands before the callbacks and gathers what comes too often. */
   pace?: (callbacks: RunCallbacks<Pieces>) => RunCallbacks<Pieces>;
-  /** Goes on without the page that asked. */
-  outlivesPage?: (id: string) => boolean;
+  /** The page for which a run goes on without the one that asked. */
+  heirOf?: (id: string) => Page | undefined;
 }
 
 interface Run {
   page: Page;
-  abort: () => void;
+  abort: (reason?: string) => void;
   fallSilent: () => void;
 }
 
 /** Serves a streamed request: each callback of a run is a piece for the page that asked, and the last one its end. */
 export function serveStream<Request, Pieces>(router: Router, served: Served<Request, Pieces>): void {
-  const { stream, run, pace = (callbacks) => callbacks, outlivesPage = () => false } = served;
+  const { stream, run, pace = (callbacks) => callbacks, heirOf = () => undefined } = served;
   const running = new Map<string, Run>();
   const idOf = (message: { callId: string }) =>
     stream.id === 'call' ? message.callId : stream.id(message as Request);
@@ -62,17 +65,24 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
       context: `${stream.channel}:${id}`,
       // Nobody knows the id of a call any more.
       outlivesReload: stream.id !== 'call',
-      onDestroyed: () => {
-        if (running.get(id) === own && !outlivesPage(id)) own.abort();
-      },
+      onDestroyed: () => leave(),
     });
     let isOver = false;
+    let stopFollowing = () => {};
+    const leave = () => {
+      stopFollowing();
+      if (running.get(id) !== own) return;
+      const heir = heirOf(id);
+      if (heir) stopFollowing = heir.onGone(leave);
+      else own.abort(UNHEARD);
+    };
     const fallSilent = () => {
       isOver = true;
       sender.cleanup();
+      stopFollowing();
       if (running.get(id) === own) running.delete(id);
     };
-    const own: Run = { page, abort: () => controller.abort(), fallSilent };
+    const own: Run = { page, abort: (reason) => controller.abort(reason), fallSilent };
     running.set(id, own);
 
     const say = (kind: StreamKind, piece: unknown) => {

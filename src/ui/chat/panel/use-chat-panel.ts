@@ -5,7 +5,7 @@ import { bridge } from '../../shell/bridge';
 import { useOpenNovelId } from '../../shell/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
-import { useConversations, useDetachedChats } from '../known-chats';
+import { useConversations, useDetachedChats, useReading } from '../known-chats';
 import { confirmChatNavigation } from '../navigation-guard';
 import type { EnsureConversation } from '../thread/ThreadComposer';
 import type { ChatSidebarProps } from './ChatSidebar';
@@ -23,6 +23,10 @@ export function useChatPanel(props: ChatSidebarProps) {
   const [isNew, setNew] = useState(false);
   const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
   const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
+
+  const isEverythingElsewhere = available?.length === 0;
+  // The next one that comes back is shown at once.
+  useReading((isEverythingElsewhere ? conversations! : shown ? [shown] : []).map(({ id }) => id));
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
   const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
@@ -64,7 +68,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     detachedIds,
     isLoading,
     shown,
-    isEverythingElsewhere: conversations !== undefined && conversations.length > 0 && available!.length === 0,
+    isEverythingElsewhere: isEverythingElsewhere && conversations!.length > 0,
     dialog: actions.dialog,
     ensure,
     openWindow: actions.openWindow,

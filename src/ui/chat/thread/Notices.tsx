@@ -35,25 +35,28 @@ export function PromptMissing() {
 
 /** Why the last question has no answer, and the way to one. */
 export function ReplyMissing({ thread }: { thread: Thread }) {
-  const { conversation, branchId, talk, messages, isStreaming, editing, choices, say } = thread;
+  const { conversation, branchId, talk, messages, isStreaming, replyId, editing, choices, say } = thread;
   const asked = messages.findLast(({ role }) => role === 'user');
   const latest = useAiJobs()
     .jobs.filter(({ source }) => source.kind === 'chat_reply' && source.conversationId === conversation?.id)
     .toSorted((one, other) => other.createdAt - one.createdAt)[0];
   if (latest?.status === 'failed' && isOf(asked, latest)) return <ReplyFailed job={latest} />;
   const last = messages.at(-1);
-  const isAsked = last?.role === 'user' && talk?.branchId === branchId;
-  if (!isAsked || isStreaming || editing.session || choices.isPromptMissing) return null;
-  const { conversationId, content: text } = last;
-  return <Unanswered onAsk={() => say({ conversationId, branchId: talk.branchId, text })} />;
+  const isQuiet = !isStreaming && !replyId && !editing.session && !choices.isPromptMissing;
+  if (!last || talk?.branchId !== branchId || !isQuiet) return null;
+  const { conversationId, content: text, metadataJson } = last;
+  if (last.role === 'user')
+    return <AskAgain why="unanswered" onAsk={() => say({ conversationId, branchId: talk.branchId, text })} />;
+  if (!metadataJson?.isUnfinished) return null;
+  return <AskAgain why="brokenOff" onAsk={() => thread.changes.regenerate(last)} />;
 }
 
 /** A question can be deleted after its reply has failed. */
 const isOf = (question: ChatMessage | undefined, { source }: AiJobView) =>
   source.kind === 'chat_reply' && source.question === question?.content;
 
-/** It was stopped, or its model was busy until the window closed. */
-function Unanswered({ onAsk }: { onAsk: () => void }) {
+/** The reply was stopped, or nobody was there to read it. */
+function AskAgain({ why, onAsk }: { why: 'unanswered' | 'brokenOff'; onAsk: () => void }) {
   const translate = useTranslate();
   return (
     <Alert
@@ -64,7 +67,7 @@ function Unanswered({ onAsk }: { onAsk: () => void }) {
         </Button>
       }
     >
-      {translate('chat.thread.unanswered')}
+      {translate(`chat.thread.${why}`)}
     </Alert>
   );
 }

@@ -1,11 +1,13 @@
 import { useEffect } from 'react';
-import { useNavigate } from 'react-router';
+import { useNavigate, useSearchParams } from 'react-router';
 import { bridge } from '../../shell/bridge';
+import { useOpenNovelId } from '../../shell/refreshers';
 import { showInSidebar } from '../../shell/sidebar/pending-chat-merge';
 
 /** A chat comes back from its own window: the sidebar of its novel takes it up. */
 export function ChatMergeRequestListener() {
   const navigate = useNavigate();
+  useNamedChat();
   useEffect(
     () =>
       bridge.chat?.onMergeRequest((merge) => {
@@ -16,4 +18,16 @@ export function ChatMergeRequestListener() {
     [navigate],
   );
   return null;
+}
+
+/** A main window that is opened for a chat finds it in its address. */
+function useNamedChat() {
+  const novelId = useOpenNovelId();
+  const [asked, setAsked] = useSearchParams();
+  const conversationId = asked.get('chat');
+  useEffect(() => {
+    if (!conversationId || !novelId) return;
+    showInSidebar({ conversationId, novelId });
+    setAsked({}, { replace: true });
+  }, [conversationId, novelId, setAsked]);
 }

@@ -6,7 +6,13 @@ import { bridge } from '../../shell/bridge';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
 import { chatWindowPath } from '../conversations';
-import { useConversation, useConversations, useDetachedChats, useShownBranch } from '../known-chats';
+import {
+  useConversation,
+  useConversations,
+  useDetachedChats,
+  useReading,
+  useShownBranch,
+} from '../known-chats';
 import { confirmChatNavigation } from '../navigation-guard';
 
 /** The chat that the window shows, and what leads to another one or back to the main window. */
@@ -21,6 +27,7 @@ export function useChatWindow() {
   const notify = useNotify();
   const navigate = useNavigate();
   useAskedBranch(conversation);
+  useReading(conversationId ? [conversationId] : []);
 
   const ownNovelId = conversation?.novelId;
   useEffect(() => {
