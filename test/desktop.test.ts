@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -17,6 +18,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
+import Sqlite from 'better-sqlite3';
 import type { Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { afterEach, describe, expect, test, vi } from 'vitest';
@@ -261,6 +263,24 @@ describe('the data folder', () => {
     expect(kept.data.map(({ title }) => title)).toEqual(expect.arrayContaining(saved));
   });
 
+  test('holds what the writer puts back after a kill, and nothing of what came later', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir, scripted: false });
+    await first.call('series.create', { title: 'Before' });
+    await first.program.end();
+    const copy = readFileSync(join(dataDir, 'app.db'));
+    await writeUntilKilled(dataDir);
+    writeFileSync(join(dataDir, 'app.db'), copy);
+
+    const { call, program } = await startProgram({ dataDir, scripted: false });
+    const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };
+    expect(kept.data.map(({ title }) => title)).toEqual(['Before', 'My New Series']);
+    await program.end();
+    const database = new Sqlite(join(dataDir, 'app.db'));
+    expect(database.pragma('integrity_check', { simple: true })).toBe('ok');
+    database.close();
+  });
+
   test('is free for the next start, whatever name the machine had when the last one was killed', async () => {
     const dataDir = dataFolder();
     mkdirSync(join(dataDir, 'browser'));
@@ -342,6 +362,35 @@ describe('a start that fails says why in one sentence, leaves what it found and 
     });
     expect(said).toMatch(/^Tamberlyn could not start\. .*app\.db held your novels and is empty now\./);
     expect(statSync(join(data, 'app.db')).size).toBe(0);
+  });
+
+  test('a damaged database, with all that could be read of it beside', async () => {
+    const dataDir = dataFolder();
+    const first = await startProgram({ dataDir, scripted: false });
+    const titles = Array.from({ length: 200 }, (_, number) => `Series ${number}`);
+    for (const title of titles) await first.call('series.create', { title });
+    await first.program.end();
+    const bytes = readFileSync(join(dataDir, 'app.db'));
+    const place = bytes.indexOf('Series 100');
+    bytes.fill(7, place - (place % 4096), place - (place % 4096) + 4096);
+
+    const { said, data } = await start((folder) => {
+      writeFileSync(join(folder, 'app.db'), bytes);
+      return undefined;
+    });
+    const file = join(data, 'app.db');
+    const rescued = join(data, 'rescued.db');
+    expect(said).toBe(
+      `Tamberlyn could not start. The file that holds your novels is damaged and stays as it is: put your latest copy, or ${rescued} with all that can still be read, in the place of ${file}`,
+    );
+    expect(readFileSync(file).equals(bytes)).toBe(true);
+
+    renameSync(rescued, file);
+    const { call } = await startProgram({ dataDir: data, scripted: false });
+    const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };
+    const lost = titles.filter((title) => !kept.data.some((series) => series.title === title));
+    expect(lost).toContain('Series 100');
+    expect(lost.length).toBeLessThan(50);
   });
 
   test('a browser that ends at once', async () => {

@@ -6,6 +6,7 @@ export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
 export type { Layer, Point } from './layer';
 export type { Answers, Page } from './line';
+export { showNotice } from './notice';
 export { showInBrowser } from './outside';
 export { type Ownership, ownFolder } from './owner';
 export { freeProfile } from './profile';

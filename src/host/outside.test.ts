@@ -1,8 +1,9 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually } from '../../test/support/waiting';
+import { showNotice } from './notice';
 import { showInBrowser } from './outside';
 
 let folder: string;
@@ -27,6 +28,13 @@ test('an address goes to the system’s browser as one word, whatever stands in 
 test('a letter is begun where the writer writes letters', async () => {
   await showInBrowser('mailto:editor@example.org', 'linux');
   await vi.waitFor(() => expect(shown()).toBe('1\nmailto:editor@example.org\n'));
+});
+
+test('a sentence is shown by the first program that can', async () => {
+  renameSync(join(folder, 'xdg-open'), join(folder, 'kdialog'));
+  vi.stubEnv('PATH', [folder, '/bin'].join(delimiter));
+  await showNotice('The file is damaged: "$(touch x)"', 'linux');
+  await eventually(() => expect(shown()).toBe('4\n--title\n'));
 });
 
 test.each(['file:///etc/passwd', '--help', 'javascript:alert(1)', 'smb://host/share'])(

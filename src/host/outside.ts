@@ -21,9 +21,11 @@ export async function showInBrowser(text: string, platform = process.platform): 
   throw new Error(`No browser was found that could show ${address.href}`);
 }
 
-const starts = (program: string, args: string[]) =>
+/** Whether there is such a program. It goes on by itself. */
+export const starts = (program: string, args: string[], variables = {}) =>
   new Promise<boolean>((resolve) => {
-    const opener = spawn(program, args, { detached: true, stdio: 'ignore' });
+    const env = { ...process.env, ...variables };
+    const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });
     opener.once('spawn', () => resolve(true));
     opener.once('error', () => resolve(false));
     opener.unref();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, watch, writeFileSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, mkdirSync, openSync, rmSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
@@ -17,13 +17,13 @@ export interface Ownership {
 /** How long an owner may take to end, in milliseconds: longer than it waits for its browser. */
 const PATIENCE = 30_000;
 
-/** Null when another process (or another program in this one) owns the folder and has been told. */
-export async function ownFolder(folder: string): Promise<Ownership | null> {
+/** Null when another process (or another program in this one) owns the folder and has heard the knock. */
+export async function ownFolder(folder: string, patience = PATIENCE): Promise<Ownership | null> {
   const place = join(folder, 'owner');
-  mkdirSync(place, { recursive: true });
   const knock = join(place, 'knock');
   const path = join(place, 'lock');
-  const lock = takeLock(path) ?? (await takeLockAfterOwner(path, knock));
+  keepToOwner(place, path);
+  const lock = takeLock(path) ?? (await takeLockAfterOwner(path, knock, patience));
   if (!lock) return null;
   return {
     onKnock(listener) {
@@ -40,14 +40,25 @@ export async function ownFolder(folder: string): Promise<Ownership | null> {
   };
 }
 
-async function takeLockAfterOwner(path: string, knock: string): Promise<Database.Database | null> {
+/** Whoever can open the lock could hold it, and keep the writer out. */
+function keepToOwner(place: string, lock: string) {
+  mkdirSync(place, { recursive: true, mode: 0o700 });
+  chmodSync(place, 0o700);
+  closeSync(openSync(lock, 'a', 0o600));
+  chmodSync(lock, 0o600);
+}
+
+async function takeLockAfterOwner(path: string, knock: string, patience: number) {
   writeFileSync(knock, '');
-  for (const start = Date.now(); Date.now() - start < PATIENCE; await wait(20)) {
+  for (const start = Date.now(); Date.now() - start < patience; await wait(20)) {
     if (!existsSync(knock)) return null;
     const lock = takeLock(path);
     if (lock) return lock;
   }
-  return null;
+  rmSync(knock, { force: true });
+  throw new Error(
+    'It is running already, but does not answer. Wait a little, or end it with the means of your system, and start it again.',
+  );
 }
 
 function takeLock(path: string): Database.Database | null {

@@ -23,3 +23,32 @@ export function refuseOtherFiles(dataFolder: string) {
   closeSync(file);
   if (mark.toString('latin1') !== DATABASE_MARK) throw new Error(`This file is no database: ${path}`);
 }
+
+/** Reads the whole file. That takes a moment for a long novel, in which the browser comes up. */
+export async function prepareDatabase(dataFolder: string) {
+  const path = join(dataFolder, 'app.db');
+  if (!existsSync(path) || statSync(path).size === 0) return;
+  const [{ isDamaged }, { renumber }] = await Promise.all([
+    import('../storage/damage'),
+    import('../storage/write-ahead-log'),
+  ]);
+  if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
+  renumber(path);
+}
+
+async function refuseDamagedFile(path: string, rescued: string): Promise<never> {
+  const [{ rescue }, { logger }] = await Promise.all([
+    import('../storage/damage'),
+    import('../storage/logging'),
+  ]);
+  let copy = `your latest copy, or ${rescued} with all that can still be read,`;
+  try {
+    rescue(path, rescued);
+  } catch (error) {
+    logger.child('DB').error('Nothing could be read of the damaged database.', error);
+    copy = 'your latest copy';
+  }
+  throw new Error(
+    `The file that holds your novels is damaged and stays as it is: put ${copy} in the place of ${path}`,
+  );
+}

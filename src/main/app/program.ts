@@ -9,7 +9,7 @@ import {
   resolveAppDataDirName,
   shouldShowWindows,
 } from '../storage/environment';
-import { refuseOtherFiles } from './database-file';
+import { prepareDatabase, refuseOtherFiles } from './database-file';
 import { type Ending, runEndings } from './endings';
 import { MAIN_WINDOW } from './main-window';
 import type { Program } from './run';
@@ -48,8 +48,9 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     if (!ownership) return null;
     endings.push(ownership.release);
     refuseOtherFiles(dataFolder);
-    const browser = await openBrowser(dataFolder);
-    endings.push(() => browser.process.close());
+    const opening = openBrowser(dataFolder);
+    endings.push(() => opening.then((browser) => browser.process.close()).catch(() => {}));
+    const [browser] = await Promise.all([opening, process.env.E2E !== '1' && prepareDatabase(dataFolder)]);
     const [{ Program }] = await Promise.all([import('./run'), openLogOnce()]);
     const program = new Program({ ...options, dataFolder, browser, endings });
     endings.push(ownership.onKnock(() => program.windows.comeForward()));

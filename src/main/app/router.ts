@@ -2,6 +2,7 @@ import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
 import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
+import { isDamage } from '../storage/damage';
 import { logger } from '../storage/logging';
 
 const log = logger.child('MAIN');
@@ -37,7 +38,7 @@ export class Router implements Answers {
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
-      throw error instanceof ZodError ? new Error(complaintsOf(error)) : error;
+      throw forWriter(error);
     }
   }
 
@@ -49,6 +50,14 @@ export class Router implements Answers {
       log.warn(`Message failed: ${channel}`, error);
     }
   }
+}
+
+function forWriter(error: unknown): unknown {
+  if (isDamage(error))
+    return new Error(
+      'The file that holds your novels is damaged. Start the program anew: it says what can be done.',
+    );
+  return error instanceof ZodError ? new Error(complaintsOf(error)) : error;
 }
 
 /** Why a record was refused, for the writer to read. */

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { closeSync, openSync, readSync, renameSync, statSync } from 'node:fs';
-import type { Database as Sqlite } from 'better-sqlite3';
+import Sqlite from 'better-sqlite3';
 
 /*
  * What is written stands in a log beside the database before it goes into it. A killed program leaves the log behind,
@@ -19,17 +19,14 @@ const LONGEST_LOG = 4_000_000;
 const TIME_BETWEEN_LOOKS = 1000;
 
 /** For a database that was opened just now, until it is closed. What goes wrong later is told to `warn`. */
-export function keepLog(sqlite: Sqlite, warn: (error: unknown) => void): void {
+export function keepLog(sqlite: Sqlite.Database, warn: (error: unknown) => void): void {
   sqlite.pragma('wal_autocheckpoint = 0');
   const length = () => sizeOf(logOf(sqlite.name));
   if (length() > 0) beginLog(sqlite);
   else writeNumber(sqlite, sqlite.pragma('schema_version', { simple: true }) as number);
-  // Copies of the file as it was found have its number too. It gets another as soon as the start is over.
-  let isNew = true;
   const look = () => {
     if (!sqlite.open) return clearInterval(timer);
-    if (sqlite.inTransaction || !(isNew || length() > LONGEST_LOG)) return;
-    isNew = false;
+    if (sqlite.inTransaction || length() <= LONGEST_LOG) return;
     try {
       beginLog(sqlite);
     } catch (error) {
@@ -39,15 +36,25 @@ export function keepLog(sqlite: Sqlite, warn: (error: unknown) => void): void {
   const timer = setInterval(look, TIME_BETWEEN_LOOKS).unref();
 }
 
+/** From now on, the copies that were made of the file have another number than it. */
+export function renumber(path: string): void {
+  const sqlite = new Sqlite(path);
+  try {
+    beginLog(sqlite);
+  } finally {
+    sqlite.close();
+  }
+}
+
 /** Ends the log and begins another. */
-export function beginLog(sqlite: Sqlite): void {
+export function beginLog(sqlite: Sqlite.Database): void {
   const number = randomInt(1, 2 ** 31);
   writeNumber(sqlite, number);
   sqlite.pragma('wal_checkpoint(TRUNCATE)');
   writeNumber(sqlite, number);
 }
 
-function writeNumber(sqlite: Sqlite, number: number): void {
+function writeNumber(sqlite: Sqlite.Database, number: number): void {
   sqlite.unsafeMode(true);
   sqlite.pragma(`schema_version = ${number}`);
   sqlite.unsafeMode(false);

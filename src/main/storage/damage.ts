@@ -1,0 +1,130 @@
+import { renameSync, rmSync } from 'node:fs';
+import Sqlite from 'better-sqlite3';
+import { letOthersIn } from '../turns';
+import { setForeignLogAside } from './write-ahead-log';
+
+/** What the database says of rows that break a rule. They can be read all the same. */
+const BROKEN_RULES = /value in |CHECK constraint/;
+
+/** Reads the whole file, table by table, so that a start goes on meanwhile. */
+export async function isDamaged(path: string): Promise<boolean> {
+  setForeignLogAside(path);
+  const sqlite = new Sqlite(path, { readonly: true });
+  try {
+    for (const { name } of tablesOf(sqlite)) {
+      const complaints = sqlite
+        .prepare(`PRAGMA quick_check(${quoted(name)})`)
+        .pluck()
+        .all() as string[];
+      if (complaints.some((complaint) => complaint !== 'ok' && !BROKEN_RULES.test(complaint))) return true;
+      await letOthersIn();
+    }
+    return false;
+  } catch (error) {
+    if (isDamage(error)) return true;
+    throw error;
+  } finally {
+    sqlite.close();
+  }
+}
+
+export const isDamage = (error: unknown) =>
+  (error as { code?: string }).code?.startsWith('SQLITE_CORRUPT') ?? false;
+
+interface Part {
+  name: string;
+  sql: string;
+}
+
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
+
+function partsOf(sqlite: Sqlite.Database, condition: string): Part[] {
+  const ofWriter = `sql IS NOT NULL AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'`;
+  return sqlite
+    .prepare(`SELECT name, sql FROM sqlite_schema WHERE ${ofWriter} AND ${condition}`)
+    .all() as Part[];
+}
+
+const isVirtual = `sql LIKE 'CREATE VIRTUAL%'`;
+
+/** Those that hold rows. A search index keeps its own in tables that are made with it. */
+function tablesOf(sqlite: Sqlite.Database): Part[] {
+  const indexes = partsOf(sqlite, isVirtual).map(({ name }) => `${name}_`);
+  const tables = partsOf(sqlite, `type = 'table' AND NOT ${isVirtual}`);
+  return tables.filter(({ name }) => !indexes.some((index) => name.startsWith(index)));
+}
+
+/** Writes all that can still be read of a damaged database into a new one. */
+export function rescue(path: string, target: string): void {
+  const unfinished = `${target}-unfinished`;
+  rmSync(unfinished, { force: true });
+  const source = new Sqlite(path, { readonly: true });
+  const copy = new Sqlite(unfinished);
+  try {
+    copy.pragma('auto_vacuum = INCREMENTAL');
+    copy.pragma('foreign_keys = OFF');
+    copy.transaction(() => {
+      for (const { name, sql } of tablesOf(source)) {
+        copy.exec(sql);
+        copyRows(source, copy, name);
+      }
+      for (const { name, sql } of partsOf(source, isVirtual)) {
+        copy.exec(sql);
+        copy.exec(`INSERT INTO ${quoted(name)} (${quoted(name)}) VALUES ('rebuild')`);
+      }
+      for (const { sql } of partsOf(source, `type <> 'table'`)) copy.exec(sql);
+      for (const number of ['user_version', 'application_id'])
+        copy.pragma(`${number} = ${source.pragma(number, { simple: true })}`);
+    })();
+  } finally {
+    source.close();
+    copy.close();
+  }
+  renameSync(unfinished, target);
+}
+
+/** So many numbers without a row mean that there are no more. */
+const LONGEST_GAP = 100_000;
+
+function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string): void {
+  const columns = source.pragma(`table_info(${quoted(table)})`) as {
+    name: string;
+    type: string;
+    pk: number;
+  }[];
+  const hasNumber = columns.some(({ type, pk }) => pk && type.toUpperCase() === 'INTEGER');
+  const names = [...(hasNumber ? [] : ['rowid']), ...columns.map(({ name }) => quoted(name))].join();
+  const write = copy.prepare(
+    `INSERT OR IGNORE INTO ${quoted(table)} (${names}) VALUES (${names.replace(/[^,]+/g, '?')})`,
+  );
+  const rows = `SELECT rowid, ${names} FROM ${quoted(table)}`;
+  let last = 0;
+  const take = ([number, ...values]: unknown[]) => {
+    write.run(values);
+    last = number as number;
+  };
+  if (
+    attempt(() => {
+      for (const row of source.prepare(`${rows} ORDER BY rowid`).raw().iterate()) take(row as unknown[]);
+    })
+  )
+    return;
+  // Behind a damaged page the others are found by their numbers.
+  const one = source.prepare(`${rows} WHERE rowid = ?`).raw();
+  for (let number = last + 1; number - last < LONGEST_GAP; number += 1)
+    attempt(() => {
+      const row = one.get(number) as unknown[] | undefined;
+      if (row) take(row);
+    });
+}
+
+/** False when a damaged page was in the way. */
+function attempt(step: () => void): boolean {
+  try {
+    step();
+    return true;
+  } catch (error) {
+    if (isDamage(error)) return false;
+    throw error;
+  }
+}
