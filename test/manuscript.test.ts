@@ -962,6 +962,68 @@ test('a window that comes back to the front leaves the page where the writer rea
   expect(place).toBe(2000);
 });
 
+const longParagraphs = paragraphs(
+  ...longNight.map((line, index) => `${line} `.repeat(5 + ((index * 7) % 12))),
+);
+
+test('the line at the top stays there when the window becomes narrow, and wide again', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  await page.evaluate(() => {
+    const hasScrolled = new Promise((resolve) =>
+      document.addEventListener('scrollend', resolve, { once: true }),
+    );
+    window.scrollTo(0, 2600);
+    return hasScrolled;
+  });
+  const before = await topLine(page, sceneIds[0]!);
+  const showAt = async (width: number) => {
+    await page.setViewport({ width, height: 800 });
+    await page.waitForFunction((wished) => innerWidth === wished, {}, width);
+    // The page is drawn anew.
+    await page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    );
+    return topLine(page, sceneIds[0]!);
+  };
+  expect((await showAt(760)).text).toBe(before.text);
+  expect((await showAt(1600)).text).toBe(before.text);
+  expect(await showAt(1300)).toEqual(before);
+});
+
+test('a press of the mouse at the edge of the text marks the word under it and moves nothing', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  await page.evaluate(() => window.scrollTo(0, 2600));
+  const look = (y: number) =>
+    page.evaluate((height) => {
+      const text = document.querySelector('.scene-text .ProseMirror')!.getBoundingClientRect();
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+      const x = text.left + 200;
+      const { offsetNode, offset } = document.caretPositionFromPoint(x, height || bar.bottom + 8)!;
+      const words = offsetNode.textContent!;
+      const word = words.slice(0, offset).match(/\w*$/)![0] + words.slice(offset).match(/^\w*/)![0];
+      return {
+        ...{ x, y: height || bar.bottom + 8, scrollY },
+        word,
+        marked: getSelection()!.toString().trim(),
+      };
+    }, y);
+  for (const height of [785, 0]) {
+    const { x, y, word, scrollY } = await look(height);
+    await page.mouse.click(x, y, { count: 2 });
+    expect(await look(height)).toMatchObject({ scrollY, marked: word });
+  }
+  // Who draws the mouse out of the window marks what is below.
+  await page.mouse.move(700, 700);
+  await page.mouse.down();
+  for (const y of [780, 820, 840]) await page.mouse.move(700, y);
+  await page.mouse.up();
+  expect(await page.evaluate(() => scrollY)).toBeGreaterThan(2600);
+});
+
 test('from the shelf to the text of a novel no picture is blank', async () => {
   const { page } = program;
   const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));

@@ -41,6 +41,10 @@ export function trustCaret(view: EditorView) {
   (view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0;
 }
 
+/** While a selection is shown that the mouse makes. */
+export const isMarkedByMouse = (view: EditorView): boolean =>
+  (view as unknown as { input: { mouseSelecting: object | null } }).input.mouseSelecting !== null;
+
 /** How an editor's view reads the page's selection. */
 interface SelectionReader {
   ensureListener: () => void;

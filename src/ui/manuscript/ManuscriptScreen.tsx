@@ -1,6 +1,6 @@
 import { Alert, Box, CircularProgress, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -20,6 +20,7 @@ import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures, manuscriptProviders } from './places';
 import { useRememberedPlace } from './remembered-place';
 import { useStayingCaret } from './staying-caret';
+import { useSteadyTop } from './steady-top';
 
 /** The writing screen: a whole novel in one scroll. */
 export function ManuscriptScreen() {
@@ -67,6 +68,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     firstScene,
   });
   useStayingCaret();
+  const text = useRef<HTMLDivElement>(null);
+  useSteadyTop(text, hasArrived);
   // What is in view comes to life before the page is drawn.
   useLayoutEffect(queue.runInView);
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
@@ -83,7 +86,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
               <Fixture key={index} novelId={structure.id} />
             ))}
             {error && <Alert severity="error">{messageOf(error)}</Alert>}
-            <div style={{ opacity: isMeasured ? undefined : 0 }}>
+            <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
               <ManuscriptText structure={structure} />
             </div>
           </NovelSearchProvider>

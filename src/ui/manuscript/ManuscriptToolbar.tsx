@@ -16,6 +16,7 @@ import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
 import { toolbarButtons, toolbarCards } from './places';
+import { holdTop } from './view-position';
 
 export type StoryboardLayout = 'list' | 'masonry';
 
@@ -278,7 +279,10 @@ function OutlineToggle() {
       selected={isOpen}
       aria-label={label}
       data-testid="outline-toggle"
-      onChange={() => setIsOutlineSidebarOpen(!isOpen)}
+      onChange={() => {
+        holdTop();
+        setIsOutlineSidebarOpen(!isOpen);
+      }}
       sx={{ width: 40, height: 40, borderRadius: 2 }}
     >
       <ViewSidebar fontSize="small" />

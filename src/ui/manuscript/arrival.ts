@@ -2,7 +2,7 @@ import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
 import { distanceFromScreen } from '../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
-import { savedOffset } from './remembered-place';
+import { savedLine } from './remembered-place';
 import { scrollToViewPosition, type ViewPosition } from './view-position';
 
 /** The place in the manuscript that an address names; null for its beginning. */
@@ -12,7 +12,7 @@ export function targetOf({ pathname, search }: { pathname: string; search: strin
   const query = new URLSearchParams(search);
   const sceneId = query.get('sceneId') ?? (isPart ? idWithin : id) ?? null;
   const nodeId = query.get('nodeId');
-  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId, offset: savedOffset(novelId, nodeId) };
+  if (nodeId) return { entryType: 'node', entryId: nodeId, sceneId, ...savedLine(novelId, nodeId) };
   if (sceneId) return { entryType: 'node', entryId: '', sceneId };
   return isPart && id ? { entryType: view, entryId: id } : null;
 }

@@ -14,20 +14,20 @@ const saveAfter = 400;
 
 const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
 const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
-const readPair = (key: string): [id?: string, place?: number] =>
+const readPlace = (key: string): [id?: string, place?: number, letter?: number] =>
   JSON.parse(localStorage.getItem(key) ?? '[]');
 
 export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
   if (!novelId || !position) return null;
-  const { offset = 0, ...place } = position;
-  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset]));
+  const { offset = 0, letter, ...place } = position;
+  localStorage.setItem(offsetKey(novelId), JSON.stringify([position.entryId, offset, letter]));
   return (await bridge.novelViewPositions.save({ novelId, ...place })).data;
 }
 
 /** The line within a long paragraph, for the place that was saved last in the novel. */
-export function savedOffset(novelId: string, entryId: string): number | undefined {
-  const [savedId, offset] = readPair(offsetKey(novelId));
-  return savedId === entryId ? offset : undefined;
+export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
+  const [savedId, offset, letter] = readPlace(offsetKey(novelId));
+  return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
 }
 
 const keyOf = (position: ViewPosition) => Object.values(position).join(':');
@@ -129,7 +129,7 @@ function rememberCaret(novelId: string) {
  * still to come.
  */
 function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, firstSceneId: string) {
-  const [lastSceneId = firstSceneId, last] = readPair(caretKey(novelId));
+  const [lastSceneId = firstSceneId, last] = readPlace(caretKey(novelId));
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
   const resume = (editor: Editor) => {

@@ -1,7 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
-import { trustCaret } from '../editor/library-insides';
+import { isMarkedByMouse, trustCaret } from '../editor/library-insides';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { enterText } from './enter';
 import { headerBottom } from './view-position';
@@ -42,17 +42,34 @@ const clearOfBottom = 80;
  * need to measure everything around the text at every key.
  */
 function keepInSight({ view }: Editor) {
-  const top = headerBottom() + clearOfBars;
+  const barsEnd = headerBottom();
   view.setProps({
     handleScrollToSelection() {
+      const isByMouse = isMarkedByMouse(view);
+      if (isByMouse && !isDraggedOut()) return true;
       const caret = view.coordsAtPos(view.state.selection.head);
-      const bottom = window.innerHeight - clearOfBottom;
+      const top = barsEnd + (isByMouse ? 0 : clearOfBars);
+      const bottom = window.innerHeight - (isByMouse ? 0 : clearOfBottom);
       if (caret.top < top) window.scrollBy(0, caret.top - top);
       else if (caret.bottom > bottom) window.scrollBy(0, caret.bottom - bottom);
       return true;
     },
   });
 }
+
+/** Where the mouse is while it marks text. */
+let draggedTo: number | null = null;
+window.addEventListener(
+  'mousemove',
+  ({ buttons, clientY }) => {
+    draggedTo = buttons ? clientY : null;
+  },
+  { capture: true, passive: true },
+);
+
+/** Text that scrolled away under a press of the mouse would put another word there. */
+const isDraggedOut = () =>
+  draggedTo !== null && (draggedTo < headerBottom() || draggedTo >= window.innerHeight - 1);
 
 /** A menu or a search that closes gives the focus back: the writer may have gone on reading far from their caret. */
 function takeFocusInPlace({ view }: Editor) {

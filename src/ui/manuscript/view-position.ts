@@ -2,7 +2,9 @@ import type { NovelViewPosition } from '#shared/records/novels';
 
 /** What stands at the top of the manuscript: a heading, or one block of a scene's text. */
 export type ViewPosition = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'> & {
-  /** How far above the bars' lower edge it begins, in pixels. */
+  /** The line begins with this letter of the block's text; without it the block's first line is meant. */
+  letter?: number;
+  /** How far above the bars' lower edge that line begins, in pixels. */
   offset?: number;
 };
 
@@ -56,10 +58,48 @@ export function findTopViewPosition({ withHeadings = true } = {}): ViewPosition 
   return null;
 }
 
-const withOffset = (position: ViewPosition): ViewPosition => ({
-  ...position,
-  offset: Math.round(headerBottom() - (elementOf(position)?.getBoundingClientRect().top ?? 0)),
-});
+function withOffset(place: ViewPosition): ViewPosition {
+  const position = place.entryType === 'node' ? { ...place, letter: letterAtTop(elementOf(place)!) } : place;
+  return { ...position, offset: Math.round(headerBottom() - (topOf(position) ?? 0)) };
+}
+
+/** With which letter of a block the line begins that comes out from under the bars. */
+function letterAtTop(block: Element): number | undefined {
+  const { left } = block.getBoundingClientRect();
+  const start = document.caretPositionFromPoint(left + 1, headerBottom() + 1);
+  if (!start || !block.contains(start.offsetNode)) return;
+  const before = new Range();
+  before.setStart(block, 0);
+  before.setEnd(start.offsetNode, start.offset);
+  return before.toString().length || undefined;
+}
+
+/** Where the line of a position begins in the window. */
+function topOf(position: ViewPosition): number | undefined {
+  const element = elementOf(position);
+  let left = position.letter ?? 0;
+  const texts = left && element ? document.createTreeWalker(element, NodeFilter.SHOW_TEXT) : null;
+  while (texts?.nextNode()) {
+    const text = texts.currentNode as Text;
+    if (left < text.length) {
+      const letter = new Range();
+      letter.setStart(text, left);
+      letter.setEnd(text, left + 1);
+      return letter.getBoundingClientRect().top;
+    }
+    left -= text.length;
+  }
+  return element?.getBoundingClientRect().top;
+}
+
+/** How far the page has to go until a position is where it was; undefined when it is not on the page. */
+function wayTo(position: ViewPosition): number | undefined {
+  const top = topOf(position);
+  const offset = position.offset ?? (position.entryType === 'node' ? -spaceAbove : 0);
+  return top === undefined ? undefined : top - headerBottom() + offset;
+}
+
+export const isAtTop = (position: ViewPosition): boolean => Math.abs(wayTo(position) ?? Infinity) < 1;
 
 function elementOf({ entryType, entryId, sceneId }: ViewPosition): Element | null {
   if (entryType !== 'node') return document.getElementById(`${entryType}-${entryId}`);
@@ -80,25 +120,24 @@ export function scrollToViewPosition(
   { behavior = 'auto' }: { behavior?: ScrollBehavior } = {},
 ): boolean {
   if (!position) return false;
-  const element = elementOf(position);
-  if (!element) {
+  const top = wayTo(position);
+  if (top === undefined) {
     const scene = position.sceneId ? document.getElementById(`scene-${position.sceneId}`) : null;
     scene?.scrollIntoView({ block: 'start', behavior });
     return Boolean(scene);
   }
-  const offset = position.offset ?? (position.entryType === 'node' ? -spaceAbove : 0);
-  window.scrollBy({ top: element.getBoundingClientRect().top - headerBottom() + offset, behavior });
+  window.scrollBy({ top, behavior });
   return true;
 }
 
 let held: { position: ViewPosition | null; end: number } | null = null;
 
 /** While the text takes another form, what stands at the top stays there. */
-export function holdTop() {
+export function holdTop(top = findTopViewPosition()) {
   const isHeld = held !== null;
   // In the middle of one change the top is a little off: the next one keeps to the same place.
-  held = { position: held ? held.position : findTopViewPosition(), end: performance.now() + longestChange };
-  if (!isHeld) requestAnimationFrame(hold);
+  held = { position: held?.position ?? top, end: performance.now() + longestChange };
+  if (!isHeld) hold();
 }
 
 function hold() {
