@@ -1,6 +1,7 @@
 import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 
 /** Unpacks an archive. Names that lead out of the folder are refused by the reader. */
@@ -18,6 +19,19 @@ export async function unpack(archive: string, folder: string) {
       const mode = (entry.externalFileAttributes >>> 16) & 0o777 || 0o644;
       await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(path, { mode }));
     }
+  } finally {
+    zip.close();
+  }
+}
+
+/** The text of one file of an archive; null when it has none of this name. */
+export async function readFromArchive(archive: string, name: string): Promise<string | null> {
+  const { openPromise } = await import('yauzl');
+  const zip = await openPromise(archive, { lazyEntries: true, autoClose: false });
+  try {
+    for await (const entry of zip.eachEntry())
+      if (entry.fileName === name) return await text(await zip.openReadStreamPromise(entry));
+    return null;
   } finally {
     zip.close();
   }

@@ -1,14 +1,15 @@
 import { spawn } from 'node:child_process';
 import { createPublicKey, verify } from 'node:crypto';
-import { createWriteStream, existsSync } from 'node:fs';
-import { access, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { createWriteStream } from 'node:fs';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { Signal } from '#shared/signal';
+import { installRelease, placeOf } from './installation';
 import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
-import { unpack } from './unpack';
+import { readFromArchive } from './unpack';
 
 export interface UpdateFeed {
   url: string;
@@ -91,6 +92,7 @@ export class Updater {
     this.downloaded = undefined;
     const file = await this.fetchPackage(address, headers, signal);
     await this.refuseForgery(file, address, { headers, signal });
+    await this.refuseOlder(file);
     this.downloaded = file;
     this.events.emit({ name: 'update-downloaded', info: release });
   }
@@ -105,6 +107,15 @@ export class Updater {
     if (signature && releaseKey && (await isSigned(await readFile(file), signature, releaseKey))) return;
     await rm(file, { force: true });
     throw new Error('The update is not signed by the makers of this program. It was thrown away.');
+  }
+
+  /** Whoever keeps the feed can call an old release new, but not change what its makers have signed. */
+  private async refuseOlder(file: string) {
+    const about = await readFromArchive(file, 'package.json');
+    const { version } = JSON.parse(about ?? '{}') as { version?: unknown };
+    if (compareVersions(String(version), this.options.version) > 0) return;
+    await rm(file, { force: true });
+    throw new Error('The update is no newer than this program. It was thrown away.');
   }
 
   private async fetchPackage(
@@ -123,28 +134,16 @@ export class Updater {
     return file;
   }
 
-  /** Puts the downloaded release in the program's place; the old one returns when that fails. */
+  /** Puts the downloaded release in the program's place. */
   async install() {
     if (!this.downloaded) throw new Error('No update has been downloaded.');
-    const { programFolder } = this.options;
-    if (existsSync(join(programFolder, '.git'))) throw new Error('A working copy is not updated.');
-    const [fresh, old] = [`${programFolder}.new`, `${programFolder}.old`];
-    await rm(fresh, { recursive: true, force: true });
-    await unpack(this.downloaded, fresh);
-    await access(join(fresh, 'dist', 'main', 'main.js'));
-    await rm(old, { recursive: true, force: true });
-    await rename(programFolder, old);
-    await rename(fresh, programFolder).catch(async (error) => {
-      await rename(old, programFolder);
-      throw error;
-    });
-    await rm(old, { recursive: true, force: true });
+    await installRelease(this.downloaded, placeOf(this.options.programFolder));
     await rm(this.downloaded, { force: true });
   }
 
   /** Starts the program anew, beside the one that is about to end. */
   restart() {
-    const program = join(this.options.programFolder, 'dist', 'main', 'main.js');
+    const program = join(placeOf(this.options.programFolder), 'dist', 'main', 'main.js');
     spawn(process.execPath, [program], { detached: true, stdio: 'ignore' }).unref();
   }
 }

@@ -1,12 +1,16 @@
+import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import files from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { compareVersions, parseReleaseInfo, Updater } from '#host';
 import type { UpdateStatus } from '#shared/records/windows';
+import { installRelease } from '../../host/installation';
 import { zip } from '../story/export/zip';
 import { Updates } from './updates';
 
@@ -47,11 +51,18 @@ let feed: unknown;
 let archive: Buffer;
 let baseUrl: string;
 
+const release = (version: string, main: string) =>
+  zip([
+    { name: 'package.json', content: Buffer.from(JSON.stringify({ version, type: 'module' })) },
+    { name: 'dist/main/main.js', content: Buffer.from(main) },
+    { name: 'dist/main/part.js', content: Buffer.from(`export const part = '${version}';`) },
+  ]);
+
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tamberlyn-updates-'));
   feed = { url: 'next.zip', version: '1.1', notes: 'Better.' };
   signer = makers.privateKey;
-  archive = await zip([{ name: 'dist/main/main.js', content: Buffer.from('the next release') }]);
+  archive = await release('1.1', 'the next release');
   server = createServer((request, response) => {
     if (request.url?.endsWith('/darwin/arm64/RELEASES.json')) response.end(JSON.stringify(feed));
     else if (request.url?.endsWith('/darwin/arm64/next.zip')) response.end(archive);
@@ -118,13 +129,67 @@ test('a new release is announced, downloaded when the writer wants it, and takes
 });
 
 test('a package that is no release leaves the program as it was', async () => {
-  archive = await zip([{ name: 'readme.txt', content: Buffer.from('nothing') }]);
+  archive = await zip([{ name: 'package.json', content: Buffer.from('{"version":"1.1"}') }]);
   const { updates, updater, reaches, program } = build();
   updates.download();
   await reaches('downloaded');
   await expect(updater.install()).rejects.toThrow();
   expect(program()).toBe('this release');
+  expect(readdirSync(join(folder, 'program'))).toEqual(['dist']);
   updates.stop();
+});
+
+test.each(['0.9', '1.0'])(
+  'a signed release %s is thrown away when the feed calls it newer',
+  async (version) => {
+    archive = await release(version, 'an older release');
+    const { updates, updater, reaches } = build();
+    updates.download();
+    await reaches('error');
+    expect(updates.status.error).toContain('no newer than this program');
+    await expect(updater.install()).rejects.toThrow('No update');
+    updates.stop();
+  },
+);
+
+test('whenever the installation is killed, the program starts, and is whole', async () => {
+  const place = join(folder, 'program');
+  const main = `import { part } from './part.js';\nconsole.log(part);`;
+  for (const [name, content] of [
+    ['package.json', '{"version":"1.0","type":"module"}'],
+    ['dist/main/main.js', main],
+    ['dist/main/part.js', `export const part = '1.0';`],
+    ['dist/main/old.js', ''],
+    ['resources/old.txt', ''],
+  ] as const) {
+    mkdirSync(dirname(join(place, name)), { recursive: true });
+    writeFileSync(join(place, name), content);
+  }
+  writeFileSync(join(folder, 'next.zip'), await release('1.1', main));
+  const starts = () =>
+    execFileSync(process.execPath, [join(place, 'dist/main/main.js')])
+      .toString()
+      .trim();
+
+  const seen = [starts()];
+  const steps = ['copyFile', 'cp', 'rename', 'rm', 'writeFile'] as const;
+  for (const step of steps) {
+    const real = files[step] as (...args: unknown[]) => Promise<unknown>;
+    vi.spyOn(files, step).mockImplementation((async (...args: unknown[]) => {
+      seen.push(starts());
+      await real(...args);
+      seen.push(starts());
+    }) as never);
+  }
+  syncBuiltinESMExports();
+  await installRelease(join(folder, 'next.zip'), place);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  expect(seen.length).toBeGreaterThan(15);
+  expect(seen.join(' ')).toMatch(/^(1\.0 )+(1\.1 ?)+$/);
+  expect(readdirSync(place).sort()).toEqual(['dist', 'package.json']);
+  expect(readdirSync(join(place, 'dist/main')).sort()).toEqual(['main.js', 'part.js']);
+  expect(readFileSync(join(place, 'dist/main/main.js'), 'utf8')).toBe(main);
 });
 
 test.each([
