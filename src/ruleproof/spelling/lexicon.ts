@@ -98,6 +98,8 @@ export class Lexicon {
 
   /** Only for verbs whose participle is not their past tense: "went" gives "gone". */
   participleOf(past: string): string | undefined {
+    // Pictures are hung, people are not.
+    if (past === 'hanged') return undefined;
     const base = this.baseOf(past);
     const forms = base === undefined ? undefined : this.pasts.get(base);
     return forms && forms.participle !== past ? forms.participle : undefined;

@@ -1,8 +1,8 @@
 import type { Lexicon } from '../../spelling/lexicon';
-import { type Passage, type Token, withStraightApostrophes } from '../../text/passage';
+import { type Passage, withStraightApostrophes } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
-import { manyThings, oneThing } from '../phrases';
 import type { Facts, Hit } from '../rule';
+import { readSubject, type SubjectKind } from './subjects';
 
 export const thirdPerson = (verb: string) => {
   const irregular: Record<string, string> = { have: 'has', do: 'does', go: 'goes', be: 'is' };
@@ -23,36 +23,14 @@ const pairs = [
 const formsForMany = new Map(pairs.map(([one, many]) => [withStraightApostrophes(one), many]));
 const formsForOne = new Map(pairs.map(([one, many]) => [withStraightApostrophes(many), one]));
 
-/** Which rule tells the writer: by the subject of "was" and its like, or by any other verb. */
-type Kind = 'pronoun' | 'thing' | 'verb';
-
 interface Disagreement extends Hit {
-  kind: Kind;
-}
-
-interface Subject {
-  number: 'one' | 'many';
-  kind: Kind;
-  /** Where its verb stands in the sentence. */
-  verb: number;
-  /** Sure enough to judge any verb, not only "was" and its like. */
-  acts?: boolean;
-}
-
-/** A word of a sentence that may begin a subject. */
-interface Place {
-  words: Token[];
-  classes: string;
-  at: number;
-  /** What stands before it in its clause. */
-  before: string | undefined;
-  lexicon: Lexicon;
+  kind: SubjectKind;
 }
 
 const found = new WeakMap<Passage, Disagreement[]>();
 
 /** Verbs that do not go with their subjects, looked for once for all rules that tell of them. */
-export const disagreements = (kind: Kind) => (passage: Passage, facts: Facts) => {
+export const disagreements = (kind: SubjectKind) => (passage: Passage, facts: Facts) => {
   if (!found.has(passage)) found.set(passage, [...findDisagreements(passage, facts)]);
   return found.get(passage)!.filter((hit) => hit.kind === kind);
 };
@@ -64,7 +42,7 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
     const classes = readClasses(words.map(({ text }) => text));
     for (const at of words.keys()) {
       if (words[at]!.spoken) continue;
-      const subject = readSubject({ words, classes, at, before: beforeClause(words, classes, at), lexicon });
+      const subject = readSubject(words, classes, at, lexicon);
       const verb = subject && words[subject.verb];
       if (!verb || verb.gap === 'line') continue;
       const { from, to } = verb;
@@ -75,187 +53,25 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
         if (!comesAfter) yield { from, to, replacements: [form], kind: subject.kind };
       } else if (subject.acts && classes[subject.verb] === 'v') {
         const mended = mendVerb(verb.lower, subject.number, lexicon);
-        if (mended) yield { from, to, replacements: [mended], kind: 'verb' };
+        if (mended) yield { from, to, replacements: mended, kind: 'verb' };
       }
     }
   }
 }
 
-/** "In the morning, the men ..." begins after its comma. */
-function beforeClause(words: Token[], classes: string, at: number): string | undefined {
-  const isLedIn =
-    words[at - 1]?.text === ',' &&
-    /^[rpsc]/.test(classes) &&
-    !words.slice(Math.max(0, at - 20), at - 1).some(({ text }) => text === ',');
-  return isLedIn ? undefined : words[at - 1]?.lower;
-}
-
-const clauseOpeners =
-  /^(?:["“‘—;:]|but|because|when|while|where|that|if|though|although|before|after|until|since|as|said|knew|thought|wish|wished)$/;
-
-function readSubject(place: Place): Subject | undefined {
-  const { words, classes, at, before } = place;
-  const pronoun = readPronoun(place);
-  if (pronoun) return pronoun;
-  // "The contrast between him and his sons" has no verb yet: its "and" joins no clauses.
-  const opens =
-    before === undefined ||
-    clauseOpeners.test(before) ||
-    (before === 'and' && /[vx]/.test(classes.slice(0, at)));
-  // "All but Jane were there."
-  const isExcepted =
-    before === 'but' && /^(?:all|none|nobody|nothing|everyone)$/.test(words[at - 2]?.lower ?? '');
-  // "Her questions after her sister were many."
-  const isPlace = /^(?:after|before|since|until)$/.test(before ?? '') && classes[at - 2] === 'n';
-  if (!opens || isExcepted || isPlace) return undefined;
-  return readExistence(place) ?? readPair(place) ?? readPhrase(place);
-}
-
-/** After these the form may be the one of a wish or a question: "if he were", "lest she fall", "should he go". */
-const wishes =
-  /^(?:if|though|although|as|wish|wished|wishes|would|should|unless|lest|until|till|before|ere|whether|suppose|that|than|were|had|did|do|does|let|may|might|can|could|will|must|or|nor|and|whoever|whatever|(?:insist|order|ask|suggest|demand|propose|recommend)(?:s|ed|d)?)$/;
-
-const mayBeOne = ({ words, classes, at }: Place) =>
-  !/xt?$/.test(classes.slice(0, at)) &&
-  !words.slice(Math.max(0, at - 6), at).some(({ lower }) => wishes.test(lower));
-
-function readPronoun(place: Place): Subject | undefined {
-  const { words, at, before } = place;
-  const next = words[at + 1]?.lower;
-  const many: Subject = { number: 'many', kind: 'pronoun', verb: at + 1, acts: true };
-  const one: Subject = { ...many, number: 'one' };
-  switch (words[at]!.lower) {
-    case 'we':
-    case 'they':
-      // "Nor are they friends."
-      return place.classes[at - 1] === 'x' ? undefined : many;
-    case 'he':
-    case 'she':
-      return mayBeOne(place) && next !== 'and' ? one : undefined;
-    case 'it':
-    case 'this':
-      return mayBeOne(place) && opensPlainly(before)
-        ? { ...one, acts: words[at]!.lower === 'it' }
-        : undefined;
-    case 'you':
-      return opensPlainly(before) ? many : undefined;
-    case 'who':
-      return readRelative(place);
-    default:
-      return undefined;
-  }
-}
-
-/** "The men who was", "Anna, who were". */
-function readRelative({ words, at, before, lexicon }: Place): Subject | undefined {
-  const who = before === ',' ? words[at - 2] : words[at - 1];
-  const earlier = words.slice(Math.max(0, at - 8), at);
-  if (!who || earlier.some(({ lower }) => /^(?:one|and|or|including)$/.test(lower))) return undefined;
-  const number = isName(who, lexicon) ? 'one' : before === ',' ? undefined : numberOf(who.lower, lexicon);
-  const isSure = number === 'many' || isName(who, lexicon);
-  return number && isSure ? { number, kind: 'thing', verb: at + 1, acts: true } : undefined;
-}
-
-const opensPlainly = (before: string | undefined) =>
-  before === undefined || (clauseOpeners.test(before) && !/^(?:before|after|as|but)$/.test(before));
-
-/** "There was footsteps", "there were a man". */
-function readExistence(place: Place): Subject | undefined {
-  const { words, classes, at, lexicon } = place;
-  if (words[at]!.lower !== 'there') return undefined;
-  const length = /^d?r?a{0,3}n+/.exec(classes.slice(at + 2, at + 12))?.[0].length ?? 0;
-  const [article, thing, after] = [words[at + 2], words[at + 1 + length], words[at + 2 + length]];
-  if (!length || !thing || thing.text !== thing.lower || after?.lower === "'s") return undefined;
-  const number = numberOf(thing.lower, lexicon);
-  const isOne = /^an?$/.test(article!.lower);
-  if (isOne !== (number === 'one') || /^(?:one|every|each|many)$/.test(article!.lower)) return undefined;
-  // "There were a man and a woman."
-  if (
-    isOne &&
-    !(mayBeOne(place) && /^(?:[ps.]|$)/.test(classes.slice(at + 2 + length)) && after?.text !== ',')
-  )
-    return undefined;
-  return number && { number, kind: 'thing', verb: at + 1 };
-}
-
-/** "The lamp and the old chair", "he and his father", and their verb. */
-const twoSubjects = /^(dr?a{0,2}n+(?=cd)|[no])c(?:dr?a{0,2}n+|n)r?[xv]/;
-
-function readPair({ words, classes, at, before }: Place): Subject | undefined {
-  const [all, one] = before === 'and' ? [] : (twoSubjects.exec(classes.slice(at, at + 40)) ?? []);
-  if (!all || !one || words[at + one.length]!.lower !== 'and') return undefined;
-  const [first, second] = [words[at]!, words[at + one.length + 1]!];
-  // Not "another moment and ..." nor "rain and ...", which may be one thing.
-  const areTwo =
-    one.length > 1
-      ? !/^(?:every|each|no|another|one|that|this)$/.test(first.lower)
-      : /^(?:he|she|i)$/.test(first.lower) || [first, second].every(({ text, lower }) => text !== lower);
-  return areTwo ? { number: 'many', kind: 'thing', verb: at + all.length - 1, acts: true } : undefined;
-}
-
-/** "The old man by the windows", and its verb; the first group ends with the word that the verb belongs to. */
-const phrase = /^((?:d{1,2}r?)?(?:a|v(?=a?n)){0,2}n+)((?:pd?r?a{0,2}n+)*)r?[xv]/;
-
-const oneByOne = /^(?:everyone|everybody|everything|nobody|nothing|somebody|someone|something|neither|each)$/;
-
-function readPhrase(place: Place): Subject | undefined {
-  const { words, classes, at, before, lexicon } = place;
-  const [all, own, rest] = phrase.exec(classes.slice(at, at + 40)) ?? [];
-  if (!all || !own || words[at]!.lower.endsWith('ing')) return undefined;
-  // "The sight that meets the men is ...": its "meets" may look like several.
-  if (before === 'that' && classes[at] !== 'd') return undefined;
-  const head = words[at + own.length - 1]!;
-  const hasOwner = classes[at] === 'd';
-  const isPerson = !hasOwner && isName(head, lexicon);
-  const isOneByOne = oneByOne.test(head.lower);
-  const isCommon = head.text === head.lower || (at === 0 && manyThings.has(head.lower));
-  const number = isPerson || isOneByOne ? 'one' : isCommon ? numberOf(head.lower, lexicon) : undefined;
-  if (!number || (number === 'one' && !(mayBeOne(place) && (hasOwner || isPerson || isOneByOne))))
-    return undefined;
-  if (before === 'and' && !(hasOwner && number === 'many')) return undefined;
-  const verb = at + all.length - 1;
-  const acts =
-    (hasOwner || isOneByOne) &&
-    !/^(?:this|these|those|that|all|no|such|any)$/.test(words[at]!.lower) &&
-    // "God help him", "the devil take it"; "after a while take it out".
-    !/^(?:god|lord|heaven|devil)$/.test(head.lower) &&
-    !/^(?:after|before|until|since|as)$/.test(before ?? '') &&
-    // "The old watch he wore" is no watching.
-    /^[do]/.test(classes.slice(verb + 1)) &&
-    !/^(?:i|he|she|we|they)$/.test(words[verb + 1]!.lower) &&
-    (!rest || isOneByOne || (number === 'one' && words[at + own.length]!.lower === 'of'));
-  return { number, kind: 'thing', verb, acts };
-}
-
-/** One word that may mean many: "the crew were tired". */
-export const groups = new Set(
-  `family group duo trio cast club choir band version crew party lot staff team pack crowd herd gang council company army guard court public majority
-  minority number couple pair dozen hundred thousand rest half most police people variety range series quantity amount
-  village town house household congregation class committee jury press enemy clan tribe kind sort type handful bunch
-  score remainder days years hours minutes months weeks pounds dollars miles feet inches yards times cents lots thirds
-  halves quarters third quarter part percent cattle fish sheep deer data media audience government world living dying`.split(
-    /\s+/,
-  ),
-);
-
-/** A name, and not that of a people. */
-const isName = ({ text, lower }: Token, lexicon: Lexicon) =>
-  text !== lower && !lexicon.knows(lower) && !/(?:s|ese|ish|x)$/.test(lower);
-
-function numberOf(noun: string, lexicon: Lexicon): 'one' | 'many' | undefined {
-  if (groups.has(noun) || oneThing.has(noun)) return undefined;
-  if (manyThings.has(noun) || lexicon.isPlural(noun)) return 'many';
-  return lexicon.isSingular(noun) || manyThings.has(`${noun}s`) ? 'one' : undefined;
-}
-
 /** Verbs that look the same when they are past, or that are rather something else. */
 const mayBePast =
-  /^(?:long|last|further|best|right|near|still|well|time|run|come|become|overcome|overrun|beset|need|dare|.*cast|thrust|spit|bid|rid|wed|shed|.*spread|slit|knit|miss|upset|offset)$/;
+  /^(?:long|last|further|best|right|near|still|well|time|overcome|overrun|beset|need|dare|.*cast|thrust|spit|bid|rid|wed|shed|.*spread|slit|knit|miss|upset|offset)$/;
 
-function mendVerb(verb: string, number: 'one' | 'many', lexicon: Lexicon): string | undefined {
-  if (number === 'one')
-    return lexicon.isPlainVerb(verb) && !mayBePast.test(verb) ? thirdPerson(verb) : undefined;
-  return [verb.slice(0, -1), verb.slice(0, -2), `${verb.slice(0, -3)}y`].find(
-    (base) => thirdPerson(base) === verb && lexicon.isPlainVerb(base),
-  );
+/** "He run" may be "he ran" as well as "he runs". */
+const pasts: Record<string, string> = { run: 'ran', come: 'came', become: 'became' };
+
+function mendVerb(verb: string, number: 'one' | 'many', lexicon: Lexicon): string[] | undefined {
+  if (number === 'one') {
+    if (!lexicon.isPlainVerb(verb) || mayBePast.test(verb)) return undefined;
+    return [pasts[verb] ?? [], thirdPerson(verb)].flat();
+  }
+  const bases = [verb.slice(0, -1), verb.slice(0, -2), `${verb.slice(0, -3)}y`];
+  const base = bases.find((candidate) => thirdPerson(candidate) === verb && lexicon.isPlainVerb(candidate));
+  return base === undefined ? undefined : [base];
 }

@@ -19,6 +19,8 @@ const links = 'to|of|for|with|that|than|this|about|now|again|and|or|but';
 const owned =
   'name|bag|coat|hat|hand|hands|eyes|face|hair|head|heart|mind|mouth|voice|mother|father|parents|room|house|shoes|boots|clothes|keys|phone|horse|sword|gun|life|turn|fault|job';
 
+const beds = 'bed|floor|grass|ground|sofa|couch|sand|snow|back|side|grave|road|street|sun';
+
 /** Words that sound alike, or look it, told apart by the words around them. */
 export const confusions: Rule[] = [
   {
@@ -907,9 +909,19 @@ export const confusions: Rule[] = [
     phrases: [
       ['^ he|she|i|they|we [laid] down $|on|in|beside|next|and|to', 'lay'],
       ['^ he|she|i|they|we [laid] on|in|beside|under|there|awake|still !<determiner|object> <word>', 'lay'],
+      [`^ he|she|i|they|we [laid] on|in|across the|his|her|my ${beds}`, 'lay'],
+      ['had|has|have [laid] awake|asleep|there|still', 'lain'],
+      [`was|were|been [laying] on|in|across the|his|her|my ${beds}`, 'lying'],
+      ['was|were|been [laying] awake|asleep|there|still', 'lying'],
     ],
-    wrong: ['She [laid] down on the bed. → lay', 'He [laid] awake for hours. → lay'],
-    right: ['She laid the book down.', 'They laid down their arms.'],
+    wrong: [
+      'She [laid] down on the bed. → lay',
+      'He [laid] awake for hours. → lay',
+      'She [laid] on the bed and wept. → lay',
+      'He had [laid] awake all night. → lain',
+      'The child was [laying] in the grass. → lying',
+    ],
+    right: ['She laid the book down.', 'They laid down their arms.', 'The hen was laying in the barn.'],
   },
   {
     id: 'BESIDE_BESIDES',
@@ -917,7 +929,7 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       [
-        'sat|stood|lay|knelt|sit|sits|lie|slept|sitting|standing|lying|kneeling|walked|walking|right [besides] <object|determiner|name>',
+        'sat|stood|lay|knelt|sit|sits|lie|slept|sitting|standing|lying|kneeling|walked|walking|right|down [besides] <object|determiner|name>',
         'beside',
       ],
     ],

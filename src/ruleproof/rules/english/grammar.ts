@@ -3,7 +3,8 @@ import type { Passage, Token } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import { likeOriginal } from '../phrases';
 import type { Facts, Hit, Rule } from '../rule';
-import { disagreements, groups, thirdPerson } from './agreement';
+import { disagreements, thirdPerson } from './agreement';
+import { groups } from './subjects';
 
 const manyOf = (words: string[]) => (words.includes('was') ? 'were' : words.includes('is') ? 'are' : 'have');
 const oneOf = (words: string[]) => ({ were: 'was', are: 'is', have: 'has' })[words.at(-1)!]!;
@@ -64,6 +65,7 @@ export const grammar: Rule[] = [
     phrases: [
       ['between you|him|her|them|<name> and [i]', 'me'],
       ['to|for|with|from|at|behind you|him|her|them|<name> and [i] $', 'me'],
+      ['told|asked|invited|wanted|sent|drove|showed him|her|them|<name> and [i] $|to|home|back|out', 'me'],
       ['to|with|from|between [he] and his|her|<name>|i|me', 'him'],
       ['to|with|from|between [she] and his|her|<name>|i|me', 'her'],
     ],
@@ -71,6 +73,7 @@ export const grammar: Rule[] = [
       'I gave it to [he] and his wife. → him',
       'Between you and [I], it was over. → me',
       'He gave it to John and [I]. → me',
+      'He told Sarah and [I] to wait. → me',
     ],
     right: ['John and I gave it to him.', 'She waved to John and I waved back.'],
   },
@@ -86,8 +89,13 @@ export const grammar: Rule[] = [
         ([, , one]) => `${subject(one!)} and I`,
       ],
       ['^ [me and my <noun>] <past>|was|were|are|have|had|go|both', 'my {4} and I'],
+      ['^ [me and <name>] <past>|was|were|are|have|had|go|both'],
     ],
-    wrong: ['[Him and me] went home. → He and I', '[Me and my friend] were late. → My friend and I'],
+    wrong: [
+      '[Him and me] went home. → He and I',
+      '[Me and my friend] were late. → My friend and I',
+      '[Me and Tom] went home.',
+    ],
     right: ['He looked at me and my friend laughed.', 'She and I went home.'],
   },
   {
@@ -110,6 +118,7 @@ export const grammar: Rule[] = [
       'It [seem] late. → seems',
       'They [knows] him well. → know',
       'Her brother [want] the money. → wants',
+      'He [run] down the stairs. → ran',
     ],
     right: [
       'Should he go?',
@@ -154,6 +163,7 @@ export const grammar: Rule[] = [
     narration: true,
     phrases: [
       ['^ these|those [was|is|has]', manyOf],
+      ['^ the|his|her|my scissors|trousers|glasses|jeans|clothes [was|is|has]', manyOf],
       ['where|what|why|how|when [was|is] the|my|your|his|her|our|their <things>', manyOf],
       ['^ there [was|is] (so|too) many|several <plural>|people|men|women|children', manyOf],
       [
@@ -189,6 +199,10 @@ export const grammar: Rule[] = [
       'The dogs’ house was empty.',
       'The quarrel between the old man and his sons was bitter.',
       'All but Jane were there.',
+      'He hated the Dalmar who have moved here.',
+      'Romeo and Juliet is a play.',
+      'The way the mill works is a secret.',
+      'He was a leader of men who was loved.',
       'There were a man and a woman.',
     ],
   },
@@ -197,8 +211,12 @@ export const grammar: Rule[] = [
     message: '“One of them” is one, and so is its verb.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [['^ one|each|neither of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf]],
-    wrong: ['One of the windows [were] open. → was'],
+    phrases: [
+      ['^ one|each of the|my|his|her|our|their|these|those <things> [were|are|have]', oneOf],
+      ['^ the number of (the|his|her|their) <things> [were|are|have]', oneOf],
+      ['^ the|his|her|this news [were|are|have]', oneOf],
+    ],
+    wrong: ['One of the windows [were] open. → was', 'The number of ships [were] growing. → was'],
     right: ['One of the windows was open.', 'A number of letters were missing.'],
   },
   {
@@ -291,6 +309,7 @@ export const grammar: Rule[] = [
       ['^ i|they|we|you have (never|already|just) [<preterite>]', participle],
       ["haven't|hasn't|hadn't|i've|you've|we've|they've (never|already|just) [<preterite>]", participle],
       ["could|would|should|might|must|couldn't|shouldn't|wouldn't have [<preterite>]", participle],
+      ['been|being|was|were|be !rose|broke|bore|woke|saw|was|were|did [<preterite>]', participle],
     ],
     find: findPreterites,
     wrong: [
@@ -298,12 +317,14 @@ export const grammar: Rule[] = [
       'I should have [wrote] sooner. → written',
       'They’ve [broke] it. → broken',
       'The old man had already [went] home. → gone',
+      'The letter had been [wrote] in a hurry. → written',
     ],
     right: [
       'She had gone home.',
       'All they had went up in flames.',
       'The money they had went to the boy.',
       'She had rose petals in her hair.',
+      'The sky was rose and gold, and he was broke.',
       'He had walked far.',
     ],
   },
@@ -312,16 +333,13 @@ export const grammar: Rule[] = [
     message: 'One comparison is enough.',
     category: 'GRAMMAR',
     phrases: [
-      [
-        '[more better|easier|bigger|stronger|faster|older|younger|taller|smaller|happier|sadder|darker|kinder|nicer|stranger|colder|warmer|worse]',
-        '{2}',
-      ],
+      ['[more <comparative>|worse|better]', '{2}'],
       [
         '[most best|easiest|biggest|strongest|fastest|oldest|youngest|tallest|smallest|happiest|saddest|darkest|kindest|nicest|strangest|coldest|warmest|worst]',
         '{2}',
       ],
     ],
-    wrong: ['It was [more easier] that way. → easier'],
+    wrong: ['It was [more easier] that way. → easier', 'She was [more prettier] than Ann. → prettier'],
     right: ['It was much easier.', 'She wanted more, better ones.'],
   },
   {
@@ -329,9 +347,9 @@ export const grammar: Rule[] = [
     message: 'After “a” stands one of them.',
     category: 'GRAMMAR',
     phrases: [
-      ['a|one|another (young|old|tall|strange|small) [women] !only|<gerund>', 'woman'],
-      ['a|one|another (young|old|tall|strange|small) [men] !only|<gerund>', 'man'],
-      ['a|one|another (young|old|small|little) [children] !only', 'child'],
+      ['a|an|one|another (young|old|tall|strange|small) [women] !only|<gerund>', 'woman'],
+      ['a|an|one|another (young|old|tall|strange|small) [men] !only|<gerund>', 'man'],
+      ['a|an|one|another (young|old|small|little) [children] !only', 'child'],
       [
         'two|three|four|five|six|seven|many|several (young|old|armed) [woman|man|child] !<noun>',
         ([, , one]) => ({ woman: 'women', man: 'men', child: 'children' })[one!]!,
@@ -352,6 +370,34 @@ export const grammar: Rule[] = [
       'One of the garden walls fell.',
       'She was one of my friends.',
     ],
+  },
+  {
+    id: 'LESS_FEWER',
+    message: 'What can be counted is “fewer”.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      [
+        'there|was|were|had|are|with|and|saw [less] people|men|women|children|soldiers|friends|words|ships|horses',
+        'fewer',
+      ],
+    ],
+    wrong: ['There were [less] people in the square. → fewer'],
+    right: ['It took less than ten days.', 'He had less hope.'],
+  },
+  {
+    id: 'WHO_WHICH',
+    message: 'Somebody is “who”; “which” is for things.',
+    category: 'GRAMMAR',
+    narration: true,
+    phrases: [
+      [
+        'man|woman|boy|girl|men|women|soldier|stranger|king|queen|doctor [which] was|were|had|has|stood|sat|came|lived|did',
+        'who',
+      ],
+    ],
+    wrong: ['The man [which] had spoken stood up. → who'],
+    right: ['The house of the man, which was old, burned.'],
   },
   {
     id: 'I_LOWERCASE',

@@ -41,6 +41,10 @@ export const hyphens: Rule[] = [
       ['[my|your|her|him|it self] !<noun>', (words) => words.join('')],
       ['[our|your|them selves]', (words) => words.join('')],
       ['[with out] <determiner|object>', 'without'],
+      [
+        '[in to] the|a|his|her|my room|house|kitchen|hall|garden|water|river|sea|street|forest|woods|darkness|dark|night|car|building|city|town|village|bones|arms|hand',
+        'into',
+      ],
       ['[bed room|rooms]', (words) => words.join('')],
       ['[class|bath room|rooms]', (words) => words.join('')],
       ['[fire place|places]', (words) => words.join('')],
@@ -53,6 +57,7 @@ export const hyphens: Rule[] = [
       'He hurt [him self]. → himself',
       'She heard [foot steps]. → footsteps',
       'Is there [any thing] left? → anything',
+      'She walked [in to] the room. → into',
     ],
     right: ['Every thing that he owned was there.', 'He knew the bed was cold.', 'Every single thing.'],
   },

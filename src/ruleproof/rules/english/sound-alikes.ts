@@ -113,6 +113,11 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
   ],
   ['[wandered|wandering] if|why|whether', 'wonder*', 'She [wandered] why he came. → wondered'],
   ['[reek|reeked|reeking|wreck|wrecked|wrecking] havoc', 'wreak*', 'The storm [wrecked] havoc. → wreaked'],
+  [
+    'tried|wanted|began|had|going|ready|forgot|need|needed [too] go|come|see|be|have|get|take|make|find|say|tell|run|leave|speak|keep|stop|help',
+    'to',
+    'He tried [too] speak. → to',
+  ],
   // How somebody or something is.
   ['so|too|very|went|turned|grew|looked|deathly [pail]', 'pale', 'He went [pail]. → pale'],
   ['was|were|is|are|felt|so|too|very [soar] $|and|from', 'sore', 'His feet were [soar]. → sore'],
@@ -156,6 +161,11 @@ const soundAlikes: [phrase: string, meant: string, example: string][] = [
     'It was a [grizzly] murder. → grisly',
   ],
   // Things of a story.
+  [
+    'gave|paid|pay|give|him|her|me|them a|the (great|fine|nice) [complement]',
+    'compliment',
+    'He paid her a [complement]. → compliment',
+  ],
   [
     'the|a|this|that|his|her [hole] time|thing|day|world|way|place|family|house|story|truth|life|lot|night|week|month|year|town|village|pie|cake|tower|city|crew|point|idea',
     'whole',
