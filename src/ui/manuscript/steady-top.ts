@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { findTopViewPosition, holdTop, isAtTop, type ViewPosition } from './view-position';
+import { findTopViewPosition, holdTop, isAtTop, isTopHeld, type ViewPosition } from './view-position';
 
 /** When the text takes another width, with its window or beside a sidebar, the line at the top stays there. */
 export function useSteadyTop(text: RefObject<HTMLElement | null>, hasArrived: boolean) {
@@ -11,7 +11,7 @@ export function useSteadyTop(text: RefObject<HTMLElement | null>, hasArrived: bo
     let top: ViewPosition | null = null;
     const remember = () => {
       // Whoever makes the window narrow and wide again finds the same line, not one that began the narrow ones.
-      if (!top || !isAtTop(top)) top = window.scrollY > 0 ? findTopViewPosition() : null;
+      if (!isTopHeld() && !(top && isAtTop(top))) top = window.scrollY > 0 ? findTopViewPosition() : null;
     };
     const observer = new ResizeObserver(() => {
       if (element.clientWidth === width) return;

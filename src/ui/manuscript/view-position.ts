@@ -132,9 +132,11 @@ export function scrollToViewPosition(
 
 let held: { position: ViewPosition | null; end: number } | null = null;
 
+export const isTopHeld = () => held !== null;
+
 /** While the text takes another form, what stands at the top stays there. */
 export function holdTop(top = findTopViewPosition()) {
-  const isHeld = held !== null;
+  const isHeld = isTopHeld();
   // In the middle of one change the top is a little off: the next one keeps to the same place.
   held = { position: held?.position ?? top, end: performance.now() + longestChange };
   if (!isHeld) hold();
