@@ -1,0 +1,161 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DocumentNode } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
+import { PROVIDER_KEYS } from '#shared/records/models';
+import type { Note } from '#shared/records/notes';
+import type { Act, Scene } from '#shared/records/structure';
+import { type Answer, type Asked, startModels } from '../support/models';
+import { startProgram } from '../support/program';
+import { eventually } from '../support/waiting';
+
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+let page: Page;
+
+const call = async <Data>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Data }).data;
+
+beforeAll(async () => {
+  models = await startModels();
+  program = await startProgram({ scripted: false });
+  page = program.page;
+  await page.setViewport({ width: 1400, height: 900 });
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+});
+
+const words = (text: string, ...marks: string[]) => ({
+  type: 'text',
+  text,
+  ...(marks.length && { marks: marks.map((type) => ({ type })) }),
+});
+const block = (type: string, ...content: object[]) => ({ type, content }) as DocumentNode;
+const doc = (...content: object[]) => ({ type: 'doc', content });
+
+/** Each text in its own form, with the name that is to change in the middle of it. */
+const textsWith = (name: string) => ({
+  scene: doc(
+    block('heading', words(`${name} wakes`)),
+    block(
+      'paragraph',
+      words('The bell rang, and '),
+      words(`${name} ran`, 'bold'),
+      words(' down to the '),
+      words('Heron', 'italic'),
+      words('.'),
+    ),
+    block('beat', block('paragraph', words(`${name} meets her brother.`))),
+    { type: 'horizontalRule' },
+    block('blockquote', block('paragraph', words(`Dear ${name}, come home.`, 'italic'))),
+  ),
+  note: doc(
+    block('bulletList', block('listItem', block('paragraph', words(`Where is ${name}?`, 'underline')))),
+  ),
+  entry: doc(
+    block(
+      'paragraph',
+      words(`${name} `, 'bold'),
+      words('rows '),
+      words('the Heron', 'underline'),
+      words('.'),
+    ),
+  ),
+});
+
+type Call = NonNullable<Answer['calls']>[number];
+const asking = (name: string, args: object): Call => ({ name, arguments: args });
+
+/** Reads everything, and writes it back with another name, as it was asked to. */
+function rename(messages: Asked['messages']): Answer {
+  const asked = messages.findLastIndex(({ role }) => role === 'user');
+  const [, from, to] = /(\w+) is called (\w+)/.exec(messages[asked]!.content) ?? [];
+  const results = messages
+    .slice(asked + 1)
+    .flatMap(({ role, content }) => (role === 'tool' ? [JSON.parse(content)] : []));
+  const [structure, notes, lore, scenes, texts, ...done] = results;
+  if (!from || done.length) return { text: 'Done.' };
+  if (!structure)
+    return {
+      calls: [
+        asking('get_novel_outline_snapshot', {}),
+        asking('search_notes', {}),
+        asking('list_lore_entries', {}),
+      ],
+    };
+  const ids = (list: { id: string }[]) => list.map(({ id }) => id);
+  if (!scenes)
+    return {
+      calls: [
+        asking('get_scenes', { ids: ids(structure.scenes) }),
+        asking('get_notes', { ids: ids(notes.matches) }),
+      ],
+    };
+  const renamed = (text: string) => text.replaceAll(from, to!);
+  return {
+    calls: [
+      ...scenes.scenes.map(({ id, manuscript }: { id: string; manuscript: string }) =>
+        asking('update_scene', { id, contentText: renamed(manuscript) }),
+      ),
+      ...texts.notes.map(({ id, content }: { id: string; content: string }) =>
+        asking('update_note', { id, contentText: renamed(content) }),
+      ),
+      ...lore.matches.map(({ id, description }: { id: string; description: string }) =>
+        asking('update_lore_entry', { id, patch: { name: to, description: renamed(description) } }),
+      ),
+    ],
+  };
+}
+
+test.each(PROVIDER_KEYS)(
+  'with %s a character gets another name everywhere, and every text keeps its form',
+  async (service) => {
+    // One of the services keeps the talk itself, and hears only what is new.
+    let talk: Asked['messages'] = [];
+    models.setting.play = ({ messages, tools }) => {
+      // The program asks for a title of the chat.
+      if (!tools.length) return { text: 'A new name' };
+      const isWhole = messages.some(({ role }) => role === 'user');
+      talk = isWhole ? messages : [...talk, ...messages];
+      return rename(talk);
+    };
+    const connection = await call<{ id: string }>('llmProviders.create', models.connection(service));
+    await call('llmProviders.test', connection.id);
+    const { id: novelId } = await call<{ id: string }>('novels.create', { title: `The Heron, ${service}` });
+    const [act] = await call<Act[]>('acts.getOutline', novelId);
+    const sceneId = act!.chapters![0]!.scenes![0]!.id;
+    const before = textsWith('Ann');
+    await call('scenes.update', sceneId, { content: before.scene });
+    const note = await call<Note>('notes.create', { novelId, content: before.note });
+    const entry = await call<LoreEntry>('loreEntries.create', {
+      novelId,
+      name: 'Ann',
+      type: 'character',
+      description: JSON.stringify(before.entry),
+    });
+    const stored = async () => ({
+      scene: (await call<Scene>('scenes.getOne', sceneId)).content,
+      note: (await call<Note>('notes.getOne', note.id)).content,
+      entry: JSON.parse((await call<LoreEntry>('loreEntries.getOne', entry.id)).description!),
+    });
+
+    await program.go(`/novels/${novelId}/manuscript/all`);
+    await page.locator('aside [role=tab][aria-label="Chat"]').click();
+    await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
+    await page.keyboard.type('Ann is called Bea now.');
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(() => document.querySelector('[role=feed]')?.textContent?.includes('Done.'));
+    const after = textsWith('Bea');
+    // The writer's own words to a model are not a model's to change.
+    after.scene.content[2] = before.scene.content[2]!;
+    expect(await stored()).toEqual(after);
+    await page.waitForSelector('.scene-text ::-p-text(Dear Bea, come home.)');
+
+    await page.locator('[aria-label="Undo"]').click();
+    await page.locator('[role="menuitem"]').click();
+    await eventually(async () => expect(await stored()).toEqual(before));
+    await call('llmProviders.remove', connection.id);
+  },
+);
