@@ -536,3 +536,38 @@ test('a note is rewritten too, as one step of its own undo', async () => {
   await undo();
   await expect.poll(note, patience).toBe('Ask the miller.');
 });
+
+test('what the writer hides from models cannot be handed to them, and says so where it was chosen before', async () => {
+  const scene = await open(beat('hidden'));
+  const novelId = await novelInSight();
+  const entry = (name: string, aiVisibility = 'visible') =>
+    call<{ id: string }>('loreEntries.create', { name, novelId, type: 'character', aiVisibility });
+  await entry('Ann', 'hidden');
+  const { id } = await entry('Bea');
+  const choices = () =>
+    page.$$eval('[role=menuitemcheckbox]', (items) =>
+      items
+        .filter(({ textContent }) => /^(Ann|Bea)/.test(textContent))
+        .map((item) => [item.textContent.slice(0, 3), item.ariaDisabled === 'true']),
+    );
+  const warns = (isWarned: boolean) =>
+    page.waitForFunction(
+      (selector, expected) =>
+        document.querySelector(selector)!.textContent!.includes("don't mention any Lore") === expected,
+      patience,
+      textIn(scene),
+      isWarned,
+    );
+  await warns(true);
+  await press('Add context');
+  await page.locator('[role=menuitem]::-p-text(Lore Entries)').click();
+  await page.locator('[role=menuitemcheckbox]::-p-text(Bea)').click();
+  expect(await choices()).toEqual([
+    ['Ann', true],
+    ['Bea', false],
+  ]);
+  await warns(false);
+  await call('loreEntries.update', id, { aiVisibility: 'hidden' });
+  await page.waitForSelector('.scene ::-p-text(Bea: not sent)');
+  await warns(true);
+});

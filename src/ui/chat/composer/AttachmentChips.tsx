@@ -33,8 +33,10 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
           <Box key={attachment.type + attachment.entityId} sx={{ display: 'flex', minWidth: 0 }}>
             <Chip
               size="small"
-              label={name}
-              variant={isPinned ? 'outlined' : 'filled'}
+              label={known?.isKept ? `${name}: ${translate('lore.notSent')}` : name}
+              title={known?.isKept ? translate('lore.keptFromAi') : undefined}
+              color={known?.isKept ? 'warning' : 'default'}
+              variant={isPinned || known?.isKept ? 'outlined' : 'filled'}
               onDelete={isPinned ? undefined : () => onToggle(attachment)}
             />
             {onTogglePin && (

@@ -92,15 +92,18 @@ interface ChoiceProps extends ChatAttachmentPickerProps {
 
 function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: ChoiceProps) {
   const translate = useTranslate();
-  const { label: name, ...attachment } = option;
+  const { label: name, isKept = false, ...attachment } = option;
   const isPinned = isAmong(pinned, attachment);
   const isChosen = isPinned || isAmong(attached, attachment);
   const Pin = isPinned ? PushPin : PushPinOutlined;
+  // What was chosen before can still be taken away.
+  const isOffered = !isKept || isChosen;
   return (
     <ListItem
       disablePadding
       secondaryAction={
-        onTogglePin && (
+        onTogglePin &&
+        isOffered && (
           <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>
             <IconButton
               size="small"
@@ -118,7 +121,8 @@ function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: Choic
         {...stop}
         role="checkbox"
         aria-checked={isChosen}
-        aria-disabled={isPinned}
+        disabled={!isOffered}
+        aria-disabled={isPinned || !isOffered}
         aria-label={translate(`chat.attachments.${isPinned ? 'includePinnedAria' : 'includeAria'}`, { name })}
         onClick={() => isPinned || onToggle(attachment)}
       >
@@ -134,7 +138,7 @@ function Choice({ option, stop, attached, pinned, onToggle, onTogglePin }: Choic
             sx={{ p: 0.5 }}
           />
         </ListItemIcon>
-        <ListItemText primary={name} />
+        <ListItemText primary={name} secondary={isKept && translate('lore.keptFromAi')} />
       </ListItemButton>
     </ListItem>
   );

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
+import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
 import { useLoreByName } from '../../novel/lore-of-novel';
@@ -20,6 +21,8 @@ export const CHAT_ATTACHMENT_TABS = [
 
 export interface AttachmentOption extends ChatAttachmentRef {
   label: string;
+  /** The writer keeps it from models: nothing of it is sent. */
+  isKept?: boolean;
 }
 
 export const isSameAttachment = (one: ChatAttachmentRef, other: ChatAttachmentRef) =>
@@ -42,7 +45,9 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
   return useMemo(
     () => [
-      ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')),
+      ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')).map(
+        (option, index) => ({ ...option, isKept: isEntryKeptFromAi(lore![index]!) }),
+      ),
       ...optionsOf('note', notes.data, ({ name }) => name || translate('notes.unnamed')),
       ...(novelStructure ? partsOf(novelStructure, nameOf) : []),
       ...optionsOf(

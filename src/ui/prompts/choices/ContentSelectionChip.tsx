@@ -14,14 +14,16 @@ export function ContentSelectionChip({ item, story, onDelete }: ContentSelection
   const translate = useTranslate();
   const content = findContent(story, item);
   const missing = story.isLoading ? '…' : translate('prompts.contentSelectionMenu.missing');
-  const label = content ? [content.name, content.amount].filter(Boolean).join(': ') : missing;
+  const amount = content?.isKept ? translate('lore.notSent') : content?.amount;
+  const label = content ? [content.name, amount].filter(Boolean).join(': ') : missing;
   const Icon = content?.icon;
   return (
-    <Tooltip title={content?.place ?? ''}>
+    <Tooltip title={content?.isKept ? translate('lore.keptFromAi') : (content?.place ?? '')}>
       <Chip
         size="small"
         icon={Icon && <Icon />}
         label={label}
+        {...(content?.isKept && { variant: 'outlined', color: 'warning' })}
         onDelete={onDelete}
         sx={{ borderRadius: '8px', maxWidth: 280 }}
       />

@@ -131,13 +131,14 @@ function SearchedChoices({ contents, onEnter, children }: SearchedChoicesProps) 
   const found = contents.filter(({ name, place, otherNames = [] }) =>
     isFound(search, name, place, ...otherNames),
   );
+  const first = found.find(({ isKept }) => !isKept);
   return (
     <>
       <MenuSearch
         value={search}
         onChange={setSearch}
         label={translate('prompts.contentSelectionMenu.search')}
-        onEnter={() => found[0] && onEnter(found[0])}
+        onEnter={() => first && onEnter(first)}
       />
       {found.length === 0 && (
         <MenuItem disabled>{translate('prompts.contentSelectionMenu.nothingFound')}</MenuItem>
@@ -156,21 +157,32 @@ interface ChoiceProps {
   tabIndex?: number;
 }
 
-const Choice = ({ content, isChosen, onChoose, ...given }: ChoiceProps) => (
-  <MenuItem {...given} role="menuitemcheckbox" aria-checked={isChosen} onClick={onChoose}>
-    {isChosen && (
-      <ListItemIcon>
-        <Check fontSize="small" />
-      </ListItemIcon>
-    )}
-    <ListItemText
-      inset={!isChosen}
-      primary={content.name}
-      secondary={content.place}
-      slotProps={{
-        primary: { variant: 'body2', noWrap: true },
-        secondary: { variant: 'caption', noWrap: true },
-      }}
-    />
-  </MenuItem>
-);
+function Choice({ content, isChosen, onChoose, ...given }: ChoiceProps) {
+  const translate = useTranslate();
+  const { name, place, isKept } = content;
+  return (
+    <MenuItem
+      {...given}
+      role="menuitemcheckbox"
+      aria-checked={isChosen}
+      // What was chosen before can still be taken away.
+      disabled={isKept && !isChosen}
+      onClick={onChoose}
+    >
+      {isChosen && (
+        <ListItemIcon>
+          <Check fontSize="small" />
+        </ListItemIcon>
+      )}
+      <ListItemText
+        inset={!isChosen}
+        primary={name}
+        secondary={isKept ? translate('lore.keptFromAi') : place}
+        slotProps={{
+          primary: { variant: 'body2', noWrap: true },
+          secondary: { variant: 'caption', noWrap: true },
+        }}
+      />
+    </MenuItem>
+  );
+}

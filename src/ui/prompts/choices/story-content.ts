@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useLocale, useTranslate } from 'react-admin';
+import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
@@ -21,6 +22,8 @@ export interface Content {
   /** It is found by these too. */
   otherNames?: string[];
   icon?: ReturnType<typeof loreEntryTypeIcon>;
+  /** The writer keeps it from models: nothing of it is sent. */
+  isKept?: boolean;
 }
 
 export type ContentGroup =
@@ -110,15 +113,17 @@ function partsOf(acts: StructureAct[], names: Names) {
 }
 
 function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
+  const sent = entries.filter((entry) => !isEntryKeptFromAi(entry));
   const amountOf = (isMeant: (entry: LoreEntry) => boolean | undefined) =>
-    names.entries(entries.filter(isMeant).length);
-  const tags = [...new Set(entries.flatMap(({ tags }) => tags))].sort();
+    names.entries(sent.filter(isMeant).length);
+  const tags = [...new Set(sent.flatMap(({ tags }) => tags))].sort();
   return {
-    loreEntries: entries.toSorted(names.byName).map(({ id, name, type, aliases, tags }) => ({
-      item: { type: 'lore_entry', id },
-      name: name || names.unnamedEntry,
-      otherNames: [...aliases, ...tags],
-      icon: loreEntryTypeIcon(type),
+    loreEntries: entries.toSorted(names.byName).map((entry) => ({
+      item: { type: 'lore_entry', id: entry.id },
+      name: entry.name || names.unnamedEntry,
+      otherNames: [...entry.aliases, ...entry.tags],
+      icon: loreEntryTypeIcon(entry.type),
+      isKept: isEntryKeptFromAi(entry),
     })),
     entriesByType: loreTypes.map((type) => ({
       item: { type: 'lore_type', id: type },

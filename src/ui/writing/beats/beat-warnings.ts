@@ -1,5 +1,7 @@
 import { countWords } from '#shared/documents/index';
-import type { NamedEntry } from '#shared/lore-mentions';
+import { isEntryKeptFromAi } from '#shared/kept-from-ai';
+import { findMentions } from '#shared/lore-mentions';
+import type { LoreEntryOutline } from '#shared/records/lore';
 import type { PromptInput } from '#shared/records/prompts';
 import { matcherOf } from '../../editor/lore-highlight';
 import { contentItemsOf, type PromptInputValues } from '../../prompts/choices/input-values';
@@ -9,7 +11,7 @@ export type BeatWarning = 'empty' | 'short' | 'noPointOfView' | 'noLore';
 interface Instructions {
   text: string;
   hasPointOfView: boolean;
-  loreEntries: readonly NamedEntry[];
+  loreEntries: readonly LoreEntryOutline[];
   inputs: PromptInput[];
   values: PromptInputValues;
 }
@@ -25,13 +27,12 @@ export function warningsOf({
   values,
 }: Instructions): BeatWarning[] {
   const words = countWords(text, 'en');
+  const isSent = (id: string) => loreEntries.some((entry) => entry.id === id && !isEntryKeptFromAi(entry));
   const addsLore = inputs
     .filter(({ type }) => type === 'content_selection')
-    .some(({ id }) => contentItemsOf(values[id]).some(({ type }) => type === 'lore_entry'));
-  const namesLore = () => {
-    const { regex } = matcherOf(loreEntries);
-    return regex !== null && text.search(regex) >= 0;
-  };
+    .some(({ id }) => contentItemsOf(values[id]).some(({ type, id }) => type === 'lore_entry' && isSent(id)));
+  const namesLore = () =>
+    findMentions(text, matcherOf(loreEntries)).some(({ loreEntryId }) => isSent(loreEntryId));
   return [
     ...(words === 0 ? ['empty' as const] : []),
     ...(words > 0 && words < fewWords ? ['short' as const] : []),
