@@ -106,6 +106,7 @@ describe('spelling', () => {
 
   it('reads a word the same with every apostrophe', () => {
     const options = { additionalWords: ["Лук'яна"] };
+    expect(misspelt('uk-UA', "Обов'язок, обов’язок, обовʼязок")).toStrictEqual({});
     expect(misspelt('uk-UA', "П'ять, п’ять, пʼять. Лук’яна, Лукʼяна і пʼядь", options)).toEqual({
       пʼядь: "п'ять",
     });

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
-import { findLoreMentions } from './lore-mentions';
+import { findLoreMentions, type NamedEntry } from './lore-mentions';
 
-const entry = (id: string, name: string, aliases: string[] = [], aiVisibility = 'visible' as const) => ({
+const entry = (
+  id: string,
+  name: string,
+  aliases: string[] = [],
+  aiVisibility = 'visible' as const,
+): NamedEntry => ({
   id,
   name,
   aliases,
@@ -37,6 +42,22 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
   ['special characters as they are', [entry('d', 'Dr. (Who?)')], 'Dr. (Who?) DrX (Who', ['d:Dr. (Who?)']],
   ['the later entry of one name', [entry('a', 'Fox'), entry('b', 'fox')], 'The Fox', ['b:Fox']],
   ['Cyrillic names', [entry('o', 'Олена')], 'олена, Оленакс', ['o:олена']],
+  [
+    'a name with every apostrophe',
+    [entry('d', "Дар'я"), entry('o', 'O’Hara')],
+    "Дар’я, Дарʼя, Дар'я, O'Hara’s",
+    ['d:Дар’я', 'd:Дарʼя', "d:Дар'я", "o:O'Hara"],
+  ],
+  [
+    'an archived entry only where no other is meant',
+    [
+      { ...entry('a', 'Ann', ['Nan']), state: 'archived' },
+      entry('b', 'Ann'),
+      { ...entry('c', 'Ann'), state: 'archived' },
+    ],
+    'Ann Nan',
+    ['b:Ann', 'a:Nan'],
+  ],
   ['a name after words that end or begin with it', [entry('a', 'Ann')], 'JoAnn Anna Ann', ['a:Ann']],
   [
     'no name right behind another',

@@ -1,12 +1,14 @@
+import { plainApostrophes } from './apostrophes';
 import type { LoreEntry } from './records/lore';
 
-export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibility'>;
+export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibility'> &
+  Partial<Pick<LoreEntry, 'state'>>;
 
 /** Both are null when no entry has a name to look for. */
 export interface LoreMentionMatcher {
-  /** Matches the names where they stand as whole words. */
+  /** Matches the names where they stand as whole words, in a text with plain apostrophes. */
   regex: RegExp | null;
-  /** Lower-cased names and aliases to entry ids. */
+  /** Lower-cased names and aliases to entry ids, with plain apostrophes too. */
   nameToIdMap: Map<string, string> | null;
 }
 
@@ -20,20 +22,21 @@ export interface LoreMention {
 /** In characters. Text that was pasted into the wrong field is no name, and too much for one pattern. */
 const LONGEST_NAME = 200;
 
+/** With plain apostrophes, as all that is compared with them. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
-  [name, ...aliases].filter((text) => text && text.length <= LONGEST_NAME);
+  [name, ...aliases].filter((text) => text && text.length <= LONGEST_NAME).map(plainApostrophes);
 
 /** Names stand for themselves as whole words, in any case; of names that start at one place the first listed wins. */
 export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMentionMatcher {
   const nameToIdMap = new Map<string, string>();
   const names: string[] = [];
-  for (const entry of entries) {
-    if (entry.aiVisibility === 'manual') continue;
-    for (const name of namesOf(entry)) {
-      names.push(name);
-      nameToIdMap.set(name.toLowerCase(), entry.id);
-    }
-  }
+  const found = entries.filter(({ aiVisibility }) => aiVisibility !== 'manual');
+  const archived = found.filter(({ state }) => state === 'archived');
+  const inUse = found.filter(({ state }) => state !== 'archived');
+  // An archived entry is found only where no other one can be meant.
+  for (const entry of [...inUse, ...archived]) names.push(...namesOf(entry));
+  for (const entry of [...archived, ...inUse])
+    for (const name of namesOf(entry)) nameToIdMap.set(name.toLowerCase(), entry.id);
   if (!names.length) return { regex: null, nameToIdMap: null };
   const pattern = oneOf(names.map((name) => [...name]));
   // What stands before a name is looked at last: most places in a text begin no name, and are left at once.
@@ -75,11 +78,12 @@ const rest = (names: string[][]) => oneOf(names.map((name) => name.slice(1)));
 export function findMentions(text: string, { regex, nameToIdMap }: LoreMentionMatcher): LoreMention[] {
   if (!text || !regex || !nameToIdMap) return [];
   const mentions: LoreMention[] = [];
-  for (const { 0: matchedText, index: startIndex } of text.matchAll(regex)) {
-    const loreEntryId = nameToIdMap.get(matchedText.toLowerCase());
+  for (const { 0: name, index: startIndex } of plainApostrophes(text).matchAll(regex)) {
+    const loreEntryId = nameToIdMap.get(name.toLowerCase());
     // Between two names there is at least one character.
     if (!loreEntryId || (startIndex && startIndex === mentions.at(-1)?.endIndex)) continue;
-    mentions.push({ loreEntryId, startIndex, endIndex: startIndex + matchedText.length, matchedText });
+    const endIndex = startIndex + name.length;
+    mentions.push({ loreEntryId, startIndex, endIndex, matchedText: text.slice(startIndex, endIndex) });
   }
   return mentions;
 }

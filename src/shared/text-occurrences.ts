@@ -1,3 +1,4 @@
+import { plainApostrophes } from './apostrophes';
 import type { TextRange } from './records/search';
 
 export interface TextOccurrence extends TextRange {
@@ -19,9 +20,6 @@ const WORD_END = /[\p{L}\p{N}_]$/u;
 export function collapseWhitespace(text: string | null | undefined): string {
   return text ? text.replace(/[^\S ]\s*| \s+/g, ' ').trim() : '';
 }
-
-/** The keyboard has one apostrophe, a printed text has others. */
-const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");
 
 /** Lower case in which every character keeps its place, also those whose lower-case form is longer. */
 function foldCase(text: string): string {

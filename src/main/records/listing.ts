@@ -2,6 +2,7 @@ import { asc, count, desc, type SQL, type SQLWrapper, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
 import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
+import { foldText } from '#shared/text-occurrences';
 import type { Connection } from '../storage/database';
 import { logger } from '../storage/logging';
 
@@ -56,9 +57,9 @@ export function byAlphabet(connection: Connection, id: SQLiteColumn, name: SQLit
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${id})`;
 }
 
-/** Whether a name contains what the writer typed, with capitals or without. */
+/** Whether a name contains what the writer typed, with capitals or without, and with any apostrophe. */
 export const contains = (name: SQLWrapper, typed: string) =>
-  sql`lower(${name}) like ${`%${typed.toLowerCase()}%`}`;
+  sql`folded(${name}) like ${`%${foldText(typed, false)}%`}`;
 
 function whole(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));

@@ -2,6 +2,7 @@ import { chmodSync, closeSync, existsSync, mkdirSync, openSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
+import { foldText } from '#shared/text-occurrences';
 import { withKeptStatements } from './kept-statements';
 import { logger } from './logging';
 import { appliedVersion, applyMigrations } from './migrations';
@@ -82,9 +83,9 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.close();
     throw new Error('The database cannot enforce foreign keys.');
   }
-  // By itself the database knows capitals only from A to Z.
-  sqlite.function('lower', { deterministic: true }, (text) =>
-    typeof text === 'string' ? text.toLowerCase() : text,
+  // By itself the database knows capitals only from A to Z, and takes every apostrophe for a letter of its own.
+  sqlite.function('folded', { deterministic: true }, (text) =>
+    typeof text === 'string' ? foldText(text, false) : text,
   );
   return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
 }

@@ -13,7 +13,6 @@ import { type ListRules, listPage, readEach, readRow } from '../records/listing'
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
-import { logger } from '../storage/logging';
 import {
   loreEntriesRelations,
   loreEntriesTable,
@@ -24,10 +23,8 @@ import {
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
-import { type LoreFilter, matchesLoreFilter, type Owned } from './lore-owners';
+import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
-
-const log = logger.child('LORE_ENTRIES');
 
 /** An entry as the history tells of it. */
 export type LoreEntrySnapshot = typeof loreEntriesTable.$inferSelect & {
@@ -90,7 +87,6 @@ export class LoreEntriesModel {
     return this.outlines.read(this.db, novelId);
   }
 
-  /** The novel's texts are searched for the new names afterwards. */
   create(input: LoreEntryInput, options: MutationOptions = {}): LoreEntry {
     const { fields, name, ...values } = LoreEntryInput.parse(input);
     const now = new Date().toISOString();
@@ -112,7 +108,6 @@ export class LoreEntriesModel {
       this.desk.searchIndex.syncLoreEntries(tx, [id]);
       return entry;
     });
-    this.searched(created).catch((error) => log.warn('Could not search for a new lore entry', { error }));
     return this.getOne(created.id)!;
   }
 
@@ -120,9 +115,7 @@ export class LoreEntriesModel {
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
     const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } =
       LoreEntryPatch.parse(patch);
-    const { name, aliases, aiVisibility } = values;
-    const isNamed = [name, aliases, aiVisibility].some((value) => value !== undefined);
-    const after = this.db.transaction((tx) => {
+    this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
       if (before && Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);
@@ -135,7 +128,7 @@ export class LoreEntriesModel {
       removeValues(tx, id, [...(removedFields ?? []), ...Object.keys(changedFields ?? {})]);
       writeValues(tx, id, changedFields);
       const after = this.buildSnapshot(tx, id);
-      if (!before || !after) return null;
+      if (!before || !after) return;
       if (isInUseAgain(before, after)) showLinks(tx, { entryId: id });
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       const change = {
@@ -148,9 +141,8 @@ export class LoreEntriesModel {
       else recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
       if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
       this.desk.searchIndex.syncLoreEntries(tx, [id]);
-      return after;
     });
-    return this.searched(isNamed ? after : null).then(() => this.getOne(id));
+    return this.desk.mentions.searched().then(() => this.getOne(id));
   }
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
@@ -185,10 +177,6 @@ export class LoreEntriesModel {
       .all();
     const fields = Object.fromEntries(values.map(({ loreFieldId, content }) => [loreFieldId, content]));
     return { ...entry, fields };
-  }
-
-  private async searched(entry: Owned | null): Promise<void> {
-    if (entry) await this.desk.mentions.rescanNovelsOf(entry);
   }
 }
 

@@ -19,10 +19,11 @@ import { LorePassages } from './lore-passages';
 let handles: ReturnType<typeof createTestDatabase>;
 let mentions: LoreMentionService;
 let entries: LoreEntriesModel;
+let undo: ReturnType<typeof buildStory>['undoHistory'];
 
 beforeEach(() => {
   handles = createTestDatabase();
-  ({ mentions, loreEntries: entries } = buildStory(handles));
+  ({ mentions, loreEntries: entries, undoHistory: undo } = buildStory(handles));
   insertSmallNovel(handles.db, { dawn: 'Ann met Tom at the weir.', dusk: 'Nobody came.' });
 });
 
@@ -222,3 +223,25 @@ test('a long novel is searched again without keeping other requests waiting', as
 });
 
 const toLetters = (number: number) => String.fromCharCode(97 + (number % 26), 97 + Math.floor(number / 26));
+
+test('of two entries with one name the other is found when one goes, however it goes', async () => {
+  const first = addEntry('Ann');
+  const second = addEntry('Ann');
+  const named = async () => {
+    await mentions.searched();
+    return handles.db
+      .select()
+      .from(loreMatchesTable)
+      .all()
+      .map(({ loreEntryId }) => loreEntryId);
+  };
+  expect(await named()).toEqual([second]);
+  await entries.update(second, { state: 'archived' });
+  expect(await named()).toEqual([first]);
+  await undo.undo({ novelId: 'novel' });
+  expect(await named()).toEqual([second]);
+  entries.remove(second);
+  expect(await named()).toEqual([first]);
+  await undo.undo({ novelId: 'novel' });
+  expect(await named()).toEqual([second]);
+});

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, sql } from 'drizzle-orm';
+import { plainApostrophes } from '#shared/apostrophes';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import {
   buildLoreMentionMatcher,
@@ -38,7 +39,7 @@ interface KnownNames {
   entriesByWord: Map<string, NamedEntry[]>;
 }
 
-const wordsOf = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+const wordsOf = (text: string): string[] => plainApostrophes(text.toLowerCase()).match(/\p{L}+/gu) ?? [];
 
 /** Under an empty word those that are also called something without letters. */
 function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {
@@ -61,6 +62,9 @@ export class LoreMentionService {
   private readonly searchedFor = new Map<string, number>();
   private readonly awaitedScans = new Map<string, Promise<void>>();
   private lastScan: Promise<void> = Promise.resolve();
+  /** Whose names have changed and are not searched for yet. */
+  private readonly renamed: Owned[] = [];
+  private search: Promise<void> | undefined;
 
   private readonly matches: SourceMatches;
   private readonly readScene;
@@ -69,7 +73,7 @@ export class LoreMentionService {
   constructor(private readonly db: Database) {
     this.matches = new SourceMatches(db);
     this.readScene = sceneTextReader(db);
-    watchNames(db);
+    watchNames(db, (owned) => this.searchFor(owned));
     this.namesState = db.select({ state: sql<number>`state` }).from(sql`temp.lore_names`).prepare();
   }
 
@@ -117,9 +121,23 @@ export class LoreMentionService {
     connection.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
   }
 
-  /** The same for all novels that can use a piece of lore. */
-  async rescanNovelsOf(owned: Owned): Promise<void> {
-    await Promise.all(novelsUsing(this.db, owned).map((novelId) => this.rescanNovel(novelId)));
+  /** Resolves when all texts are searched for the names that have just changed, if any have. */
+  searched(): Promise<void> {
+    return this.search ?? Promise.resolve();
+  }
+
+  private searchFor(owned: Owned): void {
+    this.renamed.push(owned);
+    if (this.search) return;
+    this.search = this.searchNovels();
+    this.search.catch((error) => log.warn('Could not search for changed lore names', { error }));
+  }
+
+  private async searchNovels(): Promise<void> {
+    await nextTurn();
+    this.search = undefined;
+    const novels = this.renamed.splice(0).flatMap((owned) => novelsUsing(this.db, owned));
+    await Promise.all([...new Set(novels)].map((novelId) => this.rescanNovel(novelId)));
   }
 
   /**
@@ -170,7 +188,7 @@ export class LoreMentionService {
     if (!text) return [];
     const { entries, matcher, entriesByWord } = this.readNames(connection, novelId);
     const own = entries.find(({ id }) => id === leftOut);
-    const lowered = text.toLowerCase();
+    const lowered = plainApostrophes(text.toLowerCase());
     if (!own || !namesOf(own).some((name) => lowered.includes(name.toLowerCase())))
       return findMentions(text, matcher);
     // Leaving an entry out takes a matcher of its own, and one of all the novel's names is costly to compile.
@@ -191,6 +209,7 @@ export class LoreMentionService {
         name: loreEntriesTable.name,
         aliases: loreEntriesTable.aliases,
         aiVisibility: loreEntriesTable.aiVisibility,
+        state: loreEntriesTable.state,
       })
       .from(loreEntriesTable)
       .where(matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId)))
@@ -214,17 +233,25 @@ const differs = (column: string) => `old.${column} is not new.${column}`;
  * The database itself tells when lore names have changed, whoever wrote them: the state takes a new value with
  * the change, and its old one again when the change is rolled back.
  */
-function watchNames(db: Database): void {
+function watchNames(db: Database, hear: (owned: Owned) => void): void {
   db.run(sql`create temp table if not exists lore_names as select random() as state`);
-  const named = ['name', 'aliases', '"aiVisibility"', 'novel_id', 'series_id'];
+  db.$client.function('hear_lore_names', (novelId, seriesId) => {
+    hear({ novelId, seriesId } as Owned);
+    return null;
+  });
+  const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
+  const ofEntry = (row: string) => `select hear_lore_names(${row}.novel_id, ${row}.series_id)`;
   const changes = {
-    added: 'insert on main.lore_entries',
-    removed: 'delete on main.lore_entries',
-    renamed: `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
-    joined: `update on main.novels when ${differs('series_id')}`,
+    added: ['insert on main.lore_entries', ofEntry('new')],
+    removed: ['delete on main.lore_entries', ofEntry('old')],
+    renamed: [
+      `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
+      `${ofEntry('old')}; ${ofEntry('new')}`,
+    ],
+    joined: [`update on main.novels when ${differs('series_id')}`, 'select hear_lore_names(new.id, null)'],
   };
-  for (const [name, change] of Object.entries(changes)) {
+  for (const [name, [change, tell]] of Object.entries(changes)) {
     const trigger = `create temp trigger if not exists lore_names_${name} after ${change}`;
-    db.run(sql.raw(`${trigger} begin update lore_names set state = random(); end`));
+    db.run(sql.raw(`${trigger} begin update lore_names set state = random(); ${tell}; end`));
   }
 }

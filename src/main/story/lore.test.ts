@@ -104,6 +104,8 @@ test('a novel lists its own lore, and on request that of its series', () => {
     expect(names({ seriesId: 'series' })).toEqual(['River']);
     expect(names({ novelId: 'novel', seriesId: 'series' })).toEqual(['River', 'Mill']);
     expect(names({ q: 'MIL' })).toEqual(['Mill']);
+    service.create({ name: 'О’Мара' });
+    expect(names({ q: "о'м" })).toEqual(['О’Мара']);
   }
   const { id } = groups.create({ name: 'People', tags: ['a'], novelId: 'novel' });
   expect(groups.update(id, { name: 'Folk' })).toMatchObject({ name: 'Folk', tags: ['a'] });

@@ -5,7 +5,6 @@ import type { Database } from '../storage/database';
 import { follow } from '../turns';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
-import type { Owned } from './lore-owners';
 import type { SceneVisibility } from './scene-visibility';
 import type { EntitySearchIndexService } from './search/entity-index';
 
@@ -15,12 +14,12 @@ export interface Followers {
   entitySearchIndex: EntitySearchIndexService;
 }
 
-/** Brings links, mentions and search in step with the rows that were put back. Answers work that may follow the commit. */
+/** Brings links, mentions and search in step with the rows that were put back. */
 export function followRestored(
   db: Database,
   { visibility, mentions, entitySearchIndex: search }: Followers,
   written: RowChange[],
-): Promise<unknown>[] {
+): void {
   const { $client: sqlite } = db;
   const changed = (table: string, ...names: string[]) =>
     written.filter(
@@ -59,9 +58,4 @@ export function followRestored(
     if (stateOf('lore_entries', id)) follow(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
     else mentions.removeMentionsForSource(db, id);
   }
-  return changed('lore_entries', 'name', 'aliases', 'aiVisibility').map(({ key, before, after }) => {
-    const stored = sqlite.prepare('select * from lore_entries where id = ?').get(...JSON.parse(key));
-    const { novel_id: novelId, series_id: seriesId } = (stored ?? before ?? after) as Record<string, string>;
-    return mentions.rescanNovelsOf({ novelId, seriesId } as Owned);
-  });
 }

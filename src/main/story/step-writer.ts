@@ -50,7 +50,8 @@ export class StepWriter {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
       }
-      return followRestored(this.db, this.desk, join(written));
+      followRestored(this.db, this.desk, join(written));
+      return [this.desk.mentions.searched()];
     });
   }
 

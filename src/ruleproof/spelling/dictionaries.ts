@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { withStraightApostrophes } from '../text/passage';
 
 export interface Dictionary {
   aff: Uint8Array;
@@ -39,5 +40,6 @@ export async function loadDictionary(language: string, rootPath: string): Promis
   if (!/^SET UTF-8\s/m.test(aff.toString()) || !/^[1-9]\d*\s+\S/.test(dic.subarray(0, 100).toString())) {
     throw new Error('The Ukrainian dictionary is damaged.');
   }
-  return { aff, dic };
+  // Texts are looked up with straight apostrophes, whatever the dictionary writes.
+  return { aff, dic: Buffer.from(withStraightApostrophes(dic.toString())) };
 }

@@ -20,7 +20,9 @@ export const useLoreOfNovel = (novelId: string | null | undefined) =>
 
 const nobody: readonly LoreEntryOutline[] = [];
 const namesIn = (entries: readonly LoreEntryOutline[]) =>
-  JSON.stringify(entries.map(({ id, name, aliases, aiVisibility }) => [id, name, aliases, aiVisibility]));
+  JSON.stringify(
+    entries.map(({ id, name, aliases, aiVisibility, state }) => [id, name, aliases, aiVisibility, state]),
+  );
 
 /**
  * The same for the marks in texts. Every text is searched again for another list, so this one stays the same object,

@@ -1,4 +1,5 @@
 import { and, eq, or } from 'drizzle-orm';
+import { plainApostrophes } from '#shared/apostrophes';
 import { findLoreMentions, namesOf } from '#shared/lore-mentions';
 import { TemplateObject } from '#shared/prompts/language/index';
 import type { Connection } from '../../storage/database';
@@ -40,7 +41,7 @@ export class LoreView {
 
   /** The entry that goes by a name, compared as mentions are. */
   named(name: string): CodexEntry | undefined {
-    const wanted = name.trim().toLowerCase();
+    const wanted = plainApostrophes(name.trim().toLowerCase());
     const isCalled = (entry: CodexEntry) => namesOf(entry).some((own) => own.toLowerCase() === wanted);
     return this.story.codex.entries.find(isCalled);
   }
@@ -72,7 +73,7 @@ export class LoreView {
     const isToldUnasked = (id: string) =>
       entries.some((entry) => entry.id === id && entry.aiVisibility !== 'manual');
     const teller = this.story.povOf(scene)?.characterId;
-    const lowered = request.toLowerCase();
+    const lowered = plainApostrophes(request.toLowerCase());
     // A pattern of all the names of a codex takes long to make.
     const possible = entries.filter((entry) =>
       namesOf(entry).some((name) => lowered.includes(name.toLowerCase())),

@@ -131,6 +131,15 @@ describe('the search', () => {
     expect(search(query, { mode: 'exact_phrase' }).notes).toHaveLength(1);
   });
 
+  test.each(["Дар'я", 'Дар’я', 'Дарʼя'])(
+    'finds a name with every apostrophe when it is asked for %s',
+    (query) => {
+      for (const [id, name] of Object.entries({ a: "Дар'я", b: 'Дар’я', c: 'Дарʼя' })) addEntry(id, { name });
+      for (const mode of ['exact_phrase', 'all_words'] as const)
+        expect(search(query, { mode }).lore).toHaveLength(3);
+    },
+  );
+
   test('scores by the kind of match, its place and the number of places', () => {
     addEntry('name', { name: 'Old mill', aliases: ['Old mill', 'The old mill'] });
     addEntry('text', { name: 'Weir', description: 'By the old mill.' });

@@ -1,4 +1,5 @@
 import type { Database as Sqlite } from 'better-sqlite3';
+import { plainApostrophes } from '#shared/apostrophes';
 import {
   type ChatSearchHit,
   type EntitySearchMode,
@@ -135,7 +136,12 @@ export class EntitySearchService {
 
 /** The writer's words in quotes, so that none of them acts as full-text syntax. A query ends at its first NUL. */
 function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
-  const quote = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
+  const literal = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
+  // The index takes the Ukrainian apostrophe for a letter, and the others for the end of a word.
+  const quote = (text: string) => {
+    const plain = plainApostrophes(text);
+    return `(${literal(plain)} OR ${literal(plain.replaceAll("'", 'ʼ'))})`;
+  };
   if (mode === 'exact_phrase') return quote(query);
   return query
     .split(' ')

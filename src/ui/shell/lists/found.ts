@@ -1,8 +1,7 @@
+import { foldText } from '#shared/text-occurrences';
+
 /** Whether a text that was searched for stands in one of these. */
 export function isFound(search: string, ...texts: (string | null | undefined)[]): boolean {
-  return texts
-    .map((text) => text ?? '')
-    .join(' ')
-    .toLowerCase()
-    .includes(search.trim().toLowerCase());
+  const joined = texts.map((text) => text ?? '').join(' ');
+  return foldText(joined, false).includes(foldText(search.trim(), false));
 }

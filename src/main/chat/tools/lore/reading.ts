@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
+import { foldText } from '#shared/text-occurrences';
 import { readingTool } from '../tool';
 import { readCodex, tellLoreEntry } from './codex';
 import { findLoreEntry } from './scope';
@@ -17,14 +18,14 @@ export const searchLoreEntries = readingTool({
   }),
   run({ query, includeAliases, includeTags, limit }, call) {
     const codex = readCodex(call);
-    const wanted = query.trim().toLowerCase();
+    const wanted = foldText(query.trim(), false);
     const found = codex.entries.filter(({ name, description, aliases, tags }) =>
       [
         name,
         richTextToPlainText(description),
         ...(includeAliases ? aliases : []),
         ...(includeTags ? tags : []),
-      ].some((text) => text?.toLowerCase().includes(wanted)),
+      ].some((text) => text && foldText(text, false).includes(wanted)),
     );
     return { matches: found.slice(0, limit).map((entry) => tellLoreEntry(entry, codex)) };
   },

@@ -1,6 +1,7 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
+import { foldText } from '#shared/text-occurrences';
 import { notesTable } from '../../../storage/schema';
 import { readingTool, type ToolCall } from '../tool';
 
@@ -17,9 +18,9 @@ export const searchNotes = readingTool({
     limit: z.int().min(1).max(50).default(20),
   }),
   run({ query, scope, limit }, call) {
-    const wanted = query.trim().toLowerCase();
+    const wanted = foldText(query.trim(), false);
     const holds = (part: 'title' | 'content', read: () => string) =>
-      wanted !== '' && scope !== otherThan[part] && read().toLowerCase().includes(wanted);
+      wanted !== '' && scope !== otherThan[part] && foldText(read(), false).includes(wanted);
     const notes = call.db
       .select()
       .from(notesTable)
