@@ -71,6 +71,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         }),
       },
     },
+    // A ring that also grows and shrinks has the whole page painted anew sixty times a second.
+    MuiCircularProgress: { defaultProps: { disableShrink: true } },
     // It hands its own wish down to its buttons.
     MuiButtonGroup: { defaultProps: { disableRipple: true } },
     RaSkipNavigationButton: {
