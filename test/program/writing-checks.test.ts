@@ -7,6 +7,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act, Scene } from '#shared/records/structure';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
+import { DASH_RULE_IDS, HYPHENATION_RULE_IDS } from '#shared/textcheck/rules';
 import texts from '../../src/ui/i18n/locales/en/novels.json';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
@@ -177,13 +178,14 @@ test('a misspelt word shows inside a sentence that is marked as a whole', async 
 });
 
 test.each([
-  ['commaBeforeAnd', 'COMMA_BEFORE_AND'],
-  ['wordRepeatBeginning', 'ENGLISH_WORD_REPEAT_BEGINNING_RULE'],
-  ['doubleHyphen', 'TWO_HYPHENS'],
-  ['plainEnglishReplace', 'EN_PLAIN_ENGLISH_REPLACE'],
-  ['compoundHyphenation', ''],
-  ['dashPunctuation', ''],
-] as const)('the help on %s shows what its rule marks', async (setting, ruleId) => {
+  ['commaBeforeAnd', ['COMMA_BEFORE_AND']],
+  ['wordRepeatBeginning', ['ENGLISH_WORD_REPEAT_BEGINNING_RULE']],
+  ['doubleHyphen', ['TWO_HYPHENS']],
+  ['plainEnglishReplace', ['EN_PLAIN_ENGLISH_REPLACE']],
+  ['tooLongSentence', ['TOO_LONG_SENTENCE']],
+  ['compoundHyphenation', HYPHENATION_RULE_IDS],
+  ['dashPunctuation', DASH_RULE_IDS],
+] as const)('the help on %s shows what its rule marks', async (setting, ruleIds: readonly string[]) => {
   const { data: novel } = (await program.call('novels.create', { title: setting })) as {
     data: { id: string };
   };
@@ -193,6 +195,7 @@ test.each([
       grammarCheckEnabled: true,
       doubleHyphenRuleEnabled: true,
       plainEnglishReplaceRuleEnabled: true,
+      tooLongSentence: { enabled: true, maxWords: 16 },
       quoteStyle: 'straight',
     },
   });
@@ -204,7 +207,7 @@ test.each([
       data: SceneTextCheckResult;
     };
     expect(
-      data.grammarFindings.filter((finding) => finding.ruleId.startsWith(ruleId)),
+      data.grammarFindings.filter(({ ruleId }) => ruleIds.includes(ruleId)),
       text,
     ).not.toEqual([]);
   }

@@ -187,7 +187,7 @@ export const missesVerb = rule((place) => {
   if (first === 'only' && !/^(?:a|the|been|me|you|him|her|us|them|because)$/.test(second)) return false;
   if (word === 'whose') return /^(?:[dp]|r+[dpta]|r*a[ptc.])/.test(classes) && !hasVerb(next, lexicon);
   if (!opensClause) return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
-  const doing = classes.startsWith('r') ? 1 : 0;
+  const doing = first === 'not' || classes.startsWith('r') ? 1 : 0;
   if (next[doing] && lexicon.isGerund(next[doing].lower)) return acts(place, doing);
   // "There not your friends", but "there the road ended".
   if (word === 'there') return /^(?:td|t?r*a[tsp.]|t?r*a$)/.test(classes) && !hasVerb(next, lexicon);

@@ -62,6 +62,7 @@ export const confusions: Rule[] = [
     right: [
       'There was no danger of its being lost.',
       'He spoke of its not having rained.',
+      'It was lost, and its not being known helped nobody.',
       'The town and its sprawling harbour slept.',
 
       'The dog wagged its tail.',

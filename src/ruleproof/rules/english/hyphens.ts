@@ -104,53 +104,7 @@ export const hyphens: Rule[] = [
       ],
       ['[passer|passers by]', '-'],
       ['[merry go round]', '-'],
-    ],
-    wrong: [
-      'She was [twenty one]. → twenty-one',
-      'His [mother in law] came. → mother-in-law',
-      'He had no [self control]. → self-control',
-    ],
-    right: ['She had twenty-one cats.', 'He studied law.', 'His better self made him stay.'],
-  },
-  {
-    id: 'YEAR_OLD_HYPHEN',
-    message: 'An age before its noun, or in place of one, takes hyphens.',
-    category: 'PUNCTUATION',
-    find: (passage) =>
-      matches(
-        passage,
-        /\b(?<at>(?:\d{1,3}|[a-z]+(?:-[a-z]+)?)(?: |-)(?:year|month|week|day)(?: |-)olds?)\b/dgi,
-        ([age]) =>
-          age.includes(' ') &&
-          /^(?:\d|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|[a-z]+teen|(?:twen|thir|for|fif|six|seven|eigh|nine)ty)/i.test(
-            age,
-          )
-            ? age.replaceAll(' ', '-')
-            : null,
-      ),
-    wrong: ['A [five year old] boy cried. → five-year-old', 'She looked like a [12-year old]. → 12-year-old'],
-    right: ['He was five years old.', 'A five-year-old boy cried.', 'The last year old Tom was alive.'],
-  },
-  {
-    id: 'ADVERB_OR_HYPHENATED_ADJECTIVE',
-    message: 'After an adverb in -ly stands no hyphen.',
-    category: 'PUNCTUATION',
-    find: function* ({ tokens }, { lexicon }) {
-      for (const { kind, text, lower, from, to } of tokens) {
-        const [adverb, rest] = lower.split('-');
-        if (kind !== 'word' || !rest || !lower.endsWith('ed') || lexicon.adjectiveOf(adverb!) === undefined)
-          continue;
-        yield { from, to, replacements: [text.replace('-', ' ')] };
-      }
-    },
-    wrong: ['It was a [highly-skilled] crew. → highly skilled'],
-    right: ['It was a family-owned shop.', 'A highly skilled crew.'],
-  },
-  {
-    id: 'EN_COMPOUND_ADJECTIVES',
-    message: 'These words describe as one what follows, and take hyphens.',
-    category: 'PUNCTUATION',
-    phrases: [
+      // What describes as one what follows.
       [`<determiner> [well ${welldone}] <noun|adjective>`, '-'],
       [
         `<determiner> (tall|small|thin|old|young|fat) [${looks} haired|eyed|skinned|faced|shouldered|legged|armed|handed|hearted|tempered|bearded|lipped|toothed|footed|sleeved] <noun|adjective>`,
@@ -199,12 +153,52 @@ export const hyphens: Rule[] = [
       'It was an [old fashioned] lamp. → old-fashioned',
       'She wore a [blood stained] apron. → blood-stained',
       'It was a [three day] ride. → three-day',
+      'She was [twenty one]. → twenty-one',
+      'His [mother in law] came. → mother-in-law',
+      'He had no [self control]. → self-control',
     ],
     right: [
       'The fact was well known.',
       'The glass was half empty.',
       'They met face to face.',
       'Her hair was long.',
+      'She had twenty-one cats.',
+      'He studied law.',
+      'His better self made him stay.',
     ],
+  },
+  {
+    id: 'YEAR_OLD_HYPHEN',
+    message: 'An age before its noun, or in place of one, takes hyphens.',
+    category: 'PUNCTUATION',
+    find: (passage) =>
+      matches(
+        passage,
+        /\b(?<at>(?:\d{1,3}|[a-z]+(?:-[a-z]+)?)(?: |-)(?:year|month|week|day)(?: |-)olds?)\b/dgi,
+        ([age]) =>
+          age.includes(' ') &&
+          /^(?:\d|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|[a-z]+teen|(?:twen|thir|for|fif|six|seven|eigh|nine)ty)/i.test(
+            age,
+          )
+            ? age.replaceAll(' ', '-')
+            : null,
+      ),
+    wrong: ['A [five year old] boy cried. → five-year-old', 'She looked like a [12-year old]. → 12-year-old'],
+    right: ['He was five years old.', 'A five-year-old boy cried.', 'The last year old Tom was alive.'],
+  },
+  {
+    id: 'ADVERB_OR_HYPHENATED_ADJECTIVE',
+    message: 'After an adverb in -ly stands no hyphen.',
+    category: 'PUNCTUATION',
+    find: function* ({ tokens }, { lexicon }) {
+      for (const { kind, text, lower, from, to } of tokens) {
+        const [adverb, rest] = lower.split('-');
+        if (kind !== 'word' || !rest || !lower.endsWith('ed') || lexicon.adjectiveOf(adverb!) === undefined)
+          continue;
+        yield { from, to, replacements: [text.replace('-', ' ')] };
+      }
+    },
+    wrong: ['It was a [highly-skilled] crew. → highly skilled'],
+    right: ['It was a family-owned shop.', 'A highly skilled crew.'],
   },
 ];

@@ -1,5 +1,5 @@
-import type { Passage, Sentence } from '../../text/passage';
-import type { Hit, Phrase, Rule } from '../rule';
+import type { Passage } from '../../text/passage';
+import type { Facts, Hit, Phrase, Rule } from '../rule';
 
 /** Long-winded ways to say a short thing. */
 const plainEnglish = `
@@ -43,16 +43,14 @@ export const style: Rule[] = [
     message: 'This sentence is long. Two shorter ones may read better.',
     category: 'STYLE',
     picky: true,
-    find: ({ sentences, tokens }, { option }) => {
-      const limit = typeof option === 'number' ? option : 40;
-      const words = ({ first, end }: Sentence) =>
-        tokens.slice(first, end).filter(({ kind }) => kind !== 'mark').length;
-      return sentences.filter((sentence) => words(sentence) > limit).map(({ from, to }) => ({ from, to }));
-    },
+    find: findLongStretches,
     wrong: [
       `[${'The rain fell and fell on the old roof, '.repeat(4)}and it fell on the garden too, and nobody in the house slept.]`,
     ],
-    right: ['The rain fell on the roof. '.repeat(12).trim()],
+    right: [
+      'The rain fell on the roof. '.repeat(12).trim(),
+      `${'The rain fell on the roof and ran down the wall; '.repeat(6)}nobody slept.`,
+    ],
   },
   {
     id: 'ENGLISH_WORD_REPEAT_BEGINNING_RULE',
@@ -70,6 +68,21 @@ export const style: Rule[] = [
     ],
   },
 ];
+
+/** A reader rests at a semicolon and at a colon as well as at a full stop. */
+function* findLongStretches({ sentences, tokens }: Passage, { option }: Facts): Iterable<Hit> {
+  const limit = typeof option === 'number' ? option : 40;
+  for (const { first, end } of sentences) {
+    let start = first;
+    for (let index = first; index <= end; index++) {
+      if (index < end && !/^[;:]$/.test(tokens[index]!.text)) continue;
+      const stretch = tokens.slice(start, index);
+      if (stretch.filter(({ kind }) => kind !== 'mark').length > limit)
+        yield { from: stretch[0]!.from, to: stretch.at(-1)!.to };
+      start = index + 1;
+    }
+  }
+}
 
 /** Articles open too many sentences to be heard as a repetition, and pronouns are heard late. */
 const unheard = new Set(['the', 'a', 'an']);
