@@ -217,6 +217,22 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   expect(await stored(scene)).toBe('It was late.');
 });
 
+test('who stops before the first word has nothing to take, and writes on', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('still'));
+  models.setting.fault = 'silent';
+  await generate();
+  await press('Stop');
+  await page.locator('.scene button::-p-text(General Prose Generation)').wait();
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Stop)').click();
+  await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
+  models.setting.fault = null;
+  expect(await page.$('.scene button::-p-text(Apply)')).toBeNull();
+  await putCaretAfter(scene, 'late.');
+  await page.keyboard.type(' Nobody came.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late. Nobody came.');
+});
+
 test('a request that is cancelled in the list of jobs before its first word leaves the beat as it was', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('silent'));
   models.setting.fault = 'silent';

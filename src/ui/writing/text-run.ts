@@ -96,7 +96,7 @@ export class TextRun {
       },
       onComplete: () => this.complete(),
       onError: (error) => this.fail(toError(error)),
-      onCancel: () => this.isAtWork && void (this.text.trim() ? this.stop() : this.drop()),
+      onCancel: () => this.isAtWork && this.stop(),
     });
   }
 
@@ -120,8 +120,8 @@ export class TextRun {
   stop() {
     this.endWork();
     if (this.state.phase === 'failed') return;
-    if (!this.text.trim() && this.order.label !== undefined) this.clear();
-    this.set({ phase: 'over' });
+    if (this.text.trim()) this.set({ phase: 'over' });
+    else this.drop();
   }
 
   /** The writer goes on behind it: their next letter and their next undo belong there. */
