@@ -30,7 +30,7 @@ talkie warband warbands warchief warhammer waystation wetsuit wingbeat wingbeats
 younglings orc orcs droid droids campfire campfires flashlight flashlights gunslinger hoodie hoodies midair newlyweds
 nighttime passerby passersby roommate roommates saltwater someplace steampunk storefront storefronts texted texting
 touchscreen turtleneck wildflower wildflowers deja vu brulee vis cul pickaxe
-pickaxes chimneypiece
+pickaxes chimneypiece yoghurt yoghurts
 abided affright amidst amongst ay bandana barouche barouches beaux bickerings bodiless bombazine broodings caddy
 chivalric coppice copestone costermonger costermongers cousinly cupbearers curricle curtsey curtseyed curtseying
 curtseys darkling dews endwise exultingly farthingale flambeaux footpad footpads forbad forlornness freebooting

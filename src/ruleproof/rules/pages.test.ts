@@ -1,0 +1,26 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { beforeAll, expect, it } from 'vitest';
+import { createTool, type Tool } from '..';
+
+/** A page has nothing to mend, whoever tells it. */
+const folder = 'test/fixtures/pages';
+/** A writer may want to hear of these, and a page may have them all the same. */
+const style = ['TOO_LONG_SENTENCE', 'EN_PLAIN_ENGLISH_REPLACE'];
+
+let tool: Tool;
+beforeAll(async () => {
+  tool = await createTool({ language: 'en-GB', level: 'picky', assets: { rootPath: '' } });
+});
+
+it.each(readdirSync(folder))('marks nothing in %s', (file) => {
+  const text = readFileSync(`${folder}/${file}`, 'utf8');
+  const { matches } = tool.checkDetailed(text, { disabledRules: style });
+  const found = matches
+    .map(({ ruleId, issueType, fromPos, toPos }) => ({ ruleId, issueType, text: text.slice(fromPos, toPos) }))
+    // Names, and words that only Senga says.
+    .filter(
+      (match) =>
+        match.issueType !== 'misspelling' || !/^\p{Lu}|^(?:cannae|daftie|doesnae|tae)$/u.test(match.text),
+    );
+  expect(found).toEqual([]);
+});
