@@ -119,6 +119,9 @@ function Aliases() {
           <Typography variant="body2" sx={{ my: 1 }}>
             {text('PopoverDescription')}
           </Typography>
+          <Typography variant="body2" sx={{ mb: 1 }}>
+            {text('PopoverForms')}
+          </Typography>
           <Typography variant="body2" color="text.secondary">
             {text('PopoverExample')}
           </Typography>

@@ -17,9 +17,12 @@ import {
 import { useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
+import { checksOfLanguage } from '#shared/textcheck/novel-language';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { RoundButton } from '../shell/bars/RoundButton';
 import { useOpenNovelId } from '../shell/refreshers';
 import { useCheckSettings } from './check-settings';
+import { MissingData } from './language-data/MissingData';
 import { useLocaleChoice } from './locale-choice';
 import { walkFromHere } from './walk';
 
@@ -61,6 +64,8 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
   const text = (key: string, context?: string) => translate(`editor.novelEditor.appBar.${key}`, { context });
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
+  const ofNovel = checksOfLanguage(useNovelEditor().novelStructure?.language ?? '').locales;
+  const wantedLocales = ofNovel.length > 0 ? ofNovel : [...defaultSpellcheckLocales];
   const walk = (step: 1 | -1) => {
     onClose();
     // The text takes the focus when the popover has given it back.
@@ -92,7 +97,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
               disabled={isUnread}
               onChange={(_, isWanted) => {
                 if (!isWanted) onClose();
-                change({ locales: isWanted ? [...defaultSpellcheckLocales] : [] });
+                change({ locales: isWanted ? wantedLocales : [] });
               }}
             />
           }
@@ -127,6 +132,7 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
           </Select>
           <FormHelperText>{text('spellcheckLocalesHelp', 'action_instruction')}</FormHelperText>
         </FormControl>
+        <MissingData {...locale} />
         <Divider />
         <Box sx={{ display: 'flex', gap: 1 }}>
           {([-1, 1] as const).map((step) => (

@@ -2,6 +2,7 @@ import { useTranslate } from 'react-admin';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
 import type { useCheckSettings } from './check-settings';
 import { useLanguageDownload } from './language-data/LanguageDownload';
+import { useLanguageAssetInfo } from './language-data/language-assets';
 
 /** The language of a novel's checks. Ukrainian has data of its own, and counts when that is there. */
 export function useLocaleChoice({
@@ -20,14 +21,17 @@ export function useLocaleChoice({
     };
     void ask({ language: 'uk', question, onReady: () => change({ locales: ['uk-UA'] }) });
   };
+  const value = settings.locales[0] ?? '';
+  const { data: info } = useLanguageAssetInfo('uk', value === 'uk-UA');
   return {
-    value: settings.locales[0] ?? '',
+    value,
     options: offeredSpellcheckLocales.map(({ id, name, labelKey }) => ({
       id,
       name: translate(labelKey, { _: name }),
     })),
     choose,
     isBusy: isBusyWith('uk'),
+    isDataMissing: value === 'uk-UA' && info !== undefined && info.state !== 'installed',
     dialog,
   };
 }

@@ -58,8 +58,9 @@ export const isFailureShown = () => current.status.phase === 'error';
 export const useLanguageAssets = () => useSyncExternalStore(subscribe, () => current);
 
 /** What is installed of a language. */
-export const useLanguageAssetInfo = (language: LanguageAssetLanguage) =>
+export const useLanguageAssetInfo = (language: LanguageAssetLanguage, enabled = true) =>
   useQuery({
     queryKey: ['languageAssetInfo', language],
     queryFn: async () => (await bridge.textCheck.getLanguageAssetInfo({ language })).data,
+    enabled,
   });

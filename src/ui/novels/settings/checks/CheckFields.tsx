@@ -25,6 +25,7 @@ import {
 import { ChatMessageMarkdown } from '../../../chat/message/ChatMessageMarkdown';
 import { useIsStayingHere } from '../../../shell/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
+import { MissingData } from '../../../textcheck/language-data/MissingData';
 import type { useLocaleChoice } from '../../../textcheck/locale-choice';
 import type { SpellcheckRuleAnchor } from '../../spellcheck-settings';
 import { Autocorrect } from './Autocorrect';
@@ -40,7 +41,8 @@ const useTexts = () => {
 };
 
 /** The language of the whole novel. */
-export function LocaleChoice({ value, options, choose, isBusy, dialog }: ReturnType<typeof useLocaleChoice>) {
+export function LocaleChoice(language: ReturnType<typeof useLocaleChoice>) {
+  const { value, options, choose, isBusy, dialog } = language;
   const text = useTexts();
   return (
     <>
@@ -61,6 +63,7 @@ export function LocaleChoice({ value, options, choose, isBusy, dialog }: ReturnT
           </MenuItem>
         ))}
       </TextField>
+      <MissingData {...language} />
       {dialog}
     </>
   );

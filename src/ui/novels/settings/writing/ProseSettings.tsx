@@ -3,6 +3,9 @@ import { required, useInput, useRecordContext, useTranslate } from 'react-admin'
 import type { Novel } from '#shared/records/novels';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
 import { LabeledField } from '../../../shell/LabeledField';
+import { useCheckSettings } from '../../../textcheck/check-settings';
+import { MissingData } from '../../../textcheck/language-data/MissingData';
+import { useLocaleChoice } from '../../../textcheck/locale-choice';
 import { LabeledSelectInput } from '../../LabeledInputs';
 import { useLanguageChoices } from '../../language-choices';
 
@@ -72,18 +75,23 @@ function TenseField() {
 
 function LanguageField() {
   const text = useProseTexts();
-  const stored = useRecordContext<Novel>()?.language;
-  const { choices, isPending } = useLanguageChoices(stored);
+  const novel = useRecordContext<Novel>();
+  const { choices, isPending } = useLanguageChoices(novel?.language);
+  const checked = useLocaleChoice(useCheckSettings(novel?.id));
   return (
-    <LabeledSelectInput
-      source="language"
-      staticLabel={text('languageLabel')}
-      helperDescription={text('languageDescription')}
-      choices={choices}
-      translateChoice={false}
-      isPending={isPending}
-      validate={isRequired}
-    />
+    <>
+      <LabeledSelectInput
+        source="language"
+        staticLabel={text('languageLabel')}
+        helperDescription={text('languageDescription')}
+        choices={choices}
+        translateChoice={false}
+        isPending={isPending}
+        validate={isRequired}
+      />
+      <MissingData {...checked} />
+      {checked.dialog}
+    </>
   );
 }
 

@@ -1,0 +1,23 @@
+import { Alert, Button } from '@mui/material';
+import { useTranslate } from 'react-admin';
+import type { useLocaleChoice } from '../locale-choice';
+
+/** A text whose language has data of its own is not checked without it. */
+export function MissingData({ isDataMissing, isBusy, value, choose }: ReturnType<typeof useLocaleChoice>) {
+  const translate = useTranslate();
+  const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  if (!isDataMissing) return null;
+  return (
+    <Alert severity="info">
+      {text('languageAssetMissing')}
+      <Button
+        size="small"
+        disabled={isBusy}
+        onClick={() => choose(value)}
+        sx={{ display: 'block', ml: -0.5 }}
+      >
+        {text('languageAssetConfirmAction')}
+      </Button>
+    </Alert>
+  );
+}
