@@ -164,6 +164,23 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
+  test('the next step is for the card that an undo has just put back, though it has no focus yet', async () => {
+    await (await handleOf('one')).focus();
+    for (const key of ['Space', 'ArrowRight', 'Space'] as const) await page.keyboard.press(key);
+    await isEverywhere(['two', 'one three four']);
+    await pressWithControl('z');
+    await isEverywhere(['one two', 'three four']);
+    await (await handleOf('one')).evaluate((handle) => {
+      handle.blur();
+      const key = { key: 'y', code: 'KeyY', ctrlKey: true, bubbles: true, cancelable: true };
+      document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+      requestAnimationFrame(() => handle.focus());
+    });
+    await isEverywhere(['two', 'one three four']);
+    await pressWithControl('z');
+    await isEverywhere(['one two', 'three four']);
+  });
+
   test('a scene that is dropped on the button below a chapter comes to its end', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await page.$(

@@ -211,7 +211,7 @@ export class UndoRedo {
     if (!newest) return;
     // A change of several texts is one step in each of them.
     const isText = newest.actionType === 'scene.content.revision';
-    const place = asked?.isConnected ? asked : document.activeElement;
+    const place = asked?.isConnected && asked !== document.body ? asked : await focusOfNextPicture();
     const isMeant = (isText ? await changedWith(newest) : [newest]).some((thing) =>
       isInFocus(thing, place, this.surroundings.activeNoteId),
     );
@@ -297,6 +297,13 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     this.changed.emit();
   }
+}
+
+/** A card that the last step has put into another list is drawn anew there, and has the focus a moment later. */
+async function focusOfNextPicture(): Promise<Element | null> {
+  if (document.activeElement === document.body)
+    await Promise.race([new Promise(requestAnimationFrame), pause(tellAfter)]);
+  return document.activeElement;
 }
 
 /** With a scene goes what was written in it since, and with an entry its name: a key alone does not do that. */
