@@ -1,7 +1,6 @@
-import type { Passage } from '../../text/passage';
-import { readClasses } from '../../text/word-classes';
-import type { Facts, Hit, Rule } from '../rule';
+import type { Rule } from '../rule';
 import { missesOwner, missesVerb } from './belongings';
+import { findThen, findToo, findWhere } from './neighbours';
 
 const body =
   'eyes|heads|hands|faces|hearts|minds|lives|voices|names|shoulders|feet|arms|clothes|parents|children';
@@ -302,7 +301,7 @@ export const confusions: Rule[] = [
       ['more|less <adjective>|often|likely|slowly|quickly [then] !$|he|she|i|they|we|it', 'than'],
       ['cost|costs|weighed|knew|know|knows|earned|is|was|be|had more|less [then] <subject>', 'than'],
     ],
-    find: findComparisons,
+    find: findThen,
     wrong: [
       'I would stay rather [then] run. → than',
       'She was taller [then] her brother. → than',
@@ -327,7 +326,8 @@ export const confusions: Rule[] = [
         "is|was|were|are|be|been|far|way|it's|that's|i'm|he's|she's|not|all [to] much|many|late|early|soon|small|big|hard|dark|cold|hot|tired|weak|young|old|heavy|loud !as|for|to|from",
         'too',
       ],
-      ['^ [to] late|much|many $', 'too'],
+      ['^ [to] late|much $', 'too'],
+      ['gone|go|goes|went|going [to] far|fast $', 'too'],
       [
         "is|was|were|are|am|be|been|felt|seemed|looked|grew|got|it's|i'm|he's|she's [to] <quality> $|to|for|and|but|now",
         'too',
@@ -338,8 +338,20 @@ export const confusions: Rule[] = [
         'too',
       ],
     ],
-    wrong: ['It was [to] late. → too', 'He is far [to] young. → too', 'She was [to] tired to talk. → too'],
-    right: ['He was kind to many people.', 'From early to late she worked.', 'It was too late.'],
+    find: findToo,
+    wrong: [
+      'It was [to] late. → too',
+      'He is far [to] young. → too',
+      'She was [to] tired to talk. → too',
+      'He ran in [too] find her. → to',
+    ],
+    right: [
+      'He was kind to many people.',
+      'From early to late she worked.',
+      'It was too late.',
+      'He was too sound asleep.',
+      'Here too the wind blew.',
+    ],
   },
   {
     id: 'LOSE_LOOSE',
@@ -358,7 +370,14 @@ export const confusions: Rule[] = [
         'to|will|would|could|might|not|never|you|we|i|they [loose] this|that|it|him|her|you|me|us|them|everything|everyone|anyone|anything|hope',
         'lose',
       ],
-      ['is|was|were|are|came|come|broke|hung|hanging|too|a [lose]', 'loose'],
+      [
+        "to|will|would|could|might|must|can|can't|couldn't|don't|didn't|won't [loose] !the|his|her|their|an",
+        'lose',
+      ],
+      [
+        'is|was|were|are|came|come|comes|broke|break|hung|hang|hanging|let|set|cut|shook|too|some|a [lose]',
+        'loose',
+      ],
     ],
     wrong: [
       'I will [loose] my mind. → lose',
@@ -380,13 +399,18 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       [
-        'walk|walked|went|ran|drove|rode|flew|hurried|rushed|strode|slipped|swept|strolled|marched|looked|stared|pushed|brushed|go|get|got (right|straight|just) [passed] <determiner|object>',
+        'crept|glided|sailed|sped|raced|squeezed|stumbled|shuffled|strolled|stepped|jogged|glanced|far|just|right|walk|walked|went|ran|drove|rode|flew|hurried|rushed|strode|slipped|swept|strolled|marched|looked|stared|pushed|brushed|go|get|got (right|straight|just) [passed] <determiner|object>',
         'past',
       ],
       ['half|quarter [passed] <number>|one', 'past'],
       ['in the [passed] $', 'past'],
       ['^ he|she|they|i|we|it [past] him|her|them|me|us|the|a|his|my', 'passed'],
       ['years|months|weeks|days|hours|minutes [past] before|until|since|without|and', 'passed'],
+      [
+        "had|has|have|hadn't|hasn't|haven't (just|already|not) [past] $|<determiner|object>|by|through|over|out|on|away|since",
+        'passed',
+      ],
+      ['time|moment|day|night|hour|storm|danger [past] quickly|slowly|quietly|before|without', 'passed'],
     ],
     wrong: [
       'She walked [passed] the church. → past',
@@ -980,37 +1004,3 @@ export const confusions: Rule[] = [
     right: ['They shuttered the windows.'],
   },
 ];
-
-/** "More pain then she had feared", but not "one more look then she left". */
-function* findComparisons({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
-  for (const [index, { lower, from, to }] of tokens.entries()) {
-    if (lower !== 'then' || !/^(?:i|you|he|she|it|we|they)$/.test(tokens[index + 1]?.lower ?? '')) continue;
-    if (
-      !/^(?:had|has|have|was|were|is|are|did|do|does|could|can|would|ever|used|expected|wanted|thought|needed|intended|deserved)$/.test(
-        tokens[index + 2]?.lower ?? '',
-      )
-    )
-      continue;
-    const before = tokens.slice(Math.max(0, index - 4), index);
-    const clause = before.slice(before.findLastIndex(({ kind }) => kind === 'mark') + 1);
-    const more = clause.findLastIndex(
-      (word) => /^(?:more|less|fewer|worse|better)$/.test(word.lower) || lexicon.isComparative(word.lower),
-    );
-    const counts = /^(?:one|once|a|few|some|two|three|little|bit|any|no|the)$/.test(
-      tokens[index - clause.length + more - 1]?.lower ?? '',
-    );
-    if (more !== -1 && !counts) yield { from, to, replacements: ['than'] };
-  }
-}
-
-/** "The others where invited." */
-function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
-  for (const [index, { lower, from, to, gap }] of tokens.entries()) {
-    const before = tokens[index - 1];
-    if (lower !== 'where' || gap === 'line' || !before || !lexicon.isPlural(before.lower)) continue;
-    const next = tokens.slice(index + 1, index + 6).map(({ text }) => text);
-    if (!next[0] || lexicon.isNoun(next[0]) || /^(?:possible|necessary|needed)$/.test(next[0])) continue;
-    if (/^r*[va](?:[ptrc.]|$)/.test(readClasses(['they', 'were', ...next]).slice(2)))
-      yield { from, to, replacements: ['were'] };
-  }
-}
