@@ -1,4 +1,5 @@
 import type { ToolProvider, ToolSchema } from '../../llm/generation';
+import { KnownTexts } from './known-texts';
 import type { ChatToolRegistry } from './registry';
 import type { ChatToolExecutionContext } from './tool';
 
@@ -9,10 +10,14 @@ export interface ToolCallRequest {
 
 /** The tools as the clients of the model services see them during one reply. */
 export class ChatToolsPlugin implements ToolProvider {
+  private readonly context: ChatToolExecutionContext;
+
   constructor(
     private readonly registry: ChatToolRegistry,
-    private readonly context: ChatToolExecutionContext,
-  ) {}
+    context: ChatToolExecutionContext,
+  ) {
+    this.context = { knownTexts: new KnownTexts(), ...context };
+  }
 
   getName(): string {
     return 'tamberlyn_chat_tools';

@@ -1,7 +1,10 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
 import { keepHiddenSections } from './hidden-sections';
+import { withNewsOf } from './known-texts';
 import { rewriteText } from './rewriting';
+import type { EditingCall } from './tool';
 
 /** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
 export function textToParagraphDoc(text: string): EditorDocument {
@@ -23,14 +26,16 @@ export function readNewText(
   return typeof words === 'string' ? textToParagraphDoc(words) : words;
 }
 
-/** A stored text as a model changes it. Words are brought into it, a document takes its place. */
+/** A scene or a note as a model changes it. Words are brought into its text, a document takes its place. */
 export function readChangedText(
-  stored: unknown,
+  call: EditingCall,
+  { id, content: stored }: { id: string; content: unknown },
   document: unknown,
   words: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  if (document === undefined && typeof words === 'string') return rewriteText(stored, words, 'plainWords');
+  if (document === undefined && typeof words === 'string')
+    return rewriteText(stored, withNewsOf(call, id, words, proseForAi(stored)), 'plainWords');
   const given = readNewText(document, words, editor);
   return given === undefined ? undefined : keepHiddenSections(stored, given);
 }

@@ -13,6 +13,7 @@ import type { NovelsModel } from '../../story/novels';
 import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
 import { letOthersIn } from '../../turns';
+import { KnownTexts } from './known-texts';
 import { type JsonSchema, offeredParameters } from './offered-schema';
 
 const log = logger.child('CHAT_TOOLS');
@@ -30,6 +31,7 @@ export interface ChatToolExecutionContext {
   isNsfw?: boolean;
   /** Once it is aborted, no further call begins. */
   abortSignal?: AbortSignal;
+  knownTexts?: KnownTexts;
 }
 
 /** A tool as the registry keeps it. */
@@ -60,6 +62,7 @@ export interface ChatToolDependencies {
 
 /** What a tool has at hand while it runs. */
 export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext {
+  knownTexts: KnownTexts;
   /** For every write: it belongs to the reply. */
   options: MutationOptions;
 }
@@ -121,7 +124,12 @@ function define<Input extends z.ZodType>(
       return { type: 'function' as const, function: { name, description, parameters } };
     },
     execute: (given, context) =>
-      execute(given, { ...dependencies, ...context, options: chatToolMutationOptions(context) }),
+      execute(given, {
+        knownTexts: new KnownTexts(),
+        ...dependencies,
+        ...context,
+        options: chatToolMutationOptions(context),
+      }),
   });
 }
 

@@ -5,6 +5,7 @@ import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
 import { inSlices } from '../../../turns';
+import { withNewsOf } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
@@ -106,7 +107,7 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
 
   const patch: LoreEntryPatch = {
     ...values,
-    description: changeDescription(entry.description, description),
+    description: changeDescription(call, entry, description),
     aliases: changeList(entry.aliases, aliases),
     tags: changeList(entry.tags, tags),
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
@@ -118,15 +119,17 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
 
 /** Undefined when the description stays as it is. */
 function changeDescription(
-  stored: string | null,
+  call: EditingCall,
+  { id, description: stored }: { id: string; description: string | null },
   patch: LoreDescriptionPatch | undefined,
 ): string | null | undefined {
   if (patch === undefined) return;
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
-  if (mode === 'replace') return changeRichText(stored, value);
-  if (!value) return;
   const present = richTextToMarkdown(richTextForAi(stored));
+  if (mode === 'replace')
+    return changeRichText(stored, value === null ? null : withNewsOf(call, id, value, present));
+  if (!value) return;
   return changeRichText(stored, mode === 'append' ? present + value : putBefore(present, value));
 }
 

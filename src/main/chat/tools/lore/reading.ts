@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
 import { foldText } from '#shared/text-occurrences';
-import { readingTool } from '../tool';
+import type { CodexEntry } from '../../../story/codex-for-ai';
+import { readingTool, type ToolCall } from '../tool';
 import { readCodex, tellLoreEntry } from './codex';
 import { findLoreEntry } from './scope';
 
@@ -27,7 +28,9 @@ export const searchLoreEntries = readingTool({
         ...(includeTags ? tags : []),
       ].some((text) => text && foldText(text, false).includes(wanted)),
     );
-    return { matches: found.slice(0, limit).map((entry) => tellLoreEntry(entry, codex)) };
+    const told = found.slice(0, limit);
+    noteTexts(call, told);
+    return { matches: told.map((entry) => tellLoreEntry(entry, codex)) };
   },
 });
 
@@ -40,8 +43,10 @@ export const listLoreEntries = readingTool({
   }),
   run({ type: wanted, limit }, call) {
     const ofType = readCodex(call).entries.filter(({ type }) => wanted === undefined || type === wanted);
+    const told = ofType.slice(0, limit);
+    noteTexts(call, told);
     return {
-      matches: ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => ({
+      matches: told.map(({ id, type, aliases, tags, description }) => ({
         id,
         type,
         aliases,
@@ -59,7 +64,13 @@ export const getLoreEntry = readingTool({
   run({ id, includeCustomDetails }, call) {
     if (!findLoreEntry(call, id)) return { loreEntry: null };
     const codex = readCodex(call);
-    const loreEntry = tellLoreEntry(codex.entries.find((entry) => entry.id === id)!, codex);
+    const entry = codex.entries.find((entry) => entry.id === id)!;
+    noteTexts(call, [entry]);
+    const loreEntry = tellLoreEntry(entry, codex);
     return { loreEntry: includeCustomDetails ? loreEntry : { ...loreEntry, customDetails: [] } };
   },
 });
+
+function noteTexts({ knownTexts }: ToolCall, entries: CodexEntry[]): void {
+  for (const { id, description } of entries) knownTexts.note(id, richTextToMarkdown(description));
+}

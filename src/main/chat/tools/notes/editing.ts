@@ -43,7 +43,7 @@ export const updateNote = editingTool({
   run({ id, ...fields }, call) {
     const [stored] = findNotes(call, [id]).filter(({ state }) => state === 'active');
     if (!stored) throw new Error('Note not found for the active novel.');
-    const content = readChangedText(stored.content, fields.content, fields.contentText, 'plain');
+    const content = readChangedText(call, stored, fields.content, fields.contentText, 'plain');
     const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
     return { note };
   },

@@ -51,6 +51,7 @@ export const getNotes = readingTool({
       .from(notesTable)
       .where(and(activeNotes(call), inArray(notesTable.id, ids)))
       .all();
+    for (const { id, content } of rows) call.knownTexts.note(id, proseForAi(content));
     const notes = new Map(rows.map((note) => [note.id, { ...note, content: noteText(note.content) }]));
     return { notes: ids.flatMap((id) => notes.get(id) ?? []) };
   },

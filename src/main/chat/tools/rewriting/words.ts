@@ -7,7 +7,7 @@ export interface Word {
   marks: DocumentMark[];
 }
 
-const WORD = /\n|[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu;
+export const WORD = /\n|[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu;
 
 export function wordsOf(inline: DocumentNode[]): Word[] {
   return inline.flatMap(({ type, text = '', marks = [] }) =>

@@ -10,6 +10,10 @@ beforeEach(() => {
   tools = openChatTools({ a: 'Ann rows.', b: 'Bea waits.' });
 });
 
+const written = (...texts: string[]) => ({
+  type: 'doc' as const,
+  content: texts.map((text) => paragraph(text).content![0]!),
+});
 const outline = () => readOutline(tools.story.acts);
 const textOf = (id: string) => docToPlainText(tools.story.scenes.getOne(id)?.content);
 
@@ -75,6 +79,31 @@ test("the writer's text is a version before a reply replaces it, and a step of t
 
   await tools.call('update_scene', { id: 'b', contentText: null }, { undoGroupId: 'chat_message:2' });
   expect(tools.story.scenes.getOne('b')?.content).toBeNull();
+});
+
+test('what the writer writes while a model thinks is no part of what the model changes', async () => {
+  tools.story.scenes.update('a', { content: written('Ann rows.', 'It rains.') });
+  const note = tools.story.notes.create({ novelId: 'novel', content: written('Ask Ann.') });
+  const entry = tools.story.loreEntries.create({ novelId: 'novel', name: 'Ann', description: 'Ann rows.' });
+  const reply = tools.begin();
+  const call = (tool: string, parameters: object) => reply.execute({}, { tool, parameters });
+  await call('get_scenes', { ids: ['a'] });
+  await call('get_notes', { ids: [note.id] });
+  await call('get_lore_entry', { id: entry.id });
+
+  tools.story.scenes.update('a', { content: written('Ann rows.', 'It rains, and hails.', 'Then not.') });
+  tools.story.notes.update(note.id, { content: written('Ask Ann. Soon.') });
+  await tools.story.loreEntries.update(entry.id, { description: 'Ann rows. She sings.' });
+  await call('update_scene', { id: 'a', contentText: 'Bea rows.\n\nIt rains.' });
+  await call('update_note', { id: note.id, contentText: 'Ask Bea.' });
+  await call('update_lore_entry', { id: entry.id, patch: { description: 'Bea rows.' } });
+  expect(textOf('a')).toBe('Bea rows.\n\nIt rains, and hails.\n\nThen not.');
+  expect(docToPlainText(tools.story.notes.getOne(note.id)?.content)).toBe('Ask Bea. Soon.');
+  expect(docToPlainText(tools.story.loreEntries.getOne(entry.id)?.description)).toBe('Bea rows. She sings.');
+
+  // From now on the model goes on from its own words.
+  await call('update_scene', { id: 'a', contentText: 'Cyd rows.\n\nIt rains.' });
+  expect(textOf('a')).toBe('Cyd rows.\n\nIt rains, and hails.\n\nThen not.');
 });
 
 test('what the writer does beside a reply is their own step', async () => {

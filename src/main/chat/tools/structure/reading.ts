@@ -81,7 +81,7 @@ export const getScenes = readingTool({
   name: 'get_scenes',
   description: 'Fetch scenes by id with summary and manuscript plain text.',
   input: z.object({ ids: z.array(z.string()).min(1).max(200) }),
-  run({ ids }, { db, novelId }) {
+  run({ ids }, { db, novelId, knownTexts }) {
     const rows = db
       .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
       .from(scenesTable)
@@ -106,7 +106,10 @@ export const getScenes = readingTool({
         },
       ]),
     );
-    return withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
+    const answer = withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
+    for (const { id, manuscript } of answer.scenes)
+      if (manuscript !== undefined) knownTexts.note(id, manuscript);
+    return answer;
   },
 });
 

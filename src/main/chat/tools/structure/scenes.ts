@@ -39,7 +39,7 @@ export const updateScene = editingTool({
     ),
   run({ id, ...fields }, call) {
     const stored = findActiveScene(call, id);
-    const content = readChangedText(stored.content, fields.contentJson, fields.contentText, 'scene');
+    const content = readChangedText(call, stored, fields.contentJson, fields.contentText, 'scene');
     const scene = call.scenesModel.update(id, { ...readSceneDetails(call, fields), content }, call.options);
     return answer(scene);
   },
