@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { loreEntries } from '#shared/channels/lore';
+import { loreEntries, notes } from '#shared/channels/lore';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
@@ -212,6 +212,30 @@ test('a new note takes the words that are typed for it at once as its name', asy
     const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
     expect(notes.map(({ name }) => name)).toEqual(['Ask for oars']);
   });
+});
+
+test.each([
+  ['before the note is there', notes.create],
+  ['before it can be read', notes.getOne],
+])('a new note keeps the name that was typed when the writer opens an entry %s', async (_, late) => {
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel('Note Book');
+  let letGo = () => {};
+  const entryIsOpen = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, late.channel, () => entryIsOpen);
+  await page.locator('aside [aria-label="Create new note"]').click();
+  await page.keyboard.type('Ask for oars');
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await page.locator('aside [role=tabpanel]:not([hidden]) [data-stop]').click();
+  await page.waitForSelector('[role=dialog][aria-label="Lore entry"]');
+  letGo();
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name)).toEqual(['Ask for oars']);
+  });
+  expect(await page.$('[role=dialog][aria-label="Lore entry"]')).not.toBeNull();
 });
 
 test('what another author adds to a note stays, though the writer stands in it', async () => {

@@ -2,9 +2,13 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, MenuItem, Stack, TextField, Typography } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
+import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { enterNew } from '../manuscript/enter';
+import { useOpenRecord } from '../novel/open-record';
 import { bridge } from '../shell/bridge';
+import { takeWordsLeftBehind } from '../shell/early-keys';
 import { messageOf } from '../shell/errors';
 import { useListStops } from '../shell/lists/stops';
 import { Waiting } from '../shell/lists/Waiting';
@@ -92,14 +96,27 @@ function useOrdered(notes: readonly Note[], order: Order): Note[] {
   }, [notes, order, locale]);
 }
 
+/** The writer has gone on elsewhere, and stays there. */
+async function keepWords({ id }: Note, words: string): Promise<null> {
+  const [name, ...lines] = words.split('\n');
+  const content = lines.length ? plainTextToDoc(lines.join('\n\n')) : undefined;
+  if (words) await bridge.notes.update(id, { name: name || null, content });
+  return null;
+}
+
 function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) => void }) {
   const { novelId, onCreated } = props;
   const translate = useTranslate();
   const notify = useNotify();
+  const { saved } = useOpenRecord('notes', null);
   const create = async () => {
     try {
       const { data } = await bridge.notes.create({ novelId, name: null });
-      onCreated(data.id);
+      const leftBehind = takeWordsLeftBehind();
+      if (leftBehind !== null) return await keepWords(data, leftBehind);
+      await saved(Promise.resolve(data));
+      // What was typed until now goes there before the writer can open something else.
+      flushSync(() => onCreated(data.id));
       return data;
     } catch (error) {
       notify(`${translate('notes.sidebar.createError')}: ${messageOf(error)}`, { type: 'warning' });

@@ -5,6 +5,7 @@ import { pressAgain } from './press-again';
  * kept, and written as soon as they can be.
  */
 let early: KeyboardEvent[] = [];
+let isAwaited = false;
 
 const textFields = 'input, textarea, [contenteditable="true"]';
 const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === 'Backspace';
@@ -24,6 +25,7 @@ function keep(event: KeyboardEvent) {
 /** Call it when the writer has asked for a new place: what they type from here on is for that one. */
 export function keepEarlyKeys() {
   forgetEarlyKeys();
+  isAwaited = true;
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
   // Whoever clicks somewhere else means to write there from now on.
@@ -31,6 +33,7 @@ export function keepEarlyKeys() {
 }
 
 function stopKeeping() {
+  isAwaited = false;
   window.removeEventListener('keydown', keep, true);
   window.removeEventListener('pointerdown', stopKeeping, true);
 }
@@ -38,6 +41,17 @@ function stopKeeping() {
 export function forgetEarlyKeys() {
   early = [];
   stopKeeping();
+}
+
+/** What was typed for a place that the writer has left before it came; null while they wait for it. */
+export function takeWordsLeftBehind(): string | null {
+  if (isAwaited) return null;
+  const words = early.reduce(
+    (text, { key }) => (key === 'Backspace' ? text.slice(0, -1) : text + (key === 'Enter' ? '\n' : key)),
+    '',
+  );
+  forgetEarlyKeys();
+  return words;
 }
 
 /** Types into the new place, and wherever its keys lead. Who writes elsewhere by now goes on there. */
