@@ -490,3 +490,18 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await program.go(`/novels/${novelId}/storyboard`);
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
+
+test('after a deletion the undo key and Enter bring the entry back', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Lore entry options')).click();
+  await choose('Delete Entry');
+  await page.locator('[role=dialog] button::-p-text(Delete)').click();
+  await eventually(async () => expect(await entries()).toEqual([]));
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await press('z');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await entries()).toHaveLength(1));
+});

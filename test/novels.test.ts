@@ -181,6 +181,22 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
+  test('after a scene was put down where it lay, the next click arrives', async () => {
+    const place = await (await handleOf('one')).boundingBox();
+    const [x, y] = [place!.x + 10, place!.y + 10];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 30, y + 5, { steps: 5 });
+    await page.waitForSelector('.carried-item');
+    await page.mouse.move(x, y, { steps: 5 });
+    await page.mouse.up();
+    await page.waitForSelector('.carried-item', { hidden: true });
+    await page.click('header button[aria-haspopup]');
+    await page.waitForSelector('[role=menu], [role=dialog]');
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('[role=menu], [role=dialog]', { hidden: true });
+  });
+
   test('a scene that is dropped on the button below a chapter comes to its end', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await page.$(

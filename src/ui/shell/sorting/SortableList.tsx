@@ -69,6 +69,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         if (oldIndex !== undefined && newIndex !== undefined)
           putDown(item, { from, to, oldIndex, newIndex, timeStamp });
         setCarrying(false);
+        setTimeout(takeClickOfDrop);
       },
     } as Options);
     const letGo = carryByKeyboard({ list: element, sortable, handle, group, putDown });
@@ -98,6 +99,17 @@ const look: Options = {
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
+
+/**
+ * The library keeps the click that ends a drag from the page. When the browser sends none, it would keep the writer's next
+ * one: it gets a click of its own, which nobody else hears.
+ */
+function takeClickOfDrop() {
+  const keep = (event: Event) => event.stopImmediatePropagation();
+  document.addEventListener('click', keep, true);
+  document.dispatchEvent(new MouseEvent('click', { cancelable: true }));
+  document.removeEventListener('click', keep, true);
+}
 
 /** The element goes back to where the page drew it; the new order is then drawn before anybody sees the old one. */
 function putDown(item: HTMLElement, drop: Drop) {

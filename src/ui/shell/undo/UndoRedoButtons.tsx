@@ -107,6 +107,8 @@ function HistoryMenu(props: {
       open={Boolean(anchor)}
       onClose={closeMenu}
       disableAutoFocusItem
+      // The list would take the focus from the entry.
+      autoFocus={!firstHere}
       anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}
       sx={{ pointerEvents: letsClicksPass ? 'none' : undefined }}
       slotProps={{
