@@ -253,3 +253,14 @@ test('what is ignored stays so after a restart and the next sentence; a learnt w
   await program.page.keyboard.type(' He staid, and teh rain fell.');
   await untilMarked('teh');
 });
+
+test('a summary shows its marks to whoever reads it, without the mouse', async () => {
+  const { novelId, ids } = await writeNovel(paragraph('The fog lifts.'));
+  await program.call('scenes.update', ids[0], { summary: 'She finds nothng.' });
+  await program.page.mouse.move(0, 0);
+  await program.go('/novels');
+  await openNovel(novelId, ids[0]!);
+  await untilMarked('nothng');
+  await program.go(`/novels/${novelId}/storyboard`);
+  await untilMarked('nothng');
+});

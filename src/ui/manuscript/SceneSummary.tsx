@@ -1,6 +1,6 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -18,6 +18,7 @@ import {
   useSearchHighlights,
   useSummariesSearched,
 } from './find/NovelSearchProvider';
+import { useReadAtLeisure } from './read-at-leisure';
 
 interface SceneSummaryProps {
   scene: StructureScene;
@@ -48,9 +49,11 @@ export function SceneSummary(props: SceneSummaryProps) {
     value: summary.value ?? '',
     disabled: isBusy,
   };
+  const place = useRef<HTMLDivElement>(null);
+  const isRead = useReadAtLeisure(place);
   return (
-    <div className="scene-summary">
-      <SummaryField {...props} {...field} summary={summary} key={idleText} />
+    <div ref={place} className="scene-summary">
+      <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={idleText} />
       {isBusy && (
         <span className="scene-summary-progress">
           <CircularProgress size={12} /> {text(isSummarySyncing ? 'syncing' : 'generating')}
@@ -69,12 +72,21 @@ type FieldProps = SceneSummaryProps & {
   disabled: boolean;
 };
 
-/** Plain text until the writer comes near: a novel has hundreds of summaries on one page. */
-function SummaryField({ scene, orderIndex = 0, summary, ...field }: FieldProps) {
+/**
+ * Plain text until the writer comes near, or reads it, for the checks mark what is read: a novel has hundreds of summaries
+ * on one page.
+ */
+function SummaryField({
+  scene,
+  orderIndex = 0,
+  summary,
+  isRead,
+  ...field
+}: FieldProps & { isRead: boolean }) {
   const isSearched = useSummariesSearched();
   const [attention, setAttention] = useState<'none' | 'near' | 'entered'>('none');
   const enter = () => setAttention('entered');
-  if (attention !== 'none' || isSearched) {
+  if (attention !== 'none' || isSearched || (isRead && field.value)) {
     return (
       <LiveSummary
         {...field}
