@@ -59,7 +59,7 @@ function keepInSight({ view }: Editor) {
 
 /** Where the mouse is while it marks text. */
 let draggedTo: number | null = null;
-window.addEventListener(
+globalThis.window?.addEventListener(
   'mousemove',
   ({ buttons, clientY }) => {
     draggedTo = buttons ? clientY : null;
