@@ -1,6 +1,7 @@
 import { type DocumentNode, type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import { Blocks } from './blocks';
 import { isAlike, isContained, pairUp } from './pairs';
+import { comparing } from './quotes';
 import { markdown, type Part, plainWords, type Reading } from './readings';
 import { stretchesOf } from './stretches';
 import { inlineOf, isInk, sharedMarks, withMarksOf } from './words';
@@ -19,11 +20,13 @@ export function rewriteText(stored: unknown, text: string, reads: keyof typeof r
   const reading = readings[reads];
   const blocks = new Blocks(reading.open(structuredClone(toEditorDocument(stored))));
   const before = blocks.written.map((block) => ({ ...reading.read(block), block }));
-  const after = reading.write(text.replace(/\r\n?/g, '\n'), new Set(before.map(({ key }) => key)));
+  const compared = comparing(before.map(({ key }) => key).join(' '), text);
+  const known = new Set(before.map(({ key }) => compared(key)));
+  const after = reading.write(text.replace(/\r\n?/g, '\n'), known);
 
   const gone: DocumentNode[] = [];
   let previous: DocumentNode | undefined;
-  for (const stretch of stretchesOf<StoredPart, Part>(before, after, ({ key }) => key)) {
+  for (const stretch of stretchesOf<StoredPart, Part>(before, after, ({ key }) => compared(key))) {
     if (stretch.isSame) {
       previous = stretch.before.at(-1)!.block;
       continue;
@@ -36,7 +39,7 @@ export function rewriteText(stored: unknown, text: string, reads: keyof typeof r
         const own = was && isAlike(was, part) ? was : undefined;
         const others = own ? homeless : stretch.before;
         const isSource = (one: StoredPart) => one === own || (others.includes(one) && isContained(one, part));
-        write(block, part, was, stretch.before.filter(isSource), reading);
+        write(block, part, was, stretch.before.filter(isSource), { settle: reading.settle, compared });
       } else gone.push(block);
       if (!was) blocks.add(block, previous, part!.list);
       previous = block;
@@ -52,12 +55,14 @@ function write(
   { words, level }: Part,
   was: StoredPart | undefined,
   sources: StoredPart[],
-  reading: Reading,
+  { settle, compared }: Pick<Reading, 'settle'> & { compared: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
   const marks = sharedMarks((was?.words ?? []).filter(isInk));
-  const dressed = before.length ? withMarksOf(before, words) : words.map(({ text }) => ({ text, marks }));
-  block.content = inlineOf(reading.settle(dressed, words, before));
+  const dressed = before.length
+    ? withMarksOf(before, words, compared)
+    : words.map(({ text }) => ({ text, marks }));
+  block.content = inlineOf(settle(dressed, words, before));
   if (level === undefined || level === was?.level) return;
   const { level: _, ...attrs } = block.attrs ?? {};
   block.type = level ? 'heading' : 'paragraph';

@@ -128,6 +128,18 @@ test.each<Case>([
     '<p>Morning</p><p>Nobody knew the way, or why.</p><p>They went on.</p><beat><p>Go</p></beat>',
   ],
   [
+    'plain quotes of a model that was asked for something else',
+    '<p>“I’m <i>here</i>,” she said.</p><p>“Are you?”</p>',
+    () => '"I\'m back," she said.\n\n"Are you?"',
+    '<p>“I’m <i>back</i>,” she said.</p><p>“Are you?”</p>',
+  ],
+  [
+    'plain quotes that the writer has wished for',
+    '<p>“I’m <i>here</i>,” she said.</p>',
+    () => '"I\'m here," she said.',
+    '<p>"I\'m <i>here</i>," she said.</p>',
+  ],
+  [
     'a text that is taken out',
     '<p>One.</p><secret><p>x</p></secret>',
     () => ' ',

@@ -33,8 +33,8 @@ export function inlineOf(words: Word[]): DocumentNode[] {
  * The new words, those that stood there before with the marks that they had. Others look like what they take the place
  * of, or like the words around them.
  */
-export function withMarksOf(before: Word[], after: Word[]): Word[] {
-  const stretches = stretchesOf(before, after, ({ text }) => text.replace(/^[^\S\n]+$/, ' '));
+export function withMarksOf(before: Word[], after: Word[], compared: (text: string) => string): Word[] {
+  const stretches = stretchesOf(before, after, ({ text }) => compared(text.replace(/^[^\S\n]+$/, ' ')));
   return stretches.flatMap(({ isSame, before: went, after: came }, index) => {
     if (isSame) return went;
     const replaced = went.filter(isInk);
