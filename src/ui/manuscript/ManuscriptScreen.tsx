@@ -10,14 +10,13 @@ import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { LoadFailure, NovelNotFound } from '../novels/Notices';
 import { messageOf } from '../shell/errors';
-import { Nested } from '../shell/Nested';
 import { sceneAt, targetOf, useArrival } from './arrival';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlinePreference } from './outline-preference';
-import { manuscriptFixtures, manuscriptProviders } from './places';
+import { manuscriptFixtures } from './places';
 import { useRememberedPlace } from './remembered-place';
 import { useStayingCaret } from './staying-caret';
 import { useSteadyTop } from './steady-top';
@@ -74,24 +73,22 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   useLayoutEffect(queue.runInView);
   useLayoutEffect(() => () => window.scrollTo(0, 0), []);
   return (
-    <Nested wrappers={manuscriptProviders}>
-      <NearestFirstContext value={queue}>
-        <SceneSurroundingsProvider novelId={structure.id}>
-          <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setOwnPlace}>
-            <Typography component="h1" sx={visuallyHidden}>
-              {structure.title}
-            </Typography>
-            <ManuscriptToolbar mode="manuscript" />
-            {manuscriptFixtures.map((Fixture, index) => (
-              <Fixture key={index} novelId={structure.id} />
-            ))}
-            {error && <Alert severity="error">{messageOf(error)}</Alert>}
-            <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
-              <ManuscriptText structure={structure} />
-            </div>
-          </NovelSearchProvider>
-        </SceneSurroundingsProvider>
-      </NearestFirstContext>
-    </Nested>
+    <NearestFirstContext value={queue}>
+      <SceneSurroundingsProvider novelId={structure.id}>
+        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setOwnPlace}>
+          <Typography component="h1" sx={visuallyHidden}>
+            {structure.title}
+          </Typography>
+          <ManuscriptToolbar mode="manuscript" />
+          {manuscriptFixtures.map((Fixture, index) => (
+            <Fixture key={index} novelId={structure.id} />
+          ))}
+          {error && <Alert severity="error">{messageOf(error)}</Alert>}
+          <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
+            <ManuscriptText structure={structure} />
+          </div>
+        </NovelSearchProvider>
+      </SceneSurroundingsProvider>
+    </NearestFirstContext>
   );
 }

@@ -15,7 +15,7 @@ import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';
 import { ManuscriptViewSwitcher } from './ManuscriptViewSwitcher';
-import { toolbarButtons, toolbarCards } from './places';
+import { toolbarButtons } from './places';
 import { holdTop } from './view-position';
 
 export type StoryboardLayout = 'list' | 'masonry';
@@ -55,19 +55,6 @@ export function ManuscriptToolbar({ mode, storyboardLayout }: ManuscriptToolbarP
           </>
         )}
       </Paper>
-      {mode === 'manuscript' && <Cards />}
-    </Box>
-  );
-}
-
-function Cards() {
-  const novelId = useNovelEditor().novelStructure?.id;
-  if (!novelId) return null;
-  return (
-    <Box sx={cardsSx}>
-      {toolbarCards.map((Card, index) => (
-        <Card key={index} novelId={novelId} />
-      ))}
     </Box>
   );
 }
@@ -110,18 +97,6 @@ const controlsSx = {
 } as const;
 
 /** They take no room from the text, and a click between them reaches it. */
-const cardsSx = {
-  position: 'absolute',
-  top: '100%',
-  display: 'flex',
-  flexDirection: 'column',
-  alignItems: 'center',
-  gap: 1,
-  pt: 1,
-  maxWidth: 'calc(100% - 32px)',
-  '& > *': { pointerEvents: 'auto' },
-} as const;
-
 /** Lets the page below know how much of the window the bars take. */
 function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {

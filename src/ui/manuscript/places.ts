@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import type { ComponentType, ReactNode } from 'react';
+import type { ComponentType } from 'react';
 import type { AddedEditorProps } from '../editor/FancyEditor';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
@@ -13,9 +13,6 @@ import { useModelActions } from '../writing/summary/scene-actions';
 
 /** What other areas add to the manuscript, one line each. Nothing shows for a place that is empty. */
 
-/** Around the toolbar and the text, outermost first. */
-export const manuscriptProviders: ComponentType<{ children: ReactNode }>[] = [];
-
 /** Beside the text: notices, listeners, controllers. */
 export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
   SceneCheckNews,
@@ -27,9 +24,6 @@ export const manuscriptFixtures: ComponentType<{ novelId: string }>[] = [
 
 /** In the toolbar, before the button of the novel's revisions. */
 export const toolbarButtons: ComponentType[] = [WritingChecksButton];
-
-/** Over the text, below the toolbar and one below the other: what is at work, or waits for an answer. */
-export const toolbarCards: ComponentType<{ novelId: string }>[] = [];
 
 export interface ScenePartProps {
   scene: StructureScene;
@@ -51,6 +45,3 @@ export interface AddedSceneActions extends Partial<StructureActionsMenuProps> {
 
 /** Hooks for more entries of a scene's actions menu, and for what its summary tells of them. */
 export const sceneActions: ((scene: StructureScene) => AddedSceneActions)[] = [useModelActions];
-
-/** Told after a scene's text was stored. */
-export const afterSceneSaved: ((sceneId: string) => void)[] = [];

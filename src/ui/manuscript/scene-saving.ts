@@ -16,7 +16,6 @@ import { bridge } from '../shell/bridge';
 import { requestOf } from '../shell/last-words';
 import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { usePageEvent } from '../shell/window-events';
-import { afterSceneSaved } from './places';
 import { SceneRevisionKeeper } from './scene-revisions';
 
 const saveAfter = 2000;
@@ -40,7 +39,6 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     desk.basedOn = data.updatedAt;
     texts.saved(sceneId, content, data.updatedAt);
     if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
-    for (const tell of afterSceneSaved) tell(sceneId);
   };
   const autosaver = useAutosaver<SceneContent>({
     statusKey: sceneId,

@@ -3,20 +3,11 @@ import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
-import {
-  FloatersOverlay,
-  isBarePage,
-  isOfNovel,
-  novelPages,
-  pageFixtures,
-  pageProviders,
-  screens,
-} from './areas';
+import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
 import { bridge } from './bridge';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
 import { useMenusOfPage } from './menus-of-page';
-import { Nested } from './Nested';
 import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
 import { Tooltips } from './Tooltips';
@@ -52,15 +43,13 @@ function Pages() {
     <UIStateProvider>
       <UpdateStatusProvider>
         <PageGround>
-          <Nested wrappers={pageProviders}>
-            <Screens />
-            <Notification />
-            <Tooltips />
-            {isFirstScreenUp && <UpdateNotice />}
-            {pageFixtures.map((Fixture, index) => (
-              <Fixture key={index} />
-            ))}
-          </Nested>
+          <Screens />
+          <Notification />
+          <Tooltips />
+          {isFirstScreenUp && <UpdateNotice />}
+          {pageFixtures.map((Fixture, index) => (
+            <Fixture key={index} />
+          ))}
         </PageGround>
       </UpdateStatusProvider>
     </UIStateProvider>

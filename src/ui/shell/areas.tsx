@@ -131,9 +131,6 @@ export const isBarePage = (pathname: string) =>
 /** The whole page of the window that floats over the manuscript. */
 export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPage'), 'FloatersOverlayPage');
 
-/** Around everything of a page, outermost first. */
-export const pageProviders: ComponentType<{ children: ReactNode }>[] = [];
-
 /** Beside the screens, on every page: notices and listeners. */
 export const pageFixtures: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
