@@ -89,7 +89,12 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
           <Typography variant="caption" noWrap>
             {text(hideFromAi ? 'excludedFromAi' : 'includedInAi')}
           </Typography>
-          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={title} {...foldButton}>
+          <IconButton
+            size="small"
+            aria-expanded={!isCollapsed}
+            aria-label={shownTitle('section', title) || text('untitledSection')}
+            {...foldButton}
+          >
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>
           <BlockOptionsMenu

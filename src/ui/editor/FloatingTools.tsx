@@ -85,6 +85,7 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   return (
     <Popper
       open
+      role="presentation"
       ref={toolbar}
       popperRef={popper as PopperProps['popperRef']}
       anchorEl={anchor}

@@ -89,6 +89,7 @@ export function Picker({
         </Tooltip>
         <Popper
           open={isOpen}
+          role="presentation"
           anchorEl={button.current}
           placement={placement}
           sx={{ zIndex: 1301 }}

@@ -77,6 +77,7 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   return (
     <Popper
       open={items.length > 0}
+      role="presentation"
       anchorEl={anchor}
       placement="bottom-start"
       popperOptions={popperOptions}

@@ -52,10 +52,10 @@ export function LoreEntryGroupedList({
     <Box {...list} data-hidden={hidden.join(' ')} sx={look}>
       {grouped.map(({ group, members }) => (
         <section key={group} aria-label={translate(`lore.sidebar.groups.${group}`)}>
-          <h3>
+          <h2>
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
-          </h3>
+          </h2>
           {stretchesOf(
             members.filter(({ id }) => isDrawn.has(id)),
             ({ id }) => id,
@@ -87,7 +87,7 @@ export function LoreEntryGroupedList({
 
 /** One sheet for hundreds of cards. */
 const look: SxProps<Theme> = ({ palette, typography }) => ({
-  h3: {
+  h2: {
     display: 'flex',
     alignItems: 'baseline',
     m: 0,
@@ -97,8 +97,8 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     fontWeight: 600,
     color: 'text.secondary',
   },
-  'h3 > span': { ml: 'auto', fontWeight: 400 },
-  'section:first-of-type h3': { pt: 0 },
+  'h2 > span': { ml: 'auto', fontWeight: 400 },
+  'section:first-of-type h2': { pt: 0 },
   '.lore-cards': { contentVisibility: 'auto' },
   '.lore-card': { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', pb: 1 },
   '.lore-card > *': { gridArea: '1 / 1' },

@@ -24,22 +24,17 @@ export function PromptGroups<Prompt extends { id: string }>(props: PromptGroupsP
   return (
     <Box {...list}>
       {groups.map(({ title, members }) => (
-        <List
-          key={title}
-          dense
-          disablePadding
-          aria-label={translate(title)}
-          subheader={
-            <ListSubheader component="div" sx={{ display: 'flex', alignItems: 'baseline', lineHeight: 2.5 }}>
-              {translate(title)}
-              <Typography component="span" variant="caption" sx={{ ml: 'auto' }}>
-                {translate('prompts.masterView.entryCount.label', { smart_count: members.length })}
-              </Typography>
-            </ListSubheader>
-          }
-        >
-          {members.map((prompt) => children(prompt, stopOf(prompt.id)))}
-        </List>
+        <section key={title}>
+          <ListSubheader component="div" sx={{ display: 'flex', alignItems: 'baseline', lineHeight: 2.5 }}>
+            {translate(title)}
+            <Typography component="span" variant="caption" sx={{ ml: 'auto' }}>
+              {translate('prompts.masterView.entryCount.label', { smart_count: members.length })}
+            </Typography>
+          </ListSubheader>
+          <List dense disablePadding aria-label={translate(title)}>
+            {members.map((prompt) => children(prompt, stopOf(prompt.id)))}
+          </List>
+        </section>
       ))}
     </Box>
   );

@@ -19,7 +19,14 @@ export function TamberPromptDemoContextPanel({ schema, context }: TamberPromptDe
     { label: 'wordCount', info: '(text: string)', detail: text('countWords') },
   ];
   return (
-    <Card variant="outlined" sx={{ p: 2, flex: '1 1 30%', minHeight: '30%', overflow: 'auto' }}>
+    <Card
+      variant="outlined"
+      role="region"
+      aria-label={text('liveContextData')}
+      // The keys scroll it from there.
+      tabIndex={0}
+      sx={{ p: 2, flex: '1 1 30%', minHeight: '30%', overflow: 'auto' }}
+    >
       <Typography variant="subtitle2" component="h2" gutterBottom>
         {text('liveContextData')}
       </Typography>

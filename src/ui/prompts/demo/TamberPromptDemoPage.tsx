@@ -35,7 +35,7 @@ export function TamberPromptDemoPage() {
       </Typography>
       <Box sx={{ display: 'grid', gridTemplateRows: '1fr 1fr', gap: 2, minHeight: 0, minWidth: 0 }}>
         <Box sx={{ minHeight: 0, '& > *': { height: 1 } }}>{editor('main', 'TamberPrompt', full)}</Box>
-        <Card variant="outlined" sx={{ p: 2, overflow: 'auto' }}>
+        <Card variant="outlined" tabIndex={0} sx={{ p: 2, overflow: 'auto' }}>
           <Typography
             component="pre"
             variant="body2"
