@@ -2,7 +2,7 @@ import type Sqlite from 'better-sqlite3';
 import { buildStory } from '../../src/main/app/story';
 import { ChatToolRegistry, ChatToolsPlugin, registerChatTools } from '../../src/main/chat/tools';
 import type { ChatToolExecutionContext } from '../../src/main/chat/tools/tool';
-import { type RecordChange, watchStory } from '../../src/main/records/changes';
+import { type RecordChange, watchRecords } from '../../src/main/records/changes';
 import { createTestDatabase } from './database';
 import { insertSmallNovel } from './small-novel';
 
@@ -13,7 +13,7 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   const story = buildStory(handles);
   /** What the latest call has changed. */
   const news: RecordChange[] = [];
-  watchStory(handles.sqlite, (changes) => news.push(...changes));
+  watchRecords(handles.sqlite, (changes) => news.push(...changes));
   const registry = new ChatToolRegistry();
   registerChatTools(registry, {
     db: handles.db,

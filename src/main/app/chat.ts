@@ -21,7 +21,6 @@ export function buildChat({ db, broadcast, windows, onWillQuit }: Ground, collab
     modelAvailabilityModel: collaborators.modelAvailability,
     onSelectionUpdated: (selection) => broadcast(channels.chat.onSessionSelectionUpdated, { selection }),
   });
-  collaborators.modelNews.follow(() => chatSelection.revalidate());
   const chat = new ChatService(db, {
     ...stores,
     sessionSelectionStore: chatSelection,

@@ -1,37 +1,25 @@
 import * as channels from '#shared/channels/index';
 import type { LlmProvidersChangedEvent } from '#shared/records/events';
-import { logger } from '../storage/logging';
+import type { ChatSessionSelectionStore } from '../chat/session-selection';
+import type { RecordChange } from '../records/changes';
 import type { Broadcast } from './sending';
 
-const log = logger.child('LLM_PROVIDERS');
+/** Tells the windows which connections and models have changed, and has what is gone no longer chosen for talks. */
+export function tellModelNews(
+  changes: RecordChange[],
+  broadcast: Broadcast,
+  chatSelection: Pick<ChatSessionSelectionStore, 'revalidate'>,
+): void {
+  const events = changes.flatMap((change) => eventOf(change) ?? []);
+  // A new order is a change of many connections.
+  const different = new Map(events.map((event) => [JSON.stringify(event), event]));
+  for (const event of different.values()) broadcast(channels.llmProviders.onChange, event);
+  if (events.length || changes.some(({ record }) => record === 'prompt')) chatSelection.revalidate();
+}
 
-/** Tells the windows, and whoever in the program has chosen a model, that connections or models are not what they were. */
-export class ModelNews {
-  private readonly broadcast: Broadcast;
-  private readonly followers: (() => unknown)[] = [];
-
-  constructor(broadcast: Broadcast) {
-    this.broadcast = broadcast;
-  }
-
-  /** `check` looks whether a choice that was made still holds. */
-  follow(check: () => unknown) {
-    this.followers.push(check);
-  }
-
-  tell(reason: LlmProvidersChangedEvent['reason'], providerId?: string) {
-    this.broadcast(channels.llmProviders.onChange, { reason, providerId });
-  }
-
-  /** Ends when every choice has been looked at. */
-  async tellAndCheck(reason: LlmProvidersChangedEvent['reason'], providerId?: string): Promise<void> {
-    this.tell(reason, providerId);
-    for (const check of this.followers) {
-      try {
-        await check();
-      } catch (error) {
-        log.warn('Failed to revalidate after a change of models.', { reason, providerId, error });
-      }
-    }
-  }
+function eventOf({ record, action, id: providerId }: RecordChange): LlmProvidersChangedEvent | null {
+  if (record === 'model_overrides') return { reason: 'model-overrides', providerId };
+  if (record === 'model_availability') return { reason: 'model-availability', providerId };
+  if (record !== 'connection') return null;
+  return action === 'reordered' ? { reason: action } : { reason: action as 'updated', providerId };
 }

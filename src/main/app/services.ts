@@ -1,7 +1,7 @@
 import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
-import { watchStory, writeCounter } from '../records/changes';
+import { watchRecords, writeCounter } from '../records/changes';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
@@ -9,6 +9,7 @@ import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
 import { buildChat } from './chat';
 import { buildChatTools } from './chat-tools';
+import { tellModelNews } from './model-news';
 import { buildModels } from './models';
 import { buildPrompts } from './prompts';
 import type { Router } from './router';
@@ -74,12 +75,16 @@ function buildServices(ground: Ground) {
   const textChecks = buildTextChecks(ground.db, story.ignoredGrammar, ground);
   const tools = buildChatTools(ground.db, story);
   const storyNews = new StoryNews({ ...ground, ...textChecks });
-  watchStory(ground.sqlite, storyNews.hear);
+  const chat = buildChat(ground, { ...story, ...models, ...tools });
+  watchRecords(ground.sqlite, (changes) => {
+    storyNews.hear(changes);
+    tellModelNews(changes, ground.broadcast, chat.chatSelection);
+  });
   return {
     ...story,
     ...buildPrompts(ground.db, story.prompts, models.llm),
     ...models,
-    ...buildChat(ground, { ...story, ...models, ...tools }),
+    ...chat,
     ...textChecks,
     ...tools,
     storyNews,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { watchStory } from '../records/changes';
+import { watchRecords } from '../records/changes';
 import { promptMessagesTable, promptsTable } from '../storage/schema';
 import { buildStory } from './story';
 import { StoryNews } from './story-news';
@@ -28,7 +28,7 @@ beforeEach(() => {
       refreshNovelTextChecks: async (id) => void told.push(`check ${id}`),
     },
   });
-  watchStory(handles.sqlite, news.hear);
+  watchRecords(handles.sqlite, news.hear);
 });
 
 const turn = () => new Promise((resolve) => setImmediate(() => setImmediate(resolve)));

@@ -55,6 +55,9 @@ export class StoryNews {
       const news = inShort(group);
       switch (record) {
         case 'check_settings':
+        case 'connection':
+        case 'model_overrides':
+        case 'model_availability':
           break;
         case 'note':
           broadcast(channels.noteEvents.onChange, { novelId, entity: record, ...news });
@@ -92,7 +95,7 @@ type Action = (typeof weights)[number];
 function inShort(changes: RecordChange[]): { action: Action | 'batch'; ids: string[] } {
   const actions = new Map<string, Action>();
   for (const { id, action } of changes) {
-    const next = action === 'written' ? 'updated' : action;
+    const next = weights.find((weight) => weight === action) ?? 'updated';
     if (weights.indexOf(next) >= weights.indexOf(actions.get(id) ?? 'reordered')) actions.set(id, next);
   }
   // Others move up or down where a record comes or goes: that is no news of its own.

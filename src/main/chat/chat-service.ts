@@ -94,7 +94,7 @@ export class ChatService {
     input: ChatConversationInput = {},
   ): Promise<{ conversation: ChatConversation; branch: ChatBranch }> {
     const { conversationsModel, branchesModel, sessionSelectionStore } = this.options;
-    const { promptId, modelConfig } = await sessionSelectionStore.getSelection();
+    const { promptId, modelConfig } = sessionSelectionStore.getSelection();
     const { novelId = null, kind = 'standard' } = input;
     const isCharacter = isCharacterConversation({ kind });
     const character = isCharacter && validateCharacterConversationTarget(this.db, input);

@@ -33,8 +33,8 @@ export class ChatSessionSelectionStore {
     private readonly collaborators: Collaborators,
   ) {}
 
-  async getSelection(): Promise<ChatSessionSelection> {
-    const choices = await this.readChoices();
+  getSelection(): ChatSessionSelection {
+    const choices = this.readChoices();
     const { current } = this;
     if (current && isPromptOffered(choices, current.promptId) && isModelOffered(choices, current.modelConfig))
       return current;
@@ -46,12 +46,12 @@ export class ChatSessionSelectionStore {
   }
 
   /** Keeps what can be offered of it, and the effort when it names none. */
-  async setSelection({
+  setSelection({
     promptId,
     modelConfig,
     reasoningEffort,
-  }: Partial<ChatSessionSelection>): Promise<ChatSessionSelection> {
-    const choices = await this.readChoices();
+  }: Partial<ChatSessionSelection>): ChatSessionSelection {
+    const choices = this.readChoices();
     const isPromptKept = promptId !== undefined && isPromptOffered(choices, promptId);
     const isModelKept = modelConfig !== undefined && isModelOffered(choices, modelConfig);
     return this.commit({
@@ -63,7 +63,7 @@ export class ChatSessionSelectionStore {
   }
 
   /** To be called when prompts, connections or models have changed. */
-  revalidate(): Promise<ChatSessionSelection> {
+  revalidate(): ChatSessionSelection {
     return this.getSelection();
   }
 
@@ -74,9 +74,8 @@ export class ChatSessionSelectionStore {
     return selection;
   }
 
-  private async readChoices(): Promise<Choices> {
+  private readChoices(): Choices {
     const { llmProvidersModel, modelAvailabilityModel } = this.collaborators;
-    const connections = await llmProvidersModel.list();
     const { id, libraryPromptId, type, name } = promptsTable;
     const prompts = this.db
       .select({ id, libraryPromptId })
@@ -86,7 +85,7 @@ export class ChatSessionSelectionStore {
       .all();
     return {
       prompts,
-      connections,
+      connections: llmProvidersModel.list(),
       switchedOn: modelAvailabilityModel.list().filter(({ enabled }) => enabled),
     };
   }

@@ -38,33 +38,25 @@ const isStopped = (signal?: AbortSignal) => signal?.aborted && signal.reason?.na
 
 type Status = 'connected' | 'error';
 
-export interface LlmServiceOptions {
-  /** A run has shown whether its connection works, and the connection says so now. */
-  onProviderRuntimeStatusChanged?: (change: { providerId: string; status: Status }) => void;
-}
-
 /** In a scripted run a model answers that needs no server. */
 export function createLlmService(
   providersModel: LlmProvidersModel,
   modelOverridesModel: ModelOverridesModel,
   modelAvailabilityModel: ModelAvailabilityModel,
-  options: LlmServiceOptions = {},
 ): LlmService {
   if (process.env.E2E === '1') return new MockLlmService(providersModel);
   const runtimes = new Runtimes(providersModel, modelOverridesModel, modelAvailabilityModel);
-  return new ConnectedLlmService(providersModel, runtimes, options);
+  return new ConnectedLlmService(providersModel, runtimes);
 }
 
 /** Runs messages on the servers and services that the writer has connected. */
 class ConnectedLlmService implements LlmService {
   private readonly connections: LlmProvidersModel;
   private readonly runtimes: Runtimes;
-  private readonly options: LlmServiceOptions;
 
-  constructor(connections: LlmProvidersModel, runtimes: Runtimes, options: LlmServiceOptions) {
+  constructor(connections: LlmProvidersModel, runtimes: Runtimes) {
     this.connections = connections;
     this.runtimes = runtimes;
-    this.options = options;
   }
 
   async generate(
@@ -178,10 +170,8 @@ class ConnectedLlmService implements LlmService {
 
   /** What the run has shown of its connection. */
   private remember({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
-    const options = this.options;
     this.connections
       .update(providerId, { lastStatus: status })
-      .then(() => options.onProviderRuntimeStatusChanged?.({ providerId, status }))
       .catch((error) =>
         log.warn('Failed to persist provider runtime status.', { providerId, status, error }),
       );

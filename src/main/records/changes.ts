@@ -1,6 +1,6 @@
 import type Sqlite from 'better-sqlite3';
 
-/** A record of the story that came, went or is another than before. */
+/** A record that came, went or is another than before. */
 export interface RecordChange {
   record:
     | 'novel'
@@ -14,9 +14,13 @@ export interface RecordChange {
     /** Where the codex is named in a text; the id is the entry's. */
     | 'lore_match'
     | 'prompt'
-    | 'check_settings';
-  /** `written`: the text of a scene, and nothing else. */
-  action: 'created' | 'updated' | 'moved' | 'reordered' | 'written' | 'deleted';
+    | 'check_settings'
+    /** A writer's connection to models, and what is kept for its models; the id is always the connection's. */
+    | 'connection'
+    | 'model_overrides'
+    | 'model_availability';
+  /** `written`: the text of a scene, and nothing else; `tested`: a connection, with whatever outcome. */
+  action: 'created' | 'updated' | 'moved' | 'reordered' | 'written' | 'tested' | 'deleted';
   id: string;
   novelId: string | null;
   seriesId: string | null;
@@ -42,8 +46,10 @@ const ofEntry = (row: string) =>
 const ofCodex = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
 
 const ofPrompts = (id: string) => `select ${id}, null, null`;
+const ofConnection = (row: string) =>
+  `select id, null, null from llm_providers where id = ${row}.provider_id`;
 
-const story: Watched[] = [
+const watchedTables: Watched[] = [
   { table: 'novels', record: 'novel', ids: (row) => `select ${row}.id, ${row}.id, ${row}.series_id` },
   { table: 'acts', record: 'act', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },
   {
@@ -94,13 +100,21 @@ const story: Watched[] = [
     columns: ['spellcheck_settings'],
     on: ['insert', 'update'],
   },
+  { table: 'llm_providers', record: 'connection', ids: (row) => `select ${row}.id, null, null` },
+  { table: 'llm_provider_model_overrides', record: 'model_overrides', isPart: true, ids: ofConnection },
+  {
+    table: 'llm_provider_model_availability',
+    record: 'model_availability',
+    isPart: true,
+    ids: ofConnection,
+  },
 ];
 
 /**
- * The database itself notes what changes in the story, whoever writes it, and forgets it again with a change that is
+ * The database itself notes which records change, whoever writes them, and forgets it again with a change that is
  * rolled back. What was written without a pause is told at once, after its commit.
  */
-export function watchStory(sqlite: Sqlite.Database, hear: (changes: RecordChange[]) => void): void {
+export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChange[]) => void): void {
   sqlite.exec(
     'create temp table changed_records (record text, action text, id text, novelId text, seriesId text)',
   );
@@ -116,7 +130,7 @@ export function watchStory(sqlite: Sqlite.Database, hear: (changes: RecordChange
     isAwaited = true;
     return null;
   });
-  for (const watched of story) {
+  for (const watched of watchedTables) {
     for (const event of watched.on ?? (['insert', 'update', 'delete'] as const)) {
       const { table, record, ids, isPart } = watched;
       const columns = columnsOf(sqlite, watched);
@@ -150,6 +164,8 @@ function updateAction(columns: string[]): string {
         then iif(new.state like '%deleted', 'deleted', 'created')`,
     parent && `when ${differs(parent)} then 'moved'`,
     columns.includes('position') && `when ${differs('position')} then 'reordered'`,
+    columns.includes('last_tested_at') &&
+      `when new.last_tested_at is not null and ${differs('last_tested_at')} then 'tested'`,
   ];
   const others = columns.filter((name) => name !== 'content');
   return `case ${cases.filter(Boolean).join(' ')} when ${others.map(differs).join(' or ')} then 'updated' else 'written' end`;

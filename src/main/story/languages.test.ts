@@ -1,13 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel } from '../../../test/support/small-novel';
-import {
-  getLanguageName,
-  LanguagesModel,
-  putLanguageName,
-  removeLanguageName,
-  setLanguageNames,
-} from './languages';
+import { getLanguageName, LanguagesModel, setLanguageNames } from './languages';
 
 let handles: ReturnType<typeof createTestDatabase>;
 let languages: LanguagesModel;
@@ -41,8 +35,9 @@ test('languages are listed by place, then name, with the number of novels in the
 
 test('prompts call a language by the name it has now', () => {
   setLanguageNames([{ id: 'en', name: 'English' }]);
-  putLanguageName({ id: 'fr', name: 'French' });
-  putLanguageName({ id: 'fr', name: 'Français' });
-  removeLanguageName('en');
-  expect(['en', 'fr', 'xx'].map(getLanguageName)).toEqual(['', 'Français', '']);
+  const french = languages.create({ name: 'French' });
+  const welsh = languages.create({ name: 'Welsh' });
+  languages.update(french.id, { name: 'Français' });
+  languages.remove(welsh.id);
+  expect(['en', french.id, welsh.id].map(getLanguageName)).toEqual(['English', 'Français', '']);
 });

@@ -45,7 +45,7 @@ export class LanguagesModel {
 
   create(input: LanguageInput): Language {
     const values = LanguageInput.parse(input);
-    return Language.parse(this.db.insert(languagesTable).values(values).returning().get());
+    return keepName(Language.parse(this.db.insert(languagesTable).values(values).returning().get()));
   }
 
   update(id: string, patch: LanguagePatch): Language {
@@ -54,12 +54,13 @@ export class LanguagesModel {
     if (!stored) throw new GoneError('Language to update not found');
     const fields = { name: name ?? stored.name, position: position ?? stored.position };
     const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
-    return Language.parse(changed.get());
+    return keepName(Language.parse(changed.get()));
   }
 
   remove(id: string): Language {
     const removed = this.db.delete(languagesTable).where(eq(languagesTable.id, id)).returning().get();
     if (!removed) throw new GoneError('Language to delete not found');
+    removeLanguageName(id);
     return Language.parse(removed);
   }
 
@@ -74,6 +75,11 @@ export class LanguagesModel {
 }
 
 const readLanguage = (row: unknown) => readRow(Language, 'language', row);
+
+function keepName(language: Language): Language {
+  putLanguageName(language);
+  return language;
+}
 
 // The names by which prompts call the languages, held so that building a prompt reads no table for them.
 

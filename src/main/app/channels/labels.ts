@@ -1,5 +1,4 @@
 import * as channels from '#shared/channels/index';
-import { putLanguageName, removeLanguageName } from '../../story/languages';
 import type { Router } from '../router';
 import type { Services } from '../services';
 import { answerRecords } from './records';
@@ -10,25 +9,16 @@ export function registerLabels(router: Router, { labels }: Services): void {
 }
 
 export function registerLanguages(router: Router, { languages }: Services): void {
-  answerRecords(
-    router,
-    channels.languages,
-    {
-      list: (params) => languages.list(params),
-      getOne: (id) => languages.getOne(id),
-      create: (input) => languages.create(input),
-      update: (id, patch) => languages.update(id, patch),
-      remove: (id) => {
-        if (languages.isInUse(id)) throw new Error('Language is in use by one or more novels.');
-        return languages.remove(id);
-      },
+  answerRecords(router, channels.languages, {
+    list: (params) => languages.list(params),
+    getOne: (id) => languages.getOne(id),
+    create: (input) => languages.create(input),
+    update: (id, patch) => languages.update(id, patch),
+    remove: (id) => {
+      if (languages.isInUse(id)) throw new Error('Language is in use by one or more novels.');
+      return languages.remove(id);
     },
-    {
-      created: putLanguageName,
-      updated: putLanguageName,
-      deleted: (_language, id) => removeLanguageName(id),
-    },
-  );
+  });
   router.answer(channels.languages.reorder, ({ orderedLanguageIds }) =>
     languages.reorder(orderedLanguageIds),
   );

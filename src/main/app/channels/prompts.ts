@@ -4,23 +4,14 @@ import type { Services } from '../services';
 import { answerData, answerRecords } from './records';
 
 export function registerPrompts(router: Router, services: Services): void {
-  const { prompts, promptLibrary, promptModels, promptInputs, promptMessages, chatSelection } = services;
-  const offerChatPrompts = () => chatSelection.revalidate();
+  const { prompts, promptLibrary, promptModels, promptInputs, promptMessages } = services;
 
-  answerRecords(router, channels.prompts, prompts, {
-    created: offerChatPrompts,
-    updated: offerChatPrompts,
-    deleted: offerChatPrompts,
-  });
+  answerRecords(router, channels.prompts, prompts);
   answerData(router, channels.prompts.duplicate, (id) => prompts.duplicate(id));
   answerData(router, channels.prompts.getMissingComponents, (id) => prompts.findMissingComponents(id));
   answerData(router, channels.prompts.getUntold, (id) => prompts.findUntold(id));
   answerData(router, channels.prompts.exportToEncoded, (id) => prompts.exportToEncoded(id));
-  answerData(router, channels.prompts.importFromEncoded, async (text) => {
-    const prompt = prompts.importFromEncoded(text);
-    await offerChatPrompts();
-    return prompt;
-  });
+  answerData(router, channels.prompts.importFromEncoded, (text) => prompts.importFromEncoded(text));
 
   router.answer(channels.promptLibrary.getList, (params) => promptLibrary.list(params));
   answerData(router, channels.promptLibrary.getOne, (id) => promptLibrary.getOne(id));

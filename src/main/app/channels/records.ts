@@ -20,12 +20,10 @@ interface RecordService<Row, Create, Patch> {
   remove(id: string): Eventually<Row>;
 }
 
-/** What an area does besides the call: before a creation, and after a write, before its reply is sent. */
-export interface Besides<Row, Create> {
+/** What an area does besides the call: before a creation, and after a change, before its reply is sent. */
+interface Besides<Create> {
   prepare?(input: Create): Create;
-  created?(row: Row): Eventually<unknown>;
-  updated?(row: Row, id: string): Eventually<unknown>;
-  deleted?(row: Row, id: string): Eventually<unknown>;
+  updated?(id: string): void;
 }
 
 /** Registers the five members of an area that keeps records over the service that keeps them. */
@@ -33,26 +31,17 @@ export function answerRecords<Row, Create, Patch>(
   router: Router,
   area: RecordArea<Row, Create, Patch>,
   service: RecordService<Row, Create, Patch>,
-  besides: Besides<Row, Create> = {},
+  { prepare = (input) => input, updated }: Besides<Create> = {},
 ): void {
-  const { prepare = (input: Create) => input } = besides;
   router.answer(area.getList, (params) => service.list(params));
   router.answer(area.getOne, async (id) => ({ data: (await service.getOne(id)) ?? null }));
-  router.answer(area.create, async (input) => {
-    const data = await service.create(prepare(input));
-    await besides.created?.(data);
-    return { data };
-  });
+  router.answer(area.create, async (input) => ({ data: await service.create(prepare(input)) }));
   router.answer(area.update, async ({ id, data: patch }) => {
     const data = await service.update(id, patch);
-    await besides.updated?.(data, id);
+    updated?.(id);
     return { data };
   });
-  router.answer(area.delete, async (id) => {
-    const data = await service.remove(id);
-    await besides.deleted?.(data, id);
-    return { data };
-  });
+  router.answer(area.delete, async (id) => ({ data: await service.remove(id) }));
 }
 
 /** A member whose reply is the operation's result as `data`. */

@@ -23,7 +23,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
-    updated: (_, id) => storyNews.isKnownText(id),
+    updated: (id) => storyNews.isKnownText(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));
   router.answer(channels.scenes.reorder, ({ chapterId, sceneOrder }) =>

@@ -5,11 +5,11 @@ import { testConnection } from './testing';
 /** Tests connections, each once at a time: whoever asks while a test is under way shares its outcome. */
 export class LlmProviderConnectionTester {
   private readonly connections: LlmProvidersModel;
-  private readonly onTested: (connectionId: string) => Promise<void>;
+  private readonly onTested: (connectionId: string) => void;
   private readonly inFlight = new Map<string, Promise<ProviderConnection>>();
 
-  /** `onTested` ends before the outcome is told, whatever it is. */
-  constructor(connections: LlmProvidersModel, onTested: (connectionId: string) => Promise<void>) {
+  /** `onTested` is called before the outcome is told, whatever it is. */
+  constructor(connections: LlmProvidersModel, onTested: (connectionId: string) => void) {
     this.connections = connections;
     this.onTested = onTested;
   }

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { ChatSessionSelectionStore } from '../chat/session-selection';
+import { LlmProvidersModel } from '../llm/connections';
+import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
+import { PromptsModel } from '../prompts/prompts';
+import { watchRecords } from '../records/changes';
+import { UndoHistoryModel } from '../records/undo-log';
+import { tellModelNews } from './model-news';
+
+test('who has changed a connection, a model or a prompt finds that all windows know, and the chat chooses from what is left', async () => {
+  const { db, sqlite } = createTestDatabase();
+  const told: unknown[] = [];
+  const news = async (change: () => unknown) => {
+    told.length = 0;
+    await change();
+    return [...told];
+  };
+  const plain = { seal: async (text: string) => text, open: async (text: string) => text };
+  const connections = new LlmProvidersModel(db, plain);
+  const availability = new ModelAvailabilityModel(db);
+  const overrides = new ModelOverridesModel(db);
+  const prompts = new PromptsModel(db, new UndoHistoryModel(db));
+  const chatSelection = new ChatSessionSelectionStore(db, {
+    llmProvidersModel: connections,
+    modelAvailabilityModel: availability,
+    onSelectionUpdated: ({ modelConfig, promptId }) => told.push([modelConfig?.modelId, promptId]),
+  });
+  watchRecords(sqlite, (changes) =>
+    tellModelNews(changes, (_event, payload) => told.push(payload), chatSelection),
+  );
+
+  const add = () => connections.create({ providerKey: 'ollama', enabled: true });
+  expect(await news(add)).toMatchObject([{ reason: 'created' }]);
+  await add();
+  const [one, two] = connections.list().map(({ id }) => id) as [string, string];
+  const ofOne = { providerId: one, modelId: 'a' };
+
+  expect(await news(() => connections.update(one, { name: 'Attic' }))).toEqual([
+    { reason: 'updated', providerId: one },
+  ]);
+  expect(await news(() => connections.reorder({ orderedIds: [two, one] }))).toEqual([
+    { reason: 'reordered' },
+  ]);
+  const modelsCache = { fetchedAt: '', chat: [{ id: 'a', name: 'A' }] };
+  const tested = await connections.accessTo(one);
+  const keepTest = () =>
+    connections.keepTest(tested, { lastStatus: 'connected', lastTestedAt: '2026-01-01', modelsCache });
+  expect(await news(keepTest)).toEqual([{ reason: 'tested', providerId: one }]);
+  expect(await news(() => overrides.upsert({ ...ofOne, overrides: {} }))).toEqual([
+    { reason: 'model-overrides', providerId: one },
+  ]);
+  expect(await news(() => availability.upsert({ ...ofOne, enabled: true }))).toEqual([
+    { reason: 'model-availability', providerId: one },
+    ['a', null],
+  ]);
+
+  const prompt = prompts.create({ name: 'Plot', type: 'chat' });
+  expect(await news(() => {})).toEqual([['a', prompt.id]]);
+  expect(await news(() => prompts.remove(prompt.id))).toEqual([['a', null]]);
+  expect(await news(() => connections.remove(one))).toEqual([
+    { reason: 'deleted', providerId: one },
+    [undefined, null],
+  ]);
+});
