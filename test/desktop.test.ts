@@ -115,6 +115,22 @@ test('a page whose process has died is opened again, and is waited for again whe
   await call('novels.getList');
 });
 
+test('in the place of a page that dies over and over stands one that says so, and leads back to it', async () => {
+  const { page, program, go } = await startProgram({ pageFolder: undefined });
+  const main = program.windows.main!;
+  await go('/chats');
+  for (let death = 1; death <= 4; death += 1) {
+    const crashed = new Promise((resolve) => main.onCrashed(resolve));
+    page.goto('chrome://crash').catch(() => {});
+    await crashed;
+    await eventually(() => expect(main.isResponsive).toBe(true));
+    await page.waitForSelector('#main-content');
+  }
+  await page.waitForSelector('[role=alert] h1::-p-text(has stopped several times)');
+  await page.locator('[role=alert] [role=link]').click();
+  await page.waitForFunction(() => location.hash === '#/chats');
+});
+
 describe('a page', () => {
   test('reaches no other origin, whatever its own rules allow', async () => {
     let visits = 0;
@@ -287,6 +303,21 @@ describe('the data folder', () => {
     symlinkSync('another-machine-1', join(dataDir, 'browser', 'SingletonLock'));
     const { call } = await startProgram({ dataDir });
     await call('novels.getList');
+  });
+
+  test('may bear any name, whatever the locale', async () => {
+    const dataDir = join(dataFolder(), 'José');
+    const env = { LC_ALL: 'C', LANG: undefined, LANGUAGE: undefined };
+    const { page } = await startProgram({ dataDir, env });
+    // A browser that cannot read the name of its folder never answers.
+    await page.evaluate(
+      () =>
+        new Promise((resolve, reject) => {
+          const opening = indexedDB.open('any');
+          opening.onsuccess = resolve;
+          opening.onerror = reject;
+        }),
+    );
   });
 
   test("is nobody else's to read", async () => {

@@ -13,8 +13,9 @@ export class BrowserProcess {
   /** How it ended: its exit status, null when it was killed, and the last that it said. */
   readonly ended: Promise<{ exitCode: number | null; lastWords: string }>;
 
-  constructor(executable: string, args: string[]) {
+  constructor(executable: string, args: string[], env = process.env) {
     this.process = spawn(executable, ['--remote-debugging-pipe', ...args], {
+      env,
       // A signal for the program's own group, as a terminal sends it, lets the page save first.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -1,4 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
@@ -31,7 +33,7 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
   const visible = options.visible && hasDisplay();
   const door = await openDoor();
   writePreferences(profileFolder);
-  const browser = new BrowserProcess(executable, [
+  const args = [
     ...BROWSER_MANNERS,
     `--proxy-server=127.0.0.1:${door.port}`,
     ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
@@ -39,7 +41,8 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
     ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
     // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
     ...(isSuperuser() ? ['--no-sandbox', '--test-type'] : []),
-  ]);
+  ];
+  const browser = new BrowserProcess(executable, args, environmentFor(profileFolder));
   browser.ended.then(door.close);
   return { ...options, visible, process: browser };
 }
@@ -47,6 +50,21 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
 export function windowArguments(profileFolder: string, { width, height }: Size, address: string): string[] {
   return [`--user-data-dir=${profileFolder}`, `--window-size=${width},${height}`, `--app=${address}`];
 }
+
+/**
+ * Under a locale that knows no letters beyond A to Z the browser loses its own files below a folder like "José". It gets one
+ * that does, and still speaks the writer's language.
+ */
+function environmentFor(profileFolder: string): NodeJS.ProcessEnv {
+  const isPlain = /^[ -~]*$/.test(profileFolder + homedir());
+  if (process.platform !== 'linux' || isPlain || knowsAllLetters()) return process.env;
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
+  return { ...process.env, LANGUAGE: LANGUAGE || LC_ALL || LC_MESSAGES || LANG, LC_ALL: 'C.UTF-8' };
+}
+
+/** A locale that is named and not installed counts as none. */
+const knowsAllLetters = () =>
+  /utf-?8/i.test(spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout ?? '');
 
 const isSuperuser = () => process.getuid?.() === 0;
 

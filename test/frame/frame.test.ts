@@ -29,6 +29,7 @@ async function openTitle() {
       progress: null,
       error: null,
       updatedAt: new Date().toISOString(),
+      count: 1,
     }),
   );
   await page.waitForSelector('h1');
@@ -65,7 +66,8 @@ test('the gate opens for the newer status, whichever way it came', async () => {
     phase: 'reindexing' as const,
     progress,
     error: null,
-    updatedAt: at(2),
+    updatedAt: at(9),
+    count: 2,
   });
   await page.waitForFunction(() => document.body.textContent.includes('Indexing Mist'));
   expect(await page.$eval('[role=progressbar][aria-valuenow]', (bar) => bar.ariaValueNow)).toBe('43');
@@ -73,14 +75,17 @@ test('the gate opens for the newer status, whichever way it came', async () => {
     phase: 'ready' as const,
     progress: null,
     error: null,
-    updatedAt: at(3),
+    // The clock was set back.
+    updatedAt: at(1),
+    count: 3,
   });
   await page.waitForSelector('nav');
   await page.evaluate((status) => program.answerStatus(status), {
     phase: 'booting' as const,
     progress: null,
     error: null,
-    updatedAt: at(1),
+    updatedAt: at(5),
+    count: 1,
   });
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(await shown()).not.toContain('Rebuilding');

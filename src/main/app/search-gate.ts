@@ -22,6 +22,7 @@ export class SearchGate {
     progress: null,
     error: null,
     updatedAt: new Date().toISOString(),
+    count: 0,
   };
   private rebuild: Promise<void> | undefined;
   private isWaiting = false;
@@ -81,7 +82,8 @@ export class SearchGate {
   }
 
   private tell(change: Partial<SearchIndexStatus>): void {
-    this.status = { ...this.status, ...change, updatedAt: new Date().toISOString() };
+    const count = this.status.count + 1;
+    this.status = { ...this.status, ...change, updatedAt: new Date().toISOString(), count };
     this.broadcast(channels.searchIndex.onStatus, this.status);
   }
 }

@@ -19,7 +19,9 @@ interface WindowsOptions {
 
 /** How often a page whose process has died is opened again within a short while, in milliseconds. */
 const MOST_REOPENINGS = 3;
-const SHORT_WHILE = 60_000;
+const SHORT_WHILE = 300_000;
+/** Where the pages say that one of them has stopped. */
+const STOPPED = '/stopped';
 
 const log = logger.child('MAIN');
 
@@ -112,13 +114,17 @@ export class ProgramWindows {
     return window;
   }
 
-  /** What was saved is there again. A page that dies of its own text over and over stays closed. */
+  /** What was saved is there again. A page that dies over and over makes way for one that says so. */
   private reopen(window: DesktopWindow) {
     const now = Date.now();
     this.reopened = this.reopened.filter((at) => at > now - SHORT_WHILE);
-    if (this.reopened.length >= MOST_REOPENINGS) return;
+    const isHopeless = this.reopened.length >= MOST_REOPENINGS;
+    if (isHopeless && window.route.startsWith(STOPPED)) return;
     this.reopened.push(now);
-    window.reload().catch(() => {});
+    const opening = isHopeless
+      ? window.go(`${STOPPED}?page=${encodeURIComponent(window.route)}`)
+      : window.reload();
+    opening.catch(() => {});
   }
 }
 

@@ -19,6 +19,8 @@ export interface SearchIndexStatus {
   progress: SearchIndexProgress | null;
   error: string | null;
   updatedAt: string;
+  /** Grows with every change: the clock may be set back meanwhile. */
+  count: number;
 }
 
 // Find in the manuscript

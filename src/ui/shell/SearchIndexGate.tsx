@@ -9,6 +9,7 @@ const booting: SearchIndexStatus = {
   progress: null,
   error: null,
   updatedAt: new Date().toISOString(),
+  count: 0,
 };
 
 const GateCard = part(() => import('./GateCard'), 'GateCard');
@@ -68,7 +69,7 @@ function useStartUpStatus() {
 
 function isNewer(next: SearchIndexStatus, held: SearchIndexStatus) {
   if (held === booting) return true;
-  return held.phase !== 'ready' && next.updatedAt >= held.updatedAt;
+  return held.phase !== 'ready' && next.count >= held.count;
 }
 
 /** Nothing can be unsaved yet: a window that is to close may do so at once. */

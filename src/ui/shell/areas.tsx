@@ -116,6 +116,7 @@ export const screens: Screen[] = [
     path: '/novels/:novelId/chats',
     screen: part(() => import('../chat/lists/NovelChatsPage'), 'NovelChatsPage'),
   },
+  { path: '/stopped', screen: part(() => import('./StoppedPage'), 'StoppedPage'), isBare: true },
   { path: '/chat-window/:novelId/:conversationId', screen: chatWindow, isBare: true },
   { path: '/chat-window/:conversationId', screen: chatWindow, isBare: true },
 ];
