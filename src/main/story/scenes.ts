@@ -387,8 +387,6 @@ function prepareSaving(db: Database) {
   };
 }
 
-const _idsOf = (scenes: { id: string }[]) => scenes.map(({ id }) => id);
-
 function normalizePov(pov: Pov) {
   return pov ? { type: pov.type, characterId: pov.characterId ?? null } : null;
 }

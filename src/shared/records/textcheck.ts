@@ -118,9 +118,6 @@ export const SceneTextCheckResult = z.object({
 });
 export type SceneTextCheckResult = z.infer<typeof SceneTextCheckResult>;
 
-/** A draft that belongs to no scene is named "draft". */
-export const DraftTextCheckResult = SceneTextCheckResult.extend({ sceneId: z.string().default('draft') });
-
 export const TextCheckTarget = z.object({
   type: z.enum(['scene', 'note', 'loreEntry', 'chatDraft']),
   targetId: z.string(),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeEndpoint, resolveEndpoint, splitAddress } from './addresses';
+import { normalizeEndpoint, splitAddress } from './addresses';
 
 test.each([
   ['http://localhost:1234/v1', 'ws://localhost:1234', 'http://localhost:1234'],
@@ -15,9 +15,8 @@ test.each([
   expect(normalizeEndpoint(text, 'http')).toBe(request);
 });
 
-test('what is no address is none', () => {
-  expect(resolveEndpoint('http://', 'ws')).toBeNull();
-  expect(resolveEndpoint(' ', 'ws')).toBeNull();
+test('what is no address fails', () => {
+  expect(() => normalizeEndpoint('http://', 'ws')).toThrow('Invalid URL');
 });
 
 test.each([

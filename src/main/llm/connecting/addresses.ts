@@ -18,15 +18,6 @@ export function normalizeEndpoint(text: string, family: Family): string {
   return `${scheme}//${address.host}${path}${address.search}`.replace(/\/$/, '');
 }
 
-/** Null when there is no address, or none that can be read. */
-export function resolveEndpoint(endpoint: string | undefined, family: Family): string | null {
-  try {
-    return endpoint?.trim() ? normalizeEndpoint(endpoint.trim(), family) : null;
-  } catch {
-    return null;
-  }
-}
-
 const NAME_AND_PASSWORD = /^([a-z][a-z\d+.-]*:\/\/)?([^/?#]*)@/i;
 
 /** An address as it may be shown and logged, and the name and password that stood in it. */

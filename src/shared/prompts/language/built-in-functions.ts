@@ -30,8 +30,6 @@ const functions = {
   },
 } satisfies Record<string, BuiltIn>;
 
-export type BuiltInName = keyof typeof functions;
-
 export const builtInFunctions: ReadonlyMap<string, TemplateObject> = new Map(
   Object.entries(functions).map(([name, call]) => [name, new TemplateObject({ call })]),
 );
