@@ -41,40 +41,40 @@ export function writeInSlices<Item>(
   return inSlices(items, write, (slice) => db.transaction(slice));
 }
 
-/** What follows the changes that are being written together, by what it is about. */
-let following: Map<string, Following> | null = null;
+/** Of the changes that are being written together, by what each is about. */
+let followUps: Map<string, FollowUp> | null = null;
 
-/** Told whether others may have written since. */
-type Following = (isLater: boolean) => void;
+/** Work that a change brings about. It is told whether others may have written since. */
+type FollowUp = (isLater: boolean) => void;
 
-/** Work that a change brings about and that can wait until it is stored: done at once, or after all of `writeTogether`. */
-export function follow(subject: string, work: Following): void {
-  if (following) following.set(subject, work);
+/** Does it at once, or when all of `writeTogether` is stored: then once for each subject. */
+export function onceWritten(subject: string, work: FollowUp): void {
+  if (followUps) followUps.set(subject, work);
   else work(false);
 }
 
 /**
- * Many changes in one transaction. What follows them comes in slices, once for each subject; so may the work for which
- * a change has answered a promise. Resolves when all of it is done.
+ * Many changes in one transaction. The work that they bring about comes in slices; so may that for which a change has
+ * answered a promise. Resolves when all of it is done.
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
-  const after = new Map<string, Following>();
+  const left = new Map<string, FollowUp>();
   let promised: unknown[];
-  following = after;
+  followUps = left;
   try {
     promised = db.transaction(write);
   } finally {
-    following = null;
+    followUps = null;
   }
   await letOthersIn();
-  const tryOut = ([subject, work]: [string, Following]) => {
+  const tryOut = ([subject, work]: [string, FollowUp]) => {
     try {
       db.transaction(() => work(true));
     } catch (error) {
-      logger.child('STORY').error(`What was written is not followed for ${subject}.`, error);
+      logger.child('STORY').error(`What a change of ${subject} brings about has failed.`, error);
     }
   };
-  await Promise.all([...promised, writeInSlices(db, after, tryOut)]);
+  await Promise.all([...promised, writeInSlices(db, left, tryOut)]);
 }
 
 const AT_ONCE = 8;

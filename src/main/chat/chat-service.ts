@@ -72,7 +72,7 @@ export class ChatService {
     this.searchIndex = new ChatSearchIndex(db, options.entitySearchIndexService);
     const titles = new AutoTitles({
       ...options,
-      onTitled: (conversation) => this.follow(conversation),
+      onTitled: (conversation) => this.indexAndTell(conversation),
       onEnd: (conversationId) => options.onAutoTitleStatusChanged?.({ conversationId, isGenerating: false }),
     });
     const desk = {
@@ -111,7 +111,7 @@ export class ChatService {
       const branch = branchesModel.create({ conversationId: id, title: 'Main' });
       return { branch, conversation: conversationsModel.setActiveBranch(id, branch.id) };
     });
-    this.follow(created.conversation);
+    this.indexAndTell(created.conversation);
     return created;
   }
 
@@ -123,7 +123,7 @@ export class ChatService {
     const changes = given(isCharacterConversation(conversation) ? rest : patch);
     if (!changes) return conversation;
     const updated = this.options.conversationsModel.update(conversationId, changes);
-    this.follow(updated);
+    this.indexAndTell(updated);
     return updated;
   }
 
@@ -240,7 +240,7 @@ export class ChatService {
     return result;
   }
 
-  private follow(conversation: ChatConversation): void {
+  private indexAndTell(conversation: ChatConversation): void {
     this.searchIndex.syncConversationIndex([conversation.id]);
     this.options.onConversationUpdated?.(conversation);
   }

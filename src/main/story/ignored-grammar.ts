@@ -66,7 +66,7 @@ export class IgnoredGrammarOccurrencesModel {
     const stale: { id: string }[] = [];
     for (const { id, ...ignored } of this.listForScene(sceneId, surface)) {
       const finding = findIgnored(findings, ignored);
-      if (finding) this.follow(id, finding);
+      if (finding) this.learnSurroundings(id, finding);
       else stale.push({ id });
     }
     if (stale.length > 0) {
@@ -76,7 +76,7 @@ export class IgnoredGrammarOccurrencesModel {
     return answer(stale);
   }
 
-  private follow(id: string, { prefix, suffix }: GrammarFinding) {
+  private learnSurroundings(id: string, { prefix, suffix }: GrammarFinding) {
     const { prefix: before, suffix: after } = ignoredTable;
     const hasMoved = and(eq(ignoredTable.id, id), or(ne(before, prefix), ne(after, suffix)));
     // Two that have come to stand alike are one.

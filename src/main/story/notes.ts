@@ -71,7 +71,7 @@ export class NotesModel {
       const note = tx.insert(notesTable).values(row).returning().get();
       requireText(note, content);
       this.record(tx, options, note, 'note.create', null, { state: 'active' });
-      return this.followed(tx, note);
+      return this.indexed(tx, note);
     });
   }
 
@@ -103,7 +103,7 @@ export class NotesModel {
         if (__stepped) this.desk.undoLog.follow(draftOf(...change), __stepped);
         else this.record(tx, grouped, ...change);
       }
-      return this.followed(tx, note);
+      return this.indexed(tx, note);
     });
   }
 
@@ -120,8 +120,8 @@ export class NotesModel {
     });
   }
 
-  /** What is known of a note's text follows every change of it. */
-  private followed(tx: Connection, note: NoteRow): Note {
+  /** The note, once mentions and search know what it says now. */
+  private indexed(tx: Connection, note: NoteRow): Note {
     this.desk.mentions.syncForNote(tx, note.id);
     this.desk.searchIndex.syncNotes(tx, [note.id]);
     return Note.parse(note);

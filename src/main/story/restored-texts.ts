@@ -2,22 +2,22 @@ import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../records/grouping';
 import type { RowChange } from '../records/row-changes';
 import type { Database } from '../storage/database';
-import { follow } from '../turns';
+import { onceWritten } from '../turns';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import type { SceneVisibility } from './scene-visibility';
 import type { EntitySearchIndexService } from './search/entity-index';
 
-export interface Followers {
+export interface IndexDesk {
   visibility: SceneVisibility;
   mentions: LoreMentionService;
   entitySearchIndex: EntitySearchIndexService;
 }
 
 /** Brings links, mentions and search in step with the rows that were put back. */
-export function followRestored(
+export function indexRestored(
   db: Database,
-  { visibility, mentions, entitySearchIndex: search }: Followers,
+  { visibility, mentions, entitySearchIndex: search }: IndexDesk,
   written: RowChange[],
 ): void {
   const { $client: sqlite } = db;
@@ -35,7 +35,7 @@ export function followRestored(
     if (state === 'active') visibility.show(db, ids);
     else visibility.hide(db, ids, state as EntityState, new Date().toISOString());
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
-    if (stateOf('scenes', id) === 'active') follow(`scene ${id}`, () => visibility.followTexts(db, id));
+    if (stateOf('scenes', id) === 'active') onceWritten(`scene ${id}`, () => visibility.indexTexts(db, id));
 
   const notes = idsOf(changed('notes'));
   for (const id of notes) {
@@ -55,7 +55,8 @@ export function followRestored(
   for (const id of idsOf(changed('lore_entries', 'state')))
     if (stateOf('lore_entries', id) === 'active') showLinks(db, { entryId: id });
   for (const id of idsOf(changed('lore_entries', 'description'))) {
-    if (stateOf('lore_entries', id)) follow(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
+    if (stateOf('lore_entries', id))
+      onceWritten(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
     else mentions.removeMentionsForSource(db, id);
   }
 }

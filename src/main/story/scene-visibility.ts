@@ -7,7 +7,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { follow } from '../turns';
+import { onceWritten } from '../turns';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-reading';
@@ -54,11 +54,11 @@ export class SceneVisibility {
       .set({ state: 'active' })
       .where(inArray(scenesLabelsTable.sceneId, sceneIds))
       .run();
-    for (const id of sceneIds) follow(`scene ${id}`, () => this.followTexts(this.db, id));
+    for (const id of sceneIds) onceWritten(`scene ${id}`, () => this.indexTexts(this.db, id));
   }
 
   /** Brings mentions and search in step with what the scene says now: the document that was just written, if any. */
-  followTexts(connection: Connection, sceneId: string, written?: unknown): void {
+  indexTexts(connection: Connection, sceneId: string, written?: unknown): void {
     const texts = this.readTexts(sceneId, written);
     this.desk.mentions.syncForScene(connection, sceneId, texts);
     this.desk.searchIndex.syncSceneDocuments(connection, sceneId, texts);

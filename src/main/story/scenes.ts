@@ -20,7 +20,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { follow, writeInSlices } from '../turns';
+import { onceWritten, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
 import { arrange, placesAtEnd, sceneLevel, takeOut } from './positions';
 import { SceneVisibility } from './scene-visibility';
@@ -153,20 +153,20 @@ export class ScenesModel {
   create(payload: SceneInput, options: MutationOptions = {}): Scene {
     return this.db.transaction((tx) => {
       const [scene] = this.insert(tx, [payload], options);
-      this.visibility.followTexts(tx, scene!.id);
+      this.visibility.indexTexts(tx, scene!.id);
       return Scene.parse(scene);
     });
   }
 
   /**
-   * The scenes of a whole outline. Mentions and search follow in slices, which whoever writes them begins when the
-   * scenes are stored.
+   * The scenes of a whole outline. Their mentions and search documents take longer: the caller starts `indexTexts` when
+   * the scenes are stored.
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
     const scenes = payloads.length ? this.db.transaction((tx) => this.insert(tx, payloads, options)) : [];
-    const follow = (id: string) => this.visibility.followTexts(this.db, id);
+    const index = (id: string) => this.visibility.indexTexts(this.db, id);
     const ids = scenes.map(({ id }) => id);
-    return { ids, followTexts: () => writeInSlices(this.db, ids, follow) };
+    return { ids, indexTexts: () => writeInSlices(this.db, ids, index) };
   }
 
   /** Each comes to the end of its chapter. */
@@ -221,7 +221,7 @@ export class ScenesModel {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
-      follow(`scene ${id}`, (isLater) => this.followTexts(id, isLater ? undefined : content));
+      onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.desk.textKeeper.follow(id, text, options);
       const stored = text ? text.content : this.find(tx, id)?.content;
@@ -230,9 +230,9 @@ export class ScenesModel {
   }
 
   /** What is found in a text can be found again at the next save. It never keeps the text from being stored. */
-  private followTexts(id: string, content: unknown): void {
+  private indexTexts(id: string, content: unknown): void {
     try {
-      this.db.transaction((part) => this.visibility.followTexts(part, id, content));
+      this.db.transaction((part) => this.visibility.indexTexts(part, id, content));
     } catch (error) {
       log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
     }

@@ -7,9 +7,9 @@ import type { Step } from '../records/step-rows';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { notesTable } from '../storage/schema';
-import { follow, writeTogether } from '../turns';
+import { onceWritten, writeTogether } from '../turns';
 import { settleStructure } from './restored-places';
-import { type Followers, followRestored } from './restored-texts';
+import { type IndexDesk, indexRestored } from './restored-texts';
 import { RowRestorer } from './row-restorer';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { ScenesModel } from './scenes';
@@ -17,7 +17,7 @@ import { keepToStructureMode } from './structure-mode';
 
 type Direction = 'undo' | 'redo';
 
-export interface StoryDesk extends Followers {
+export interface StoryDesk extends IndexDesk {
   scenesModel: ScenesModel;
   sceneRevisionsModel: SceneRevisionsModel;
 }
@@ -50,7 +50,7 @@ export class StepWriter {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
       }
-      followRestored(this.db, this.desk, join(written));
+      indexRestored(this.db, this.desk, join(written));
       return [this.desk.mentions.searched()];
     });
   }
@@ -118,7 +118,7 @@ export class StepWriter {
       const content = (state?.content ?? null) as EditorDocument | null;
       const change = { content, updatedAt: dateOfChange(note) };
       this.db.update(notesTable).set(change).where(eq(notesTable.id, id)).run();
-      follow(`note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
+      onceWritten(`note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
       this.desk.entitySearchIndex.syncNotes(this.db, [id]);
     }
   }

@@ -18,6 +18,6 @@ export class KnownTexts {
 /** What a model writes back, with what the writer has changed since the model has read it. */
 export function withNewsOf(call: EditingCall, id: string, written: string, present: string): string {
   const known = call.knownTexts.get(id);
-  call.followed(async () => call.knownTexts.note(id, written));
+  call.afterwards(async () => call.knownTexts.note(id, written));
   return known === undefined || known === present ? written : mergeTexts(known, written, present);
 }

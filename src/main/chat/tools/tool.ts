@@ -70,7 +70,7 @@ export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext
 /** What an editing tool has besides. */
 export interface EditingCall extends ToolCall {
   /** What a service has to do when its writes stand. The call ends after that. */
-  followed(work: () => Promise<unknown>): void;
+  afterwards(work: () => Promise<unknown>): void;
 }
 
 interface Definition<Input extends z.ZodType, Call> {
@@ -101,9 +101,9 @@ export function batchTool<Input extends z.ZodType>(tool: Definition<Input, Editi
 
 async function followingUp(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
-  const result = await write({ ...call, followed: (follow) => work.push(follow) });
+  const result = await write({ ...call, afterwards: (task) => work.push(task) });
   if (work.length) await letOthersIn();
-  await Promise.all(work.map((follow) => follow())).catch((error) =>
+  await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );
   return result;

@@ -14,16 +14,16 @@ export function withoutEvery(text: string, part: string): string {
   if (!part) return text;
   /** For as much of the part as was found: how much of its beginning stands at the end of that. */
   const shorter = new Uint32Array(part.length + 1);
-  const follow = (found: number, letter: number) => {
+  const foundWith = (found: number, letter: number) => {
     while (found && part.charCodeAt(found) !== letter) found = shorter[found]!;
     return part.charCodeAt(found) === letter ? found + 1 : 0;
   };
-  for (let at = 1; at < part.length; at++) shorter[at + 1] = follow(shorter[at]!, part.charCodeAt(at));
+  for (let at = 1; at < part.length; at++) shorter[at + 1] = foundWith(shorter[at]!, part.charCodeAt(at));
 
   let left = '';
   let start = 0;
   for (let at = 0, found = 0; at < text.length; at++) {
-    found = follow(found, text.charCodeAt(at));
+    found = foundWith(found, text.charCodeAt(at));
     if (found < part.length) continue;
     left += text.slice(start, at + 1 - found);
     start = at + 1;

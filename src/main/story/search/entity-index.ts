@@ -10,7 +10,7 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
-import { follow, writeInSlices } from '../../turns';
+import { onceWritten, writeInSlices } from '../../turns';
 import { type EntityDocument, readDocuments } from './entity-documents';
 import { SearchIndexState } from './index-state';
 
@@ -97,7 +97,7 @@ export class EntitySearchIndexService {
     const ids = [...new Set(entityIds)].filter((id) => id);
     const now = new Date().toISOString();
     for (const portion of portions(ids))
-      follow(`${kind} ${portion}`, (isLater) =>
+      onceWritten(`${kind} ${portion}`, (isLater) =>
         this.syncPortion(isLater ? this.db : connection, kind, portion, now),
       );
   }

@@ -114,7 +114,7 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
   const searched = call.loreEntriesModel.update(id, patch, call.options);
-  call.followed(() => searched);
+  call.afterwards(() => searched);
 }
 
 /** Undefined when the description stays as it is. */

@@ -108,9 +108,9 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
       ...readSceneDetails(call, scene),
       content: resolveSceneContentInput(scene),
     }));
-    const { ids, followTexts } = call.scenesModel.createAll(values, how);
+    const { ids, indexTexts } = call.scenesModel.createAll(values, how);
     created.scene.push(...ids);
-    call.followed(followTexts);
+    call.afterwards(indexTexts);
   };
   const addFilledChapters = (chapters: (ChapterBlueprint & { actId: string })[], how = options) => {
     const ids = addChapters(chapters, how);

@@ -1,7 +1,7 @@
 import { ReadableStream } from 'node:stream/web';
 import { expect, test } from 'vitest';
 import { RunReport } from '../../report';
-import { follow, hearWhole } from './plain-answer';
+import { hearStream, hearWhole } from './plain-answer';
 
 /** What a run's caller hears, in a row. */
 function listen() {
@@ -34,7 +34,7 @@ function streamed(events: [string, unknown][]) {
 test('a server that uses tools of its own tells of each call, and of its answer once', async () => {
   const { heard, report } = listen();
   const stats = { input_tokens: 3 };
-  const result = await follow(
+  const result = await hearStream(
     streamed([
       ['reasoning.start', {}],
       ['reasoning.delta', { content: 'Гм' }],

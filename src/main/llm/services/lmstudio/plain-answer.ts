@@ -22,7 +22,7 @@ export async function hearWhole(answer: Response, report: RunReport): Promise<Re
 }
 
 /** An answer that comes event by event; what the last of them says. */
-export async function follow(answer: Response, report: RunReport): Promise<Result> {
+export async function hearStream(answer: Response, report: RunReport): Promise<Result> {
   const calls = new ServerCalls(report);
   let hasBegun = false;
   let hasText = false;

@@ -4,7 +4,7 @@ import { errorTextOf, ServiceFault } from '../../errors/fault';
 import { limitOf } from '../answer-limit';
 import type { Access, Run } from '../client';
 import { patientFetch } from '../patient-fetch';
-import { follow, hearWhole } from './plain-answer';
+import { hearStream, hearWhole } from './plain-answer';
 
 /** Only over plain requests the server takes an effort of reasoning; and only for questions without a history or tools. */
 export function isPlainRequest({ opts, tools, messages }: Run): boolean {
@@ -33,7 +33,7 @@ export async function sendPlainRequest(run: Run): Promise<void> {
     const words = errorTextOf(await answer.text());
     throw new ServiceFault(words ?? `LM Studio returned HTTP ${answer.status} ${answer.statusText}`.trim());
   }
-  const { stats = {} } = await (isStreaming ? follow : hearWhole)(answer, report);
+  const { stats = {} } = await (isStreaming ? hearStream : hearWhole)(answer, report);
   report.endTurn();
   const { input_tokens: promptTokens, total_output_tokens: predictedTokens, tokens_per_second } = stats;
   const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;

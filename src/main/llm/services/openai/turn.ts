@@ -15,7 +15,7 @@ export async function hearTurn(
   { isStreaming, opts: { signal }, report }: Run,
 ): Promise<Response> {
   const response = isStreaming
-    ? await follow(await responses.create({ ...request, stream: true }, { signal }), report)
+    ? await hearStream(await responses.create({ ...request, stream: true }, { signal }), report)
     : await responses.create({ ...request, stream: false }, { signal });
   if (!isStreaming) tell(response, report);
   report.endTurn();
@@ -25,7 +25,7 @@ export async function hearTurn(
   return response;
 }
 
-async function follow(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
+async function hearStream(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
   let hasBegun = false;
   for await (const event of events) {
     hasBegun ||= event.type === 'response.created';
