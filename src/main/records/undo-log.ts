@@ -31,8 +31,8 @@ import {
   actsTable,
   chaptersTable,
   generateUniqueString,
+  undoHistoryTable as history,
   labelsTable,
-  undoHistoryTable as log,
   loreEntriesTable,
   loreFieldSelectOptionsTable,
   loreFieldsTable,
@@ -67,20 +67,20 @@ export interface UndoRecordOptions {
   invalidateRedo?: boolean;
 }
 
-type Row = typeof log.$inferSelect;
+type Row = typeof history.$inferSelect;
 type Scope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
 
 /** Entries of these kinds, which nothing records any more, are never offered. */
 const ignoredActionTypes = ['scene.content'];
 
-const live = isNull(log.undoneAt);
-const redoable = and(isNotNull(log.undoneAt), isNull(log.invalidatedAt))!;
-const offered = notInArray(sql`${log.actionType}`, ignoredActionTypes);
+const live = isNull(history.undoneAt);
+const redoable = and(isNotNull(history.undoneAt), isNull(history.invalidatedAt))!;
+const offered = notInArray(sql`${history.actionType}`, ignoredActionTypes);
 
 /** Writes of one millisecond keep the order in which they were made. */
-const rowid = sql`${log}.rowid`;
-const newestFirst = [desc(log.createdAt), desc(rowid)];
-const latestUndoneFirst = [desc(log.undoneAt)];
+const rowid = sql`${history}.rowid`;
+const newestFirst = [desc(history.createdAt), desc(rowid)];
+const latestUndoneFirst = [desc(history.undoneAt)];
 
 /** So many steps away an earlier state is still looked for. */
 const farthest = 100;
@@ -122,9 +122,9 @@ export class UndoHistoryModel {
       return this.recorded(this.steps.add.get({ ...row, id: generateUniqueString() }));
     }
     const merged = connection
-      .update(log)
+      .update(history)
       .set({ ...change, groupId: draft.groupId ?? earlier.groupId })
-      .where(eq(log.id, earlier.id))
+      .where(eq(history.id, earlier.id))
       .returning()
       .get();
     moveToTop(connection, earlier.id);
@@ -145,7 +145,7 @@ export class UndoHistoryModel {
     const { entityType, entityId, actionType } = draft;
     if (!this.steps.undone.get({ entityType, entityId, actionType })) return false;
     const ended = connection
-      .update(log)
+      .update(history)
       .set({ invalidatedAt: at, updatedAt: at })
       .where(and(inScope(draft), redoable))
       .run();
@@ -160,8 +160,8 @@ export class UndoHistoryModel {
   private mergeable(connection: Connection, draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
     const near = draft.groupId
-      ? eq(log.groupId, draft.groupId)
-      : and(gte(log.createdAt, since), lte(log.createdAt, now.toISOString()));
+      ? eq(history.groupId, draft.groupId)
+      : and(gte(history.createdAt, since), lte(history.createdAt, now.toISOString()));
     const converted = inScope({
       entityType: 'novel',
       entityId: draft.novelId ?? '',
@@ -169,7 +169,7 @@ export class UndoHistoryModel {
     });
     const newest = connection
       .select()
-      .from(log)
+      .from(history)
       .where(and(or(inScope(draft), converted), live, near))
       .orderBy(...newestFirst)
       .limit(1)
@@ -236,7 +236,7 @@ export class UndoHistoryModel {
   }
 
   getById(id: string): UndoHistoryEntry | null {
-    return this.first(eq(log.id, id));
+    return this.first(eq(history.id, id));
   }
 
   getLatestUndoable(novelId?: string | null): UndoHistoryEntry | null {
@@ -258,7 +258,7 @@ export class UndoHistoryModel {
 
   /** Whether the writer has done something else since the entry was undone. */
   isOvertaken({ novelId, undoneAt }: UndoHistoryEntry): boolean {
-    const since = and(live, gt(log.createdAt, undoneAt ?? ''), ne(log.source, 'chat_tool'));
+    const since = and(live, gt(history.createdAt, undoneAt ?? ''), ne(history.source, 'chat_tool'));
     return this.first(and(since, ofNovel(novelId))) !== null;
   }
 
@@ -282,7 +282,7 @@ export class UndoHistoryModel {
    * For a field that has a history of its own: the writer has gone back or forth in it and stopped at a state. The steps
    * on the way count as undone, or as made again. One that the writer has left in its middle is parted there.
    */
-  follow(change: UndoDraft, direction: 'undo' | 'redo'): void {
+  recordEditorStep(change: UndoDraft, direction: 'undo' | 'redo'): void {
     const state = (change.after ?? null) as UndoState;
     if (this.moveTo(change, state)) return;
     const { standing, undone } = this.getNeighbours(change);
@@ -311,7 +311,7 @@ export class UndoHistoryModel {
   private part(step: UndoHistoryEntry, state: UndoState): void {
     const { first, rest } = this.rows.part(step.id, step.undoneAt !== null);
     const ended = { afterJson: state, undoneAt: null, invalidatedAt: null };
-    this.db.update(log).set(ended).where(eq(log.id, step.id)).run();
+    this.db.update(history).set(ended).where(eq(history.id, step.id)).run();
     this.rows.set(step.id, first);
     this.recordUndone({ ...step, before: state, groupId: null }, rest, step.createdAt);
   }
@@ -319,28 +319,28 @@ export class UndoHistoryModel {
   /** Lies in the history where it would if it had been recorded at that date. */
   private recordUndone(draft: UndoDraft, rows: RowChange[], createdAt?: string | null): void {
     const { id } = this.record(this.db, draft, { invalidateRedo: false });
-    if (createdAt) this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
+    if (createdAt) this.db.update(history).set({ createdAt }).where(eq(history.id, id)).run();
     this.rows.set(id, rows);
     this.markUndone(id);
   }
 
   /** The entry and every newer standing one of its action on its thing. */
   listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
-    const own = this.db.select({ rowid }).from(log).where(eq(log.id, entry.id));
-    const sinceEntry = sql`(${log.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
+    const own = this.db.select({ rowid }).from(history).where(eq(history.id, entry.id));
+    const sinceEntry = sql`(${history.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
     return this.find(and(inScope(entry), live, sinceEntry));
   }
 
   /** What the changes of a group were about, each thing once. */
   listGroup(groupId: string): ChangedThing[] {
-    const { entityType, entityId } = log;
-    const things = this.db.selectDistinct({ entityType, entityId }).from(log);
-    return things.where(eq(log.groupId, groupId)).all() as ChangedThing[];
+    const { entityType, entityId } = history;
+    const things = this.db.selectDistinct({ entityType, entityId }).from(history);
+    return things.where(eq(history.groupId, groupId)).all() as ChangedThing[];
   }
 
   /** The standing changes of a group, and what was done since to the same things: it goes back with them. */
   listUndoableGroupRange(groupId: string): UndoHistoryEntry[] {
-    const [own, later] = [alias(log, 'own'), alias(log, 'later')];
+    const [own, later] = [alias(history, 'own'), alias(history, 'later')];
     const isOnTop = and(
       eq(later.entityId, own.entityId),
       eq(later.entityType, own.entityType),
@@ -352,40 +352,40 @@ export class UndoHistoryModel {
       .from(own)
       .innerJoin(later, isOnTop)
       .where(and(eq(own.groupId, groupId), isNull(own.undoneAt)));
-    return this.find(and(live, inArray(log.id, ids)));
+    return this.find(and(live, inArray(history.id, ids)));
   }
 
   /** What was done to a group's things before it was whole is one step with it, back and forth. */
   joinWhatIsOnTop(groupId: string): void {
     const ids = this.listUndoableGroupRange(groupId).map(({ id }) => id);
     const end = this.db
-      .select({ createdAt: max(log.createdAt) })
-      .from(log)
-      .where(eq(log.groupId, groupId));
-    const createdAt = sql`min(${log.createdAt}, ${end})`;
-    this.db.update(log).set({ groupId, createdAt }).where(inArray(log.id, ids)).run();
+      .select({ createdAt: max(history.createdAt) })
+      .from(history)
+      .where(eq(history.groupId, groupId));
+    const createdAt = sql`min(${history.createdAt}, ${end})`;
+    this.db.update(history).set({ groupId, createdAt }).where(inArray(history.id, ids)).run();
   }
 
   /** The entry and those of its action on its thing that were undone before it, thus made after it. */
   listRedoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
-    const undoneByThen = lte(log.undoneAt, entry.undoneAt ?? entry.createdAt);
+    const undoneByThen = lte(history.undoneAt, entry.undoneAt ?? entry.createdAt);
     return this.find(and(inScope(entry), redoable, undoneByThen), latestUndoneFirst);
   }
 
   listRedoableGroupRange(groupId: string): UndoHistoryEntry[] {
-    return this.find(and(eq(log.groupId, groupId), redoable), latestUndoneFirst);
+    return this.find(and(eq(history.groupId, groupId), redoable), latestUndoneFirst);
   }
 
   hasInvalidatedGroupRedo(groupId: string): boolean {
-    return this.first(and(eq(log.groupId, groupId), isNotNull(log.invalidatedAt))) !== null;
+    return this.first(and(eq(history.groupId, groupId), isNotNull(history.invalidatedAt))) !== null;
   }
 
   invalidateRedoGroup(groupId: string): void {
     const now = new Date().toISOString();
     this.db
-      .update(log)
+      .update(history)
       .set({ invalidatedAt: now, updatedAt: now })
-      .where(and(eq(log.groupId, groupId), redoable))
+      .where(and(eq(history.groupId, groupId), redoable))
       .run();
   }
 
@@ -400,7 +400,7 @@ export class UndoHistoryModel {
   /** The entry counts as made now, after all others. */
   moveToTop(id: string): void {
     const createdAt = dateAfter(this.steps.lastChange.get());
-    this.db.update(log).set({ createdAt }).where(eq(log.id, id)).run();
+    this.db.update(history).set({ createdAt }).where(eq(history.id, id)).run();
     moveToTop(this.db, id);
   }
 
@@ -411,7 +411,7 @@ export class UndoHistoryModel {
   private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
     const rows = this.db
       .select()
-      .from(log)
+      .from(history)
       .where(condition)
       .orderBy(...order)
       .limit(limit)
@@ -428,42 +428,42 @@ export class UndoHistoryModel {
 function prepareSteps(db: Database) {
   const value = (name: string) => sql.placeholder(name);
   const scope = and(
-    eq(log.entityType, value('entityType')),
-    eq(log.entityId, value('entityId')),
-    eq(log.actionType, value('actionType')),
+    eq(history.entityType, value('entityType')),
+    eq(history.entityId, value('entityId')),
+    eq(history.actionType, value('actionType')),
   );
   const nearest = (condition: SQL, order: SQL[]) =>
     db
       .select()
-      .from(log)
+      .from(history)
       .where(and(scope, condition))
       .orderBy(...order)
       .limit(1)
       .prepare();
   const mark = (state: object) =>
     db
-      .update(log)
+      .update(history)
       .set({ ...state, updatedAt: value('updatedAt') } as never)
-      .where(eq(log.id, value('id')))
+      .where(eq(history.id, value('id')))
       .prepare();
-  const { undoneAt: _, invalidatedAt: __, ...written } = getTableColumns(log);
+  const { undoneAt: _, invalidatedAt: __, ...written } = getTableColumns(history);
   const values = Object.fromEntries(Object.keys(written).map((field) => [field, value(field)]));
   return {
     add: db
-      .insert(log)
+      .insert(history)
       .values(values as never)
       .returning()
       .prepare(),
     standing: nearest(live, newestFirst),
-    undone: nearest(isNotNull(log.undoneAt), latestUndoneFirst),
+    undone: nearest(isNotNull(history.undoneAt), latestUndoneFirst),
     lastChange: db
-      .select({ createdAt: max(log.createdAt) })
-      .from(log)
+      .select({ createdAt: max(history.createdAt) })
+      .from(history)
       .prepare(),
     lastUndo: db
-      .select({ undoneAt: max(log.undoneAt) })
-      .from(log)
-      .where(isNotNull(log.undoneAt))
+      .select({ undoneAt: max(history.undoneAt) })
+      .from(history)
+      .where(isNotNull(history.undoneAt))
       .prepare(),
     markUndone: mark({ undoneAt: value('undoneAt') }),
     markRedone: mark({ undoneAt: null, invalidatedAt: null }),
@@ -489,7 +489,11 @@ const entityLabels: Record<UndoEntityType, Labelled | null> = {
 };
 
 function inScope({ entityType, entityId, actionType }: Scope): SQL {
-  return and(eq(log.entityType, entityType), eq(log.entityId, entityId), eq(log.actionType, actionType))!;
+  return and(
+    eq(history.entityType, entityType),
+    eq(history.entityId, entityId),
+    eq(history.actionType, actionType),
+  )!;
 }
 
 /** An entry may say more of a state than what it is known by. */
@@ -499,10 +503,10 @@ function isAt(one: UndoState, state: UndoState): boolean {
 }
 
 function ofNovel(novelId: string | null | undefined): SQL | undefined {
-  return novelId ? eq(log.novelId, novelId) : undefined;
+  return novelId ? eq(history.novelId, novelId) : undefined;
 }
 
 /** An entry that absorbed a change counts as made now, also beside one made in the same millisecond. */
 function moveToTop(connection: Connection, id: string): void {
-  connection.run(sql`update ${log} set rowid = (select max(rowid) + 1 from ${log}) where id = ${id}`);
+  connection.run(sql`update ${history} set rowid = (select max(rowid) + 1 from ${history}) where id = ${id}`);
 }

@@ -23,7 +23,7 @@ export class EditorSteps {
     private readonly revisions: SceneRevisionsModel,
   ) {}
 
-  follow({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
+  countStep({ sceneId, content, direction = 'undo' }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     log.debug('syncSceneRevision: start', { sceneId });
     // The text from which the writer sets out.
     if (!this.ways.has(sceneId)) this.revisions.keepPresent(sceneId);

@@ -137,7 +137,7 @@ export class LoreEntriesModel {
         before,
         after,
       } as const;
-      if (__stepped) this.desk.undoLog.follow({ ...change, after: withoutDate(after) }, __stepped);
+      if (__stepped) this.desk.undoLog.recordEditorStep({ ...change, after: withoutDate(after) }, __stepped);
       else recordChange(this.desk.undoLog, tx, grouped, change, mergingWithin(2000));
       if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
       this.desk.searchIndex.syncLoreEntries(tx, [id]);

@@ -100,7 +100,7 @@ export class NotesModel {
       if (!same(note.content, before.content)) {
         const [old, current] = [{ content: before.content }, { content: note.content }];
         const change = [note, 'note.content', old, current] as const;
-        if (__stepped) this.desk.undoLog.follow(draftOf(...change), __stepped);
+        if (__stepped) this.desk.undoLog.recordEditorStep(draftOf(...change), __stepped);
         else this.record(tx, grouped, ...change);
       }
       return this.indexed(tx, note);

@@ -233,13 +233,13 @@ export class SceneRevisionsModel {
   }
 
   /** The writer has come to this text through the editor's own history. */
-  follow(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
+  keepStep(sceneId: string, content: EditorDocument | null, direction: 'undo' | 'redo'): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId });
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
-    this.desk.undoLog.follow({ ...changeOf(revision), ...states }, direction);
+    this.desk.undoLog.recordEditorStep({ ...changeOf(revision), ...states }, direction);
   }
 
   private find(sceneId: string, hash: string): SceneRevision | undefined {

@@ -223,7 +223,7 @@ export class ScenesModel {
       this.recordEdits(tx, before, scene, grouped, __stepped);
       onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : content));
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.desk.textKeeper.follow(id, text, options);
+      if (text) this.desk.textKeeper.keepInHistory(id, text, options);
       const stored = text ? text.content : this.find(tx, id)?.content;
       return Scene.parse({ ...scene, content: stored, hasDisplacedText });
     });
@@ -257,7 +257,8 @@ export class ScenesModel {
     if (after.summary !== before.summary) {
       const change = { before: { summary: before.summary }, after: { summary: after.summary } };
       const summary = { actionType: 'scene.summary', ...change } as const;
-      if (stepped) this.desk.undoLog.follow({ ...subject(connection, before), ...summary }, stepped);
+      if (stepped)
+        this.desk.undoLog.recordEditorStep({ ...subject(connection, before), ...summary }, stepped);
       else record(summary, 8000);
     }
     const { includeInContext } = after;

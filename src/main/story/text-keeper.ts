@@ -51,9 +51,9 @@ export class SceneTextKeeper {
   }
 
   /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
-  follow(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
+  keepInHistory(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
     const way = this.editorSteps.stop(sceneId);
-    if (stepped) this.revisions.follow(sceneId, content, way ?? stepped);
+    if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
   }

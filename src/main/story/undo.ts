@@ -104,6 +104,6 @@ export class UndoHistoryService {
   }
 
   syncSceneRevision(request: SceneRevisionSyncRequest): UndoHistoryEntry | null {
-    return this.services.editorSteps.follow(request);
+    return this.services.editorSteps.countStep(request);
   }
 }
