@@ -322,6 +322,21 @@ test('a new chapter is named and begun without the mouse', async () => {
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
 });
 
+test('who names a new chapter and writes on has all of it in its first scene', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator('button ::-p-text(New Chapter)').click();
+  await page.keyboard.type('The Weir');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('It lay in the ditch.', { delay: 10 });
+  await eventually(async () =>
+    expect(
+      await page.$$eval('.chapter + .chapter .ProseMirror', (all) => all.map((text) => text.textContent)),
+    ).toEqual(['It lay in the ditch.']),
+  );
+});
+
 test('whoever types at once in a new novel and a new scene loses no letter', async () => {
   const { page } = program;
   await page.evaluate(() => {

@@ -1,8 +1,9 @@
 import Add from '@mui/icons-material/Add';
-import { Box, Button, Divider } from '@mui/material';
+import { Box, Button, type ButtonProps, Divider } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import type { StructureAct } from '../novel/novel-structure';
+import { pressAgain } from '../shell/press-again';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
 
@@ -12,17 +13,29 @@ interface AddButtonProps {
   onClick: () => void;
 }
 
-const AddButton = ({ text, disabled, onClick }: AddButtonProps) => (
-  <Button
-    color="inherit"
-    startIcon={<Add />}
-    disabled={disabled}
-    onClick={onClick}
-    sx={{ color: 'text.secondary' }}
-  >
+const AddButton = ({ text, ...button }: AddButtonProps & ButtonProps) => (
+  <Button color="inherit" startIcon={<Add />} {...button} sx={{ color: 'text.secondary' }}>
     {text}
   </Button>
 );
+
+/** Who has named a chapter and writes on is here: the first letter begins the scene, and stands in it. */
+function NewSceneButton({ onClick, ...button }: Omit<AddButtonProps, 'text'>) {
+  const translate = useTranslate();
+  return (
+    <AddButton
+      text={translate('novels.manuscript.structureActionButtons.newScene')}
+      onClick={onClick}
+      onKeyDown={({ nativeEvent: key }) => {
+        if (key.key.length !== 1 || key.key === ' ' || key.ctrlKey || key.metaKey || key.altKey) return;
+        key.preventDefault();
+        onClick();
+        pressAgain(key);
+      }}
+      {...button}
+    />
+  );
+}
 
 interface ActAddButtonsProps {
   act: StructureAct;
@@ -42,13 +55,7 @@ export function ActAddButtons(props: ActAddButtonsProps) {
   if (viewMode === 'scene') return null;
   return (
     <Box className="add-buttons" sx={row}>
-      {lastChapter && (
-        <AddButton
-          text={translate('novels.manuscript.structureActionButtons.newScene')}
-          disabled={isBusy}
-          onClick={() => onAddScene(lastChapter.id)}
-        />
-      )}
+      {lastChapter && <NewSceneButton disabled={isBusy} onClick={() => onAddScene(lastChapter.id)} />}
       {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
       {offersChapter && (
         <AddButton
@@ -68,15 +75,11 @@ interface AddSceneButtonProps {
 }
 
 /** In a novel without chapters to be seen, or in a chapter that is still empty. */
-export function AddSceneButton({ chapterId, disabled, onAddScene }: AddSceneButtonProps) {
-  const translate = useTranslate();
-  const text = translate('novels.manuscript.structureActionButtons.newScene');
-  return (
-    <Box className="add-buttons" sx={row}>
-      <AddButton text={text} disabled={disabled} onClick={() => onAddScene(chapterId)} />
-    </Box>
-  );
-}
+export const AddSceneButton = ({ chapterId, disabled, onAddScene }: AddSceneButtonProps) => (
+  <Box className="add-buttons" sx={row}>
+    <NewSceneButton disabled={disabled} onClick={() => onAddScene(chapterId)} />
+  </Box>
+);
 
 interface AddActButtonProps {
   viewMode: string;
