@@ -1,16 +1,33 @@
 import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 
+/** They measure, or need more of the machine than one of several. */
+const alone = ['test/program/long-novel.test.ts', 'test/settings.test.ts'];
+
 export default defineConfig({
   plugins: [lezer()],
   test: {
-    include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
-    // Most files start a browser, which takes processors of its own.
-    maxWorkers: '50%',
     // A busy machine is slow, not wrong.
     testTimeout: 90_000,
     hookTimeout: 120_000,
-    // One test in thousands meets a browser in a bad moment. The report marks it "retry x1": look why.
-    retry: 1,
+    // What the program logs is shown with the test that fails.
+    silent: 'passed-only',
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'side by side',
+          include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
+          exclude: alone,
+          // Most files start a browser, which takes processors of its own.
+          maxWorkers: '50%',
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        extends: true,
+        test: { name: 'alone', include: alone, fileParallelism: false, sequence: { groupOrder: 2 } },
+      },
+    ],
   },
 });

@@ -404,6 +404,30 @@ test('one undo too many takes neither a new scene or subtitle away nor the lette
   expect(await subtitle!.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
+test("an undone subtitle stays so, although the page's timers come long after the program's answers", async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await program.call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.evaluate(() => {
+    const onTime = window.setTimeout;
+    const late = (run: () => void, delay = 0) => onTime(run, delay + 300);
+    Object.assign(window, { onTime, setTimeout: late });
+  });
+  endings.push(() =>
+    page.evaluate(() => Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
+  );
+  const subtitle = await page.waitForSelector('[aria-label="Scene subtitle"]');
+  const typed = () => subtitle!.evaluate((field) => (field as HTMLInputElement).value);
+  await subtitle!.focus();
+  await page.keyboard.press('End');
+  await page.keyboard.type('storm');
+  await press(page, 'z');
+  await eventually(async () => expect(await typed()).toBe('Rain'));
+  await page.keyboard.type('bow');
+  await eventually(async () => expect(await typed()).toBe('Rainbow'));
+});
+
 test.each(['all', 'scene'])(
   'the manuscript stays in sight when the scene is deleted at which it was opened (%s)',
   async (view) => {

@@ -1,5 +1,5 @@
 import { CssBaseline } from '@mui/material';
-import { QueryClient } from '@tanstack/react-query';
+import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
 import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../i18n';
@@ -17,6 +17,9 @@ export const queryClient = keepNewestAnswers(
     },
   }),
 );
+
+// A timer may wait until the next answer has come too: whoever looks would never hear of the first.
+notifyManager.setScheduler(queueMicrotask);
 
 /** What every page stands on: the program's records, the writer's language and theme. */
 export const PageGround = ({ children }: { children: ReactNode }) => (

@@ -4,6 +4,7 @@ import { useTranslate } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
 import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
 import { messageOf } from '../../shell/errors';
+import { isSameValue } from '../../shell/same-value';
 
 interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {
   /** Names the form among all that is saved on the page. */
@@ -66,8 +67,9 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
       setState({ phase: 'idle', failure: messageOf(error) });
       throw error;
     }
+    // The form may hold copies by now: what was saved has been read again.
     for (const name of names)
-      if (getValues(name) === changes[name]) resetField(name, { defaultValue: changes[name] });
+      if (isSameValue(getValues(name), changes[name])) resetField(name, { defaultValue: changes[name] });
     setState({ phase: 'saved' });
   };
   const { changeLater } = useAutosaver({

@@ -262,8 +262,6 @@ export class UndoRedo {
   }
 
   private async restore(direction: Direction, request: UndoRedoRequest) {
-    // A field takes what it is given when that has changed: it has to be given what was saved last before.
-    await pause(0);
     const { data: entry } = await bridge.undoHistory[direction](request);
     const taken: Promise<unknown>[] = [];
     if (entry) {
