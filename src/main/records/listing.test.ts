@@ -47,6 +47,21 @@ it('sorts titles as the alphabet has them', () => {
   expect(data.map(({ title }) => title)).toEqual(['Apple', 'éclair', 'Zebra', 'Їжак', 'Яма']);
 });
 
+it('lists what was made in the same moment in the order in which it was made, on whichever page', () => {
+  const handles = createTestDatabase();
+  const { novels } = buildStory(handles);
+  const made = { tense: 'past', language: 'en', createdAt: time(0), updatedAt: time(0) } as const;
+  for (const title of ['One', 'Two', 'Three'])
+    handles.db
+      .insert(novelsTable)
+      .values({ title, ...made })
+      .run();
+  const titleOf = (order: 'ASC' | 'DESC', page: number) =>
+    novels.list({ page, perPage: 1, sort: { field: 'updatedAt', order } }).data[0]!.title;
+  expect([1, 2, 3].map((page) => titleOf('DESC', page))).toEqual(['Three', 'Two', 'One']);
+  expect([1, 2, 3].map((page) => titleOf('ASC', page))).toEqual(['One', 'Two', 'Three']);
+});
+
 it('lists what can be read when a row is damaged, and says what is wrong with it', () => {
   const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
   db.insert(novelsTable).values({ id: 'x', title: '', tense: 'past', language: 'en' }).run();

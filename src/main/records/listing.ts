@@ -45,7 +45,8 @@ function ordering({ sortable, sort }: ListRules, params: ListParams<unknown>): S
   const column = Object.hasOwn(sortable, field) ? sortable[field]! : sortable[sort.field]!;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
-  return order === 'ASC' ? asc(column) : desc(column);
+  // What is equal stands in the order in which it was made, whoever asks.
+  return order === 'ASC' ? sql`${asc(column)}, rowid` : sql`${desc(column)}, rowid desc`;
 }
 
 const alphabet = new Intl.Collator();

@@ -249,7 +249,7 @@ export class SceneRevisionsModel {
       .select()
       .from(sceneRevisionsTable)
       .where(isIt)
-      .orderBy(desc(createdAt))
+      .orderBy(desc(createdAt), desc(sql`rowid`))
       .limit(1)
       .get();
     return found && toRevision(found);
