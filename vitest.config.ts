@@ -16,7 +16,7 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          name: 'side by side',
+          name: 'together',
           include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
           exclude: alone,
           // Most files start a browser, which takes processors of its own.

@@ -293,7 +293,6 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.keyboard.press('Backspace');
   await page.keyboard.type('Eyes');
   await page.keyboard.press('Escape');
-  await page.waitForSelector('#lore-settings-title', { hidden: true });
 
   await page.focus('[aria-label="Add custom details to this entry"]');
   await page.keyboard.press('Enter');
@@ -369,10 +368,8 @@ test('the name of a new detail, and of what can be chosen in it, gives way once 
   await openNovel();
   await page.locator('[aria-label="Lore settings"]').click();
   await choose('Custom Details');
-  await page.waitForSelector('[role=menu]', { hidden: true });
   await page.locator('[aria-label="Create new custom detail"]').click();
   await choose('Dropdown');
-  await page.waitForSelector('[role=menu]', { hidden: true });
   await page.waitForSelector('#lore-detail-name:focus');
   await page.keyboard.type('Eye');
   await page.locator('[role=tab]::-p-text(Options)').click();

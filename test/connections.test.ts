@@ -54,7 +54,6 @@ test('from the first start to a model it takes an address and a click', async ()
   expect(await page.$('[role=dialog] input[aria-label^="Include model-b"]:checked')).toBeNull();
   expect(await inspectPage(page)).toEqual([]);
   await page.keyboard.press('Escape');
-  await page.waitForSelector('.MuiDialog-root', { hidden: true });
   await closeDialog();
   await page.locator('[data-testid=app-state-indicator][aria-label="AI idle"]').wait();
 });

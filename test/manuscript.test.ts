@@ -173,7 +173,6 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[aria-label="Format"]');
   await page.waitForSelector('[role="dialog"]');
   await page.keyboard.press('Escape');
-  await page.waitForSelector('[role="dialog"]', { hidden: true });
   await page.keyboard.type(' Storm.');
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm.');
   await page.click('[data-testid="outline-toggle"]');
@@ -598,7 +597,6 @@ test('no letter is lost on the way into a summary, by a slip in it, or of a subt
   await page.locator('[role="menuitem"] ::-p-text(Removed scene subtitle)').click();
   await page.waitForSelector(subtitle);
   expect(await page.$eval(subtitle, (field) => (field as HTMLInputElement).value)).toBe('Low water');
-  await page.waitForSelector('[role="menu"]', { hidden: true });
 });
 
 test('a reading of the novel that arrives late takes no subtitle from under the hands of its writer', async () => {
@@ -791,7 +789,8 @@ test('undo takes back typing in the text, and an earlier version of it from the 
     await page.click(`[aria-label="Open ${direction} history"]`);
     await page.waitForSelector('[role="menuitem"]');
     await page.click('[role="menuitem"]');
-    await page.waitForSelector('[role="menu"]', { hidden: true });
+    // The other history is found by the same role.
+    await page.waitForSelector('[role="menuitem"]', { hidden: true });
   };
   await chooseNewest('undo');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm.'));
@@ -815,7 +814,6 @@ test('after one undo too many a redo brings the words back, and the caret', asyn
   await press(page, 'z');
   await page.waitForSelector('[role=menu]');
   await press(page, 'y');
-  await page.waitForSelector('[role=menu]', { hidden: true });
   await page.keyboard.type(' Rain.');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
 });
@@ -921,7 +919,6 @@ test('no key takes away a scene that has been written in', async () => {
   await press(page, 'z');
   await page.waitForSelector('[role="menuitem"]');
   await page.keyboard.press('Escape');
-  await page.waitForSelector('[role="menu"]', { hidden: true });
   expect(await shown(page, scene)).toBe('High tide.');
 });
 

@@ -29,9 +29,6 @@ const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 const titles = () =>
   page.$$eval('.MuiCardActionArea-root p:first-child', (all) => all.map((p) => p.textContent));
 
-/** What lies over the page takes its clicks until it has faded. */
-const pageIsFree = () => page.waitForSelector('.MuiModal-root', { hidden: true });
-
 const go = (path: string) => program.go(path);
 
 async function pressWithControl(key: 'y' | 'z') {
@@ -265,7 +262,6 @@ describe('a novel with two chapters', () => {
     const choose = () => page.locator('[data-structure-mode=scenes_only]').click();
     await choose();
     await press('Cancel');
-    await pageIsFree();
     await choose();
     await press('Apply the change');
     await eventually(async () => expect(await stored()).toEqual(['one three four two']));
@@ -279,7 +275,6 @@ describe('a novel with two chapters', () => {
     await press('Remove novel');
     await page.locator('[role=dialog] ::-p-text(Cancel)').click();
     expect(await call('novels.getOne', id)).toMatchObject({ title: 'Salt and Iron' });
-    await pageIsFree();
     await press('Remove novel');
     await page.locator('[role=dialog] button:last-child').click();
     await page.waitForFunction(() => location.hash === '#/novels');
@@ -386,10 +381,8 @@ test('a language that is added is offered for a new novel', async () => {
   );
   await page.keyboard.type('Old Norse');
   await page.locator('[role=dialog] [aria-label=Close]').click();
-  await pageIsFree();
   await page.locator('[role=combobox][aria-label=Language]').click();
   await page.locator('[role=option]::-p-text(Old Norse)').click();
-  await pageIsFree();
   await page.locator('#title').fill('Saga');
   await press('Create Novel');
   await page.waitForSelector('.scene-text .ProseMirror');

@@ -66,7 +66,6 @@ test('an older text comes back, and the present one is not lost', async () => {
   await shows(['[Noon.]', '{Dusk.}']);
   await page.locator('#main-content [role=combobox]::-p-text(Revision)').click();
   await page.locator('[role=option]::-p-text(Revision 1 -)').click();
-  await page.waitForSelector('[role=listbox]', { hidden: true });
   await shows(['[Dawn.]', '{Dusk.}']);
 
   await press('Restore revision');
@@ -116,7 +115,6 @@ test('two versions are compared, and the draft can be chosen again by its date',
     /^Current - \w+ \d+, \d{4}/,
   );
   await page.keyboard.press('Escape');
-  await page.waitForSelector('[role=listbox]', { hidden: true });
 });
 
 test('the list counts what was written since it was last open', async () => {

@@ -26,7 +26,6 @@ const see = (text: string) => page.locator(`::-p-text(${text})`).wait();
 const choose = async (field: string, option: string) => {
   await page.locator(`::-p-xpath(//label[.="${field}"]/..//*[@role="combobox"])`).click();
   await page.locator(`[role=option]::-p-text(${option})`).click();
-  await page.waitForSelector('[role=listbox]', { hidden: true });
 };
 
 beforeAll(async () => {

@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { KeyInput } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { novelPreferences } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act, Scene } from '#shared/records/structure';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { DASH_RULE_IDS, HYPHENATION_RULE_IDS } from '#shared/textcheck/rules';
 import texts from '../../src/ui/i18n/locales/en/novels.json';
+import { holdBack } from '../support/hold-back';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
@@ -227,6 +229,23 @@ test('the card leads to the setting of its rule, and a change there reaches the 
   await untilMarked();
 });
 
+test('a learnt word is not marked again by a check that does not know of it yet', async () => {
+  const { ids } = await writeNovel(paragraph('He went to Zorvath.'));
+  await untilMarked('Zorvath');
+  let release = () => {};
+  const checked = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, novelPreferences.save.channel, () => checked);
+  await program.page.click('.spellcheck-misspelled');
+  await program.page.locator(inCard('type-action')).click();
+  await program.page.focus(textIn(ids[0]!));
+  await press('End');
+  await program.page.keyboard.type(' There teh rain fell.');
+  await untilMarked('teh');
+  release();
+});
+
 test('what is ignored stays so after a restart and the next sentence; a learnt word is right everywhere', async () => {
   const { novelId, ids } = await writeNovel(
     paragraph('He could of gone to Zorvath.'),
@@ -247,7 +266,6 @@ test('what is ignored stays so after a restart and the next sentence; a learnt w
   await program.stop();
   await start();
   await openNovel(novelId, ids[0]!);
-  // What was found before the word was learnt may still be marked for a moment.
   await program.page.focus(textIn(ids[0]!));
   await press('End');
   await program.page.keyboard.type(' He staid, and teh rain fell.');

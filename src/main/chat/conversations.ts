@@ -26,6 +26,7 @@ const listRules: ListRules = {
   sort: { field: 'updatedAt', order: 'DESC' },
   perPage: WHOLE_LIST,
   maxPerPage: WHOLE_LIST,
+  made: sql`${conversationsTable}.rowid`,
 };
 
 const ownColumns = getTableColumns(conversationsTable);

@@ -14,6 +14,8 @@ export interface ListRules {
   sort: { field: string; order: SortOrder };
   perPage: number;
   maxPerPage: number;
+  /** The order in which the rows were made, for a list that reads other tables along. */
+  made?: SQL;
 }
 
 /** The part of a query that a list request decides; it fits `findMany` as it is. */
@@ -40,13 +42,13 @@ export function listPage<Row>(
   return { data, total };
 }
 
-function ordering({ sortable, sort }: ListRules, params: ListParams<unknown>): SQL {
+function ordering({ sortable, sort, made = sql`rowid` }: ListRules, params: ListParams<unknown>): SQL {
   const field = params.sort?.field ?? sort.field;
   const column = Object.hasOwn(sortable, field) ? sortable[field]! : sortable[sort.field]!;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
   // What is equal stands in the order in which it was made, whoever asks.
-  return order === 'ASC' ? sql`${asc(column)}, rowid` : sql`${desc(column)}, rowid desc`;
+  return order === 'ASC' ? sql`${asc(column)}, ${made}` : sql`${desc(column)}, ${made} desc`;
 }
 
 const alphabet = new Intl.Collator();

@@ -95,10 +95,13 @@ it('answers an older result at once after a change of settings, and waits after 
   expect(await service.checkScene('one')).toEqual(first);
   await eventually(() => expect(refreshed).toHaveLength(1));
   expect(refreshed[0]!.grammarFindings).toHaveLength(1);
+  save({ grammarCheckEnabled: true, customWords: ['Teh'] });
+  expect((await service.checkScene('one')).words).toEqual({});
+  await eventually(() => expect(refreshed).toHaveLength(2));
   write('All is well.');
   expect(await service.checkScene('one')).toMatchObject({ words: {}, grammarFindings: [] });
-  expect(refreshed).toHaveLength(1);
-  expect(run).toHaveBeenCalledTimes(3);
+  expect(refreshed).toHaveLength(2);
+  expect(run).toHaveBeenCalledTimes(4);
 });
 
 it('takes a result without anchors for none', async () => {

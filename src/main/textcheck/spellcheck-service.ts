@@ -14,7 +14,7 @@ import { hasFindingAnchor, withoutIgnored } from '#shared/textcheck/anchors';
 import { normalizeCheckLocale } from '#shared/textcheck/locales';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
-import { mergeAdditionalWords } from '#shared/textcheck/words';
+import { formsOf, mergeAdditionalWords } from '#shared/textcheck/words';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
@@ -329,6 +329,8 @@ export class SpellcheckService {
     const { novelId, settings, locale, contentHash } = check;
     const isFresh = row.configHash === check.configHash;
     const words = normalizeWordSuggestions(row.words);
+    // Learnt since.
+    for (const form of settings.customWords.flatMap(formsOf)) delete words[form];
     const findings = settings.grammarCheckEnabled ? normalizeGrammarFindings(row.grammarFindings) : [];
     if (locale === null && (!isFresh || Object.keys(words).length > 0 || findings.length > 0))
       return undefined;

@@ -45,6 +45,12 @@ function wordsWithin(text: string, offset: number): WordToken[] {
   }));
 }
 
+/** Under these a check knows a word that somebody has learnt, or each part of it. */
+export const formsOf = (word: string): string[] => [
+  word.toLowerCase(),
+  ...tokenizeWords(word).map(({ normalized }) => normalized),
+];
+
 /** What one check takes for correctly spelt beside the dictionary. */
 export function mergeAdditionalWords(
   customWords: readonly string[],

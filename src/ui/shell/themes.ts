@@ -93,6 +93,9 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
           !ownerState.open && { pointerEvents: 'none' },
       },
     },
+    // And so is the next Escape.
+    MuiDialog: { defaultProps: { closeAfterTransition: false } },
+    MuiDrawer: { defaultProps: { ModalProps: { closeAfterTransition: false } } },
     MuiPopover: { defaultProps: { disableScrollLock: true } },
     // As high above the page as every other list that opens.
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },

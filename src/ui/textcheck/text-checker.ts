@@ -57,7 +57,9 @@ export class TextChecker {
   private answers = 0;
   /** How the text has changed since each reading that is out for a check. */
   private readonly readings = new Set<Mapping>();
+  /** What the writer has said of it. An answer may be older. */
   private readonly ignored: GrammarFinding[] = [];
+  private readonly learnt = new Set<string>();
 
   constructor(
     readonly editor: Editor,
@@ -97,8 +99,13 @@ export class TextChecker {
     this.answers += 1;
     if (this.isChecking) this.isDue = true;
     if (finding) this.ignored.push(finding);
-    const misspelt = Object.entries(this.known.words).filter(([word]) => !words.includes(word));
-    this.mark(Object.fromEntries(misspelt), this.known.findings);
+    for (const word of words) this.learnt.add(word);
+    this.mark(this.known.words, this.known.findings);
+  }
+
+  unlearn(words: readonly string[]) {
+    for (const word of words) this.learnt.delete(word);
+    this.checkSoon();
   }
 
   /** What is marked, and what would be if its words came back. */
@@ -180,7 +187,8 @@ export class TextChecker {
       findings,
       this.ignored.map(({ text: matchedText, ...place }) => ({ ...place, matchedText })),
     );
-    showMarks(view, words, shown);
+    const misspelt = Object.entries(words).filter(([word]) => !this.learnt.has(word));
+    showMarks(view, Object.fromEntries(misspelt), shown);
   }
 }
 

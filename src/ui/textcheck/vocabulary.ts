@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { tokenizeWords } from '#shared/textcheck/words';
+import { formsOf } from '#shared/textcheck/words';
 import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
 import { saveNovelPreferences } from '../shell/novel-preferences';
 import { textCheckers } from './text-checker';
@@ -8,7 +8,7 @@ import { textCheckers } from './text-checker';
 export async function learnWord(client: QueryClient, novelId: string, text: string) {
   const word = text.trim();
   const isWord = (known: string) => known.toLowerCase() === word.toLowerCase();
-  const forms = [word.toLowerCase(), ...tokenizeWords(word).map(({ normalized }) => normalized)];
+  const forms = formsOf(word);
   const ofNovel = [...textCheckers].filter(({ thing }) => thing.novelId === novelId);
   for (const checker of ofNovel) checker.forget({ words: forms });
   try {
@@ -18,7 +18,7 @@ export async function learnWord(client: QueryClient, novelId: string, text: stri
       return { spellcheckSettings: { ...settings, customWords: [...settings.customWords, word] } };
     });
   } catch (error) {
-    for (const checker of ofNovel) checker.checkSoon();
+    for (const checker of ofNovel) checker.unlearn(forms);
     throw error;
   }
   // The program checks the scenes again by itself.
