@@ -56,6 +56,22 @@ test('a key that is held down puts off no save beyond its limit', async () => {
   }
 });
 
+test('typing without a pause is one undo step, however often it is saved', async () => {
+  const { autosave } = editTitle();
+  const type = async (letters: string) => {
+    for (const letter of letters) {
+      autosave.change((title) => title + letter);
+      await vi.advanceTimersByTimeAsync(200);
+    }
+  };
+  await type('She rowed on and on until the lamps were small.');
+  expect(program.undoGroups.length).toBeGreaterThan(3);
+  expect(new Set(program.undoGroups).size).toBe(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  await type('Then she slept.');
+  expect(new Set(program.undoGroups).size).toBe(2);
+});
+
 test('one stay in a field is one undo step, the next stay another', async () => {
   const { autosave } = editTitle();
   for (const [first, second] of [

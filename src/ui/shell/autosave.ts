@@ -125,6 +125,7 @@ export class EditSaver<Value> {
   private waitingSince: number | undefined;
   private running: Promise<void> | undefined;
   private undoGroupId: string | undefined;
+  private lastEditAt = 0;
   private isVisited = false;
   /** How many components show it: two for a moment, while one takes the place of the other. */
   private attachments = 0;
@@ -191,6 +192,7 @@ export class EditSaver<Value> {
     this.stopWaiting();
     this.edits += 1;
     this.settle();
+    this.endUndoGroup();
     this.stepped = undefined;
     this.stored = this.options.stored;
     this.show(this.options.stored);
@@ -242,6 +244,10 @@ export class EditSaver<Value> {
   }
 
   private edited() {
+    const now = performance.now();
+    // A pause ends a step of undo, not a save that could wait no longer.
+    if (now - this.lastEditAt >= (this.options.delay ?? 500)) this.endUndoGroup();
+    this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
     const { asRequest } = this.options;
@@ -319,7 +325,6 @@ export class EditSaver<Value> {
     if (this.options.asRequest) forgetWords(this.place);
     this.read = () => this.value;
     this.report('saved');
-    this.endUndoGroup();
     this.release();
     this.options.onSettled?.();
   }
