@@ -46,9 +46,17 @@ export class EditorSteps {
     return undone ?? standing;
   }
 
-  /** The way on which the editor of a scene has stopped. The next steps are counted from there. */
-  stop(sceneId: string): Direction | null {
-    const way = this.ways.get(sceneId) ?? null;
+  /** The history of such a scene is ahead of the text that is stored. */
+  isUnderWay(sceneId: string): boolean {
+    return this.ways.has(sceneId);
+  }
+
+  /**
+   * The way on which the editor of a scene has stopped: null at a version, nothing if it has not set out. The next steps are
+   * counted from there.
+   */
+  stop(sceneId: string): Direction | null | undefined {
+    const way = this.ways.get(sceneId);
     this.ways.delete(sceneId);
     return way;
   }

@@ -49,6 +49,30 @@ test('the first words of a scene can be undone after the next start, however the
   expect(words()).toBe('Ann rows.');
 });
 
+test('what an editor has undone to the first word stays undone, whenever it was saved on the way', async () => {
+  const { id: sceneId } = story.scenes.create({ chapterId: 'chapter' });
+  let { updatedAt: __basedOn } = story.scenes.getOne(sceneId)!;
+  const document = (words: string) =>
+    words ? paragraph(words) : { type: 'doc', content: [{ type: 'paragraph' }] };
+  const save = (words: string, __stepped?: 'undo' | 'redo') => {
+    const change = { content: document(words), __basedOn, __stepped };
+    __basedOn = story.scenes.update(sceneId, change).updatedAt;
+  };
+  const step = (direction: 'undo' | 'redo', ...texts: string[]) => {
+    for (const words of texts)
+      story.undoHistory.syncSceneRevision({ sceneId, content: document(words), direction });
+    save(texts.at(-1)!, direction);
+  };
+  const steps = () => story.undoHistory.list().filter(({ actionType }) => /content/.test(actionType)).length;
+  save('One. Two. Three.');
+  step('undo', 'One. Two.', 'One.');
+  step('redo', 'One. Two.', 'One. Two. Three.');
+  step('undo', 'One. Two.', 'One.', '');
+  expect(steps()).toBe(0);
+  await story.undoHistory.redo();
+  expect(docToPlainText(story.scenes.getOne(sceneId)!.content)).toBe('One.');
+});
+
 test('a damaged text is set aside before its writer, who sees none, begins anew', () => {
   const { db } = handles;
   db.run(sql`update scenes set content = '{"type":"doc","content":[{"text":"Ann rows ho' where id = 'dawn'`);

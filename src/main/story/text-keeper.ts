@@ -37,8 +37,9 @@ export class SceneTextKeeper {
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
+    const setsOut = stepped && !this.editorSteps.isUnderWay(scene.id);
     // What was written before a power cut may be in no version either.
-    if (isUnseen || stepped || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
+    if (isUnseen || setsOut || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
     if (basedOn && !written) this.revisions.keepStart(scene);
     return isUnseen;
   }
@@ -53,7 +54,7 @@ export class SceneTextKeeper {
   /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
   keepInHistory(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
     const way = this.editorSteps.stop(sceneId);
-    if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
+    if (stepped && way !== null) this.revisions.keepStep(sceneId, content, way ?? stepped);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
   }
