@@ -2,7 +2,7 @@ import { and, desc, eq, gt, gte, inArray, max, ne, sql } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
-import { dateAfter } from '../records/dates';
+import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -160,11 +160,17 @@ export class SceneRevisionsModel {
     return this.desk.undoLog.hasLedTo(stepOf(sceneId), { revisionId });
   }
 
+  /** Two versions may come within one millisecond, and are listed by their dates. */
+  private nextDate(sceneId: string): string {
+    const newest = newestSceneRevision(this.db).get({ sceneId });
+    return newest ? dateOfChange({ updatedAt: newest.createdAt }) : new Date().toISOString();
+  }
+
   private insert(
     sceneId: string,
     document: ReturnType<typeof revisionContent>,
     source: SceneRevisionSource,
-    now = dateAfter(newestSceneRevision(this.db).get({ sceneId })),
+    now = this.nextDate(sceneId),
   ): SceneRevision {
     const scene = this.db
       .select({ chapterId: scenesTable.chapterId })
