@@ -25,7 +25,7 @@ export interface StartedBrowser extends StartOptions {
   process: BrowserProcess;
 }
 
-/** The browser needs half a second before it hears anything: whoever starts it first has that time for the rest. */
+/** The browser needs half a second before it hears anything: started first, it leaves that time for the rest of the start. */
 export async function startBrowser(options: StartOptions): Promise<StartedBrowser> {
   const executable = findBrowser();
   if (!executable) throw new Error(howToInstallBrowser());

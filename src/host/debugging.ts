@@ -112,7 +112,7 @@ function readMessages(reader: Readable, receive: (message: BrowserMessage) => vo
       const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
       begun = [];
       start = end + 1;
-      // Whoever fails at one message keeps nobody from the next.
+      // A listener that fails at one message still gets the next.
       queueMicrotask(() => receive(JSON.parse(message)));
     }
     if (start < arrived.length) begun.push(arrived.subarray(start));

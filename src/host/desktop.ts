@@ -64,7 +64,7 @@ export class Desktop {
       this.greetFirst = greet;
     });
     this.ready = this.listen();
-    // A browser that never came up is told to whoever opens the first window.
+    // That a browser never came up is told where the first window is opened.
     this.ready.then(
       () => this.browser.ended.then(({ exitCode }) => this.leave(exitCode)),
       () => {},

@@ -40,7 +40,7 @@ export async function ownFolder(folder: string, patience = PATIENCE): Promise<Ow
   };
 }
 
-/** Whoever can open the lock could hold it, and keep the writer out. */
+/** Another user of the machine who can open the lock could hold it, and keep the writer out. */
 function keepToOwner(place: string, lock: string) {
   mkdirSync(place, { recursive: true, mode: 0o700 });
   chmodSync(place, 0o700);

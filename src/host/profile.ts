@@ -9,7 +9,7 @@ const MARKS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
 const PATIENCE = 5000;
 
 /**
- * Whoever owns the data folder owns the browser's profile in it. A browser that was killed leaves its marks there, and
+ * The program that owns the data folder owns the browser's profile in it. A browser that was killed leaves its marks there, and
  * on a machine that bears another name by now the next browser would take them for somebody else's.
  */
 export async function freeProfile(folder: string): Promise<void> {

@@ -109,7 +109,7 @@ export class Updater {
     throw new Error('The update is not signed by the makers of this program. It was thrown away.');
   }
 
-  /** Whoever keeps the feed can call an old release new, but not change what its makers have signed. */
+  /** The keeper of the feed can call an old release new, but not change what its makers have signed. */
   private async refuseOlder(file: string) {
     const about = await readFromArchive(file, 'package.json');
     const { version } = JSON.parse(about ?? '{}') as { version?: unknown };

@@ -9,7 +9,7 @@ const SLICE = 10;
 
 type Slice = () => void;
 
-/** Between two long pieces. The turn that follows a request at once still comes before whoever has waited meanwhile. */
+/** Between two long pieces. The turn that follows a request at once still comes before those that have waited meanwhile. */
 export async function letOthersIn(): Promise<void> {
   await nextTurn();
   await nextTurn();

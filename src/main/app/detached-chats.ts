@@ -82,7 +82,8 @@ export class DetachedChats {
     if (!hadWindow) this.announceChatWindows();
   }
 
-  read(page: Page, conversationIds: readonly string[]) {
+  /** All chats that a page shows now. */
+  noteReader(page: Page, conversationIds: readonly string[]) {
     if (!this.readers.has(page)) page.onGone(() => this.readers.delete(page));
     this.readers.set(page, conversationIds);
   }
@@ -165,6 +166,6 @@ export function serveDetachedChats(
     await chats.mergeChatToMain(chat);
     return { success: true };
   });
-  router.hear(read, ({ conversationIds }, caller) => chats.read(caller, conversationIds));
+  router.hear(read, ({ conversationIds }, caller) => chats.noteReader(caller, conversationIds));
   router.answer(listDetached, () => ({ data: chats.detachedConversationIds }));
 }

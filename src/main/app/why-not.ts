@@ -24,7 +24,7 @@ export function whyNotWritten({ code = '' }: NodeJS.ErrnoException, path: string
 }
 
 /** Why the program could not start, for somebody who writes novels. */
-export function whyNot(error: unknown): string {
+export function whyNotStarted(error: unknown): string {
   const { code, message } = error as { code?: string; message?: string };
   const known = sentences.find(([codes]) => code && codes.test(code));
   return known ? `${known[1]} (${message})` : (message ?? String(error));

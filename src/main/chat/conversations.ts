@@ -19,7 +19,7 @@ export const DEFAULT_CHAT_TITLE = 'New chat';
 
 const { id, title, createdAt, updatedAt, characterLoreEntryId } = conversationsTable;
 
-/** Whoever names no page wants them all: an old chat is not to be out of reach. */
+/** A request that names no page gets them all: an old chat is not to be out of reach. */
 const WHOLE_LIST = 2 ** 31;
 const listRules: ListRules = {
   sortable: { id, title, createdAt, updatedAt },

@@ -46,7 +46,7 @@ export class ChatReply {
     return this.usage !== undefined && !Number.isFinite(this.usage.contextLength);
   }
 
-  write(text: string): void {
+  addText(text: string): void {
     this.text += text;
     if (Date.now() - this.keptAt < KEEP_AFTER) return;
     this.keptAt = Date.now();
@@ -54,11 +54,11 @@ export class ChatReply {
     this.onKept();
   }
 
-  reason(text: string): void {
+  addReasoning(text: string): void {
     this.reasoning += text;
   }
 
-  use(usage: TokenUsage): void {
+  noteUsage(usage: TokenUsage): void {
     this.usage = usage;
   }
 

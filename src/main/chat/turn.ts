@@ -96,7 +96,7 @@ export class ChatTurn {
       ...(reasoningEffort && { reasoningEffort }),
     };
     this.desk.llmService
-      .generate(messages, this.hear(reply, model), model, options, tools && { plugins: [tools] })
+      .generate(messages, this.callbacksFor(reply, model), model, options, tools && { plugins: [tools] })
       .catch((error) => this.fail(error));
   }
 
@@ -146,7 +146,7 @@ export class ChatTurn {
     };
   }
 
-  private hear(reply: ChatReply, model: ModelConfig | null): GenerationCallbacks {
+  private callbacksFor(reply: ChatReply, model: ModelConfig | null): GenerationCallbacks {
     const { messageId } = reply;
     const { callbacks } = this;
     const whileRunning =
@@ -156,16 +156,16 @@ export class ChatTurn {
       };
     return {
       onData: whileRunning(({ text }) => {
-        reply.write(text);
+        reply.addText(text);
         callbacks.onData({ messageId, text });
       }),
       onThinking: whileRunning((isThinking) => callbacks.onThinking?.({ isThinking })),
       onReasoning: whileRunning(({ text = '' }) => {
-        reply.reason(text);
+        reply.addReasoning(text);
         callbacks.onReasoning?.({ messageId, text });
       }),
       onUsage: whileRunning((usage) => {
-        reply.use(usage);
+        reply.noteUsage(usage);
         callbacks.onUsage?.({ messageId, usage });
       }),
       onTool: (tool) => {
@@ -181,7 +181,7 @@ export class ChatTurn {
     const contextLength = await this.findContextLength(reply, model);
     if (this.isOver) return;
     this.isOver = true;
-    this.keep('Failed to persist assistant message content.', () =>
+    this.tryToStore('Failed to persist assistant message content.', () =>
       reply.store({ isFinished: true, contextLength }),
     );
     this.onOver({ text: reply.text, model });
@@ -200,12 +200,12 @@ export class ChatTurn {
     const place = { conversationId, branchId, messageId: this.messageId };
     if (isTurnAborted(error, this.stopping.signal)) {
       log.info('Chat generation aborted.', place);
-      this.keep('Failed to finalize aborted assistant message.', () => this.keepWhatIsThere(false));
+      this.tryToStore('Failed to finalize aborted assistant message.', () => this.keepWhatIsThere(false));
       this.onOver();
       this.callbacks.onError(namedAbort(error));
     } else {
       log.error('Chat generation failed.', { ...place, error });
-      this.keep('Failed to finalize failed assistant message.', () => this.keepWhatIsThere(true));
+      this.tryToStore('Failed to finalize failed assistant message.', () => this.keepWhatIsThere(true));
       this.onOver();
       this.callbacks.onError(error);
     }
@@ -233,7 +233,7 @@ export class ChatTurn {
   }
 
   /** Whatever goes wrong with the storing, the page hears of the end. */
-  private keep(failure: string, store: () => void): void {
+  private tryToStore(failure: string, store: () => void): void {
     const { conversationsModel, searchIndex, onConversationUpdated } = this.desk;
     const { conversation } = this.asked;
     if (!conversationsModel.getOne(conversation.id)) return;

@@ -31,7 +31,7 @@ export class ChatTurns {
   }
 
   /**
-   * Resolves when a model has begun to answer. The question is stored before anything is waited for, and whoever
+   * Resolves when a model has begun to answer. The question is stored before anything is waited for, and a writer who
    * asks on before there is an answer gets one answer to all of it.
    */
   async sendMessage(request: ChatSendRequest, callbacks: ChatStreamCallbacks): Promise<void> {

@@ -85,7 +85,7 @@ export class RunReport {
       this.endTurn();
       if (this.isThinking) this.callbacks.onThinking?.(false);
     } catch {
-      // Whoever could not hear the rest still hears how it ended.
+      // A callback that failed at the rest is still told how it ended.
     }
     this.isOver = true;
     this.callbacks.onError(error);

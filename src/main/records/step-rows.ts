@@ -34,7 +34,7 @@ export class StepRows {
     this.sqlite = db.$client;
     noteRows(this.sqlite);
     aroundTransactions(db, (write) => {
-      this.take();
+      this.takeWritten();
       this.recorded = [];
       const result = write();
       if (this.recorded.length) this.share();
@@ -42,7 +42,8 @@ export class StepRows {
     });
   }
 
-  expect(step: Recorded): void {
+  /** What the transaction writes belongs to this step. */
+  assignTo(step: Recorded): void {
     this.recorded.push(step);
   }
 
@@ -51,7 +52,7 @@ export class StepRows {
     const last = this.recorded.at(-1)!;
     const teller = (field: string) => this.recorded.find(({ fields }) => fields.includes(field)) ?? last;
     const shares = new Map(this.recorded.map(({ id }) => [id, [] as RowChange[]]));
-    for (const change of this.take()) {
+    for (const change of this.takeWritten()) {
       const { before, after } = change;
       const isWhole = !before || !after || last.groupId || this.recorded.length === 1;
       if (isWhole) shares.get(last.id)!.push(change);
@@ -63,7 +64,7 @@ export class StepRows {
   }
 
   /** What the transaction has written until now. It belongs to no other step any more. */
-  take(): RowChange[] {
+  takeWritten(): RowChange[] {
     const rows = this.sqlite
       .prepare('select name "table", key, old, new from temp.written_rows order by rowid')
       .all() as WrittenRow[];
@@ -108,15 +109,15 @@ export class StepRows {
   }
 
   /** A step was left in its middle: its first part led there, and the second leads on. */
-  part(stepId: string, isUndone: boolean): { first: RowChange[]; rest: RowChange[] } {
-    const [way, whole] = [this.take(), this.of(stepId)];
+  split(stepId: string, isUndone: boolean): { first: RowChange[]; rest: RowChange[] } {
+    const [way, whole] = [this.takeWritten(), this.of(stepId)];
     return isUndone
       ? { first: way, rest: join([...invert(way), ...whole]) }
       : { first: join([...whole, ...way]), rest: invert(way) };
   }
 
   /** The steps with all that stands on them, oldest first: later ones with rows of theirs, or of each other. */
-  line(stepIds: string[]): Step[] {
+  withStepsOnTop(stepIds: string[]): Step[] {
     const asked = new Set(stepIds);
     const later = this.sqlite
       .prepare(

@@ -73,7 +73,7 @@ type Scope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
 /** Entries of these kinds, which nothing records any more, are never offered. */
 const ignoredActionTypes = ['scene.content'];
 
-const live = isNull(history.undoneAt);
+const notUndone = isNull(history.undoneAt);
 const redoable = and(isNotNull(history.undoneAt), isNull(history.invalidatedAt))!;
 const offered = notInArray(sql`${history.actionType}`, ignoredActionTypes);
 
@@ -136,7 +136,7 @@ export class UndoHistoryModel {
     const entry = this.toEntry(row);
     const { id, groupId, after } = entry;
     if (entry.actionType !== 'scene.content.revision')
-      this.rows.expect({ id, groupId, fields: Object.keys(after ?? {}) });
+      this.rows.assignTo({ id, groupId, fields: Object.keys(after ?? {}) });
     return entry;
   }
 
@@ -170,7 +170,7 @@ export class UndoHistoryModel {
     const newest = connection
       .select()
       .from(history)
-      .where(and(or(inScope(draft), converted), live, near))
+      .where(and(or(inScope(draft), converted), notUndone, near))
       .orderBy(...newestFirst)
       .limit(1)
       .get();
@@ -202,7 +202,7 @@ export class UndoHistoryModel {
   }
 
   list({ novelId, status, limit = 50 }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [live, newestFirst];
+    const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [notUndone, newestFirst];
     const count = Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 1));
     return this.find(and(state, offered, ofNovel(novelId)), order, count);
   }
@@ -240,7 +240,7 @@ export class UndoHistoryModel {
   }
 
   getLatestUndoable(novelId?: string | null): UndoHistoryEntry | null {
-    return this.first(and(live, offered, ofNovel(novelId)));
+    return this.first(and(notUndone, offered, ofNovel(novelId)));
   }
 
   getLatestRedoable(novelId?: string | null): UndoHistoryEntry | null {
@@ -258,7 +258,7 @@ export class UndoHistoryModel {
 
   /** Whether the writer has done something else since the entry was undone. */
   isOvertaken({ novelId, undoneAt }: UndoHistoryEntry): boolean {
-    const since = and(live, gt(history.createdAt, undoneAt ?? ''), ne(history.source, 'chat_tool'));
+    const since = and(notUndone, gt(history.createdAt, undoneAt ?? ''), ne(history.source, 'chat_tool'));
     return this.first(and(since, ofNovel(novelId))) !== null;
   }
 
@@ -287,17 +287,17 @@ export class UndoHistoryModel {
     if (this.moveTo(change, state)) return;
     const { standing, undone } = this.getNeighbours(change);
     const step = direction === 'undo' ? standing : undone?.invalidatedAt ? null : undone;
-    if (step) this.part(step, state);
+    if (step) this.splitStep(step, state);
     else if (direction === 'undo') {
       const earlier = undone && new Date(Date.parse(undone.createdAt) - 1).toISOString();
-      const way = invert(this.rows.take());
+      const way = invert(this.rows.takeWritten());
       this.recordUndone({ ...change, before: change.after, after: change.before }, way, earlier);
     } else this.record(this.db, change);
   }
 
   /** Undoes or redoes on paper what lies between a thing's present state and one that it had before, if it had it. */
   moveTo(scope: Scope, state: UndoState): boolean {
-    const back = this.find(and(inScope(scope), live), newestFirst, farthest);
+    const back = this.find(and(inScope(scope), notUndone), newestFirst, farthest);
     const lastToUndo = back.findIndex(({ before }) => isAt(before, state));
     const forth = this.find(and(inScope(scope), redoable), latestUndoneFirst, farthest);
     const lastToRedo = forth.findIndex(({ after }) => isAt(after, state));
@@ -308,8 +308,8 @@ export class UndoHistoryModel {
   }
 
   /** The step ends at a state in its middle. The rest of it is the next to be made again. */
-  private part(step: UndoHistoryEntry, state: UndoState): void {
-    const { first, rest } = this.rows.part(step.id, step.undoneAt !== null);
+  private splitStep(step: UndoHistoryEntry, state: UndoState): void {
+    const { first, rest } = this.rows.split(step.id, step.undoneAt !== null);
     const ended = { afterJson: state, undoneAt: null, invalidatedAt: null };
     this.db.update(history).set(ended).where(eq(history.id, step.id)).run();
     this.rows.set(step.id, first);
@@ -328,7 +328,7 @@ export class UndoHistoryModel {
   listUndoableScopeRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
     const own = this.db.select({ rowid }).from(history).where(eq(history.id, entry.id));
     const sinceEntry = sql`(${history.createdAt}, ${rowid}) >= (${entry.createdAt}, ${own})`;
-    return this.find(and(inScope(entry), live, sinceEntry));
+    return this.find(and(inScope(entry), notUndone, sinceEntry));
   }
 
   /** What the changes of a group were about, each thing once. */
@@ -352,7 +352,7 @@ export class UndoHistoryModel {
       .from(own)
       .innerJoin(later, isOnTop)
       .where(and(eq(own.groupId, groupId), isNull(own.undoneAt)));
-    return this.find(and(live, inArray(history.id, ids)));
+    return this.find(and(notUndone, inArray(history.id, ids)));
   }
 
   /** What was done to a group's things before it was whole is one step with it, back and forth. */
@@ -454,7 +454,7 @@ function prepareSteps(db: Database) {
       .values(values as never)
       .returning()
       .prepare(),
-    standing: nearest(live, newestFirst),
+    standing: nearest(notUndone, newestFirst),
     undone: nearest(isNotNull(history.undoneAt), latestUndoneFirst),
     lastChange: db
       .select({ createdAt: max(history.createdAt) })

@@ -13,7 +13,7 @@ export function withKeptStatements(sqlite: Sqlite.Database): Sqlite.Database {
     kept.delete(source);
     kept.set(source, statement);
     if (kept.size > KEPT) kept.delete(kept.keys().next().value!);
-    // Whoever used it last may have read its rows as lists.
+    // Its rows may have been read as lists last time.
     return statement.reader ? statement.raw(false) : statement;
   };
   return Object.create(sqlite, { prepare: { value: prepare } });

@@ -13,9 +13,9 @@ import {
   actLevel,
   arrange,
   chapterLevel,
+  closeGapOf,
   nextPosition,
   siblingOrder,
-  takeOut,
   visibleUnder,
 } from './positions';
 import { SceneVisibility } from './scene-visibility';
@@ -133,7 +133,7 @@ export class ActsModel {
     if (act.state !== 'active') return Act.parse(act);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, actLevel, act);
+      closeGapOf(tx, actLevel, act);
       const chapterIds = tx
         .select({ id: chaptersTable.id })
         .from(chaptersTable)

@@ -10,7 +10,7 @@ import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, chapterLevel, placesAtEnd, takeOut } from './positions';
+import { arrange, chapterLevel, closeGapOf, placesAtEnd } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { forgetViewPositions, novelIdOfAct, scenesOfChapters, visibleSceneIds } from './structure';
@@ -120,7 +120,7 @@ export class ChaptersModel {
     if (chapter.state !== 'active') return Chapter.parse(chapter);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, chapterLevel, chapter);
+      closeGapOf(tx, chapterLevel, chapter);
       this.visibility.hide(tx, visibleSceneIds(tx, [id]), 'chapter_deleted', now);
       tx.update(chaptersTable)
         .set({ state: 'deleted', updatedAt: now })

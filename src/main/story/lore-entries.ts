@@ -142,7 +142,7 @@ export class LoreEntriesModel {
       if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
       this.desk.searchIndex.syncLoreEntries(tx, [id]);
     });
-    return this.desk.mentions.searched().then(() => this.getOne(id));
+    return this.desk.mentions.whenSearched().then(() => this.getOne(id));
   }
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {

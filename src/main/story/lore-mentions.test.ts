@@ -228,7 +228,7 @@ test('of two entries with one name the other is found when one goes, however it 
   const first = addEntry('Ann');
   const second = addEntry('Ann');
   const named = async () => {
-    await mentions.searched();
+    await mentions.whenSearched();
     return handles.db
       .select()
       .from(loreMatchesTable)

@@ -82,7 +82,7 @@ export class LoreMentionService {
     this.matches.replace(source, this.find(connection, novelId, text ?? '', leftOutEntryId));
   }
 
-  /** Whoever has read the scene's texts already hands them over. */
+  /** Reads the scene's texts if they are not given. */
   syncForScene(connection: Connection, sceneId: string, texts = this.readScene(sceneId)): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
     if (!texts) return;
@@ -122,7 +122,7 @@ export class LoreMentionService {
   }
 
   /** Resolves when all texts are searched for the names that have just changed, if any have. */
-  searched(): Promise<void> {
+  whenSearched(): Promise<void> {
     return this.search ?? Promise.resolve();
   }
 

@@ -45,7 +45,7 @@ export function placesAtEnd(connection: Connection, level: Level): (parentId: st
 }
 
 /** Closes the gap of a row that is about to be hidden. It keeps its place. */
-export function takeOut(
+export function closeGapOf(
   connection: Connection,
   level: Level,
   row: { position: number } & Partial<Record<Level['parentField'], string>>,
@@ -74,7 +74,7 @@ export function arrange(
   const before = arrangements.map(({ parentId }) => currentOrder(connection, level, parentId));
   for (const { parentId, order } of arrangements) {
     const places = order.map((id, index): Place => [id, index + 1]);
-    place(connection, level, places, { [level.parentField]: parentId }, movable);
+    writePlaces(connection, level, places, { [level.parentField]: parentId }, movable);
   }
   const changed = arrangements.some(({ order }, index) => order.join() !== before[index]!.join());
   return changed ? before : null;
@@ -103,7 +103,7 @@ export function siblingOrder({ table }: Level): SQL[] {
 export type Place = [string, number];
 
 /** Writes the rows that this changes, all at once: a scene's row holds its text, which is written with it. */
-export function place(
+export function writePlaces(
   connection: Connection,
   { table }: Level,
   places: Place[],

@@ -19,8 +19,8 @@ interface Table {
   /** A list of its columns, and the condition for one row. */
   columns: string;
   isKey: string;
-  /** What its rows refer to. Whoever removes a row has to remove first what is not cut by itself. */
-  references: { column: string; parent: string; isCut: 0 | 1 }[];
+  /** What its rows refer to. With some references no parent can be removed before the rows that refer to it. */
+  references: { column: string; parent: string; holdsParent: 0 | 1 }[];
 }
 
 /** Writes rows as a step of the history has found or left them. */
@@ -100,8 +100,8 @@ export class RowRestorer {
     if (state) return;
     // What has come to hang on it since goes with it.
     for (const other of storyTables)
-      for (const { column, parent, isCut } of this.describe(other).references)
-        if (parent === table && isCut)
+      for (const { column, parent, holdsParent } of this.describe(other).references)
+        if (parent === table && holdsParent)
           this.sqlite.prepare(`delete from ${other} where "${column}" = ?`).run(row.id);
     this.sqlite.prepare(`delete from ${table} where ${this.describe(table).isKey}`).run(...JSON.parse(key));
   }
@@ -111,7 +111,7 @@ export class RowRestorer {
     if (known) return known;
     const { names, keys } = columnsOf(this.sqlite, table);
     const references = this.sqlite.prepare(
-      `select "from" "column", "table" parent, on_delete = 'NO ACTION' isCut from pragma_foreign_key_list(?)`,
+      `select "from" "column", "table" parent, on_delete = 'NO ACTION' holdsParent from pragma_foreign_key_list(?)`,
     );
     const described = {
       columns: names.map((name) => `"${name}"`).join(),

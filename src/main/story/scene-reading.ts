@@ -13,8 +13,8 @@ export interface SceneTexts extends Record<NovelSearchScope, string | null> {
 }
 
 /**
- * Reads a visible scene; null for a hidden one. Whoever has just written its document hands that over, since reading
- * it back takes longer than all the rest. The statement is built once, for the same reason, and reads within whatever
+ * Reads a visible scene; null for a hidden one. `written` is the document that was just written, if any: to read it back
+ * would take longer than all the rest. The statement is built once, for the same reason, and reads within whatever
  * transaction is open: the process has one connection.
  */
 export function sceneTextReader(db: Database) {

@@ -15,7 +15,7 @@ import type { NovelSearchIndexService } from './search/novel-index';
 
 /**
  * What goes out of sight together with scenes, and returns with them: links and what search finds. Mentions stay where
- * they are, and whoever lists them leaves out those of hidden scenes: there are too many to write them all again.
+ * they are, and lists of them leave out those of hidden scenes: there are too many to write them all again.
  */
 export class SceneVisibility {
   private readonly readTexts;

@@ -22,7 +22,7 @@ import {
 } from '../storage/schema';
 import { onceWritten, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
-import { arrange, placesAtEnd, sceneLevel, takeOut } from './positions';
+import { arrange, closeGapOf, placesAtEnd, sceneLevel } from './positions';
 import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { novelIdOfChapter, storyOrder, visibleScene } from './structure';
@@ -38,7 +38,7 @@ const listRules: ListRules = {
   maxPerPage: 500,
 };
 
-/** Without the text, which is long and known to whoever has just written it. */
+/** Without the text, which is long, and known where it was just written. */
 const { content: _, ...columnsBesideContent } = getTableColumns(scenesTable);
 
 type Pov = Scene['pov'];
@@ -278,7 +278,7 @@ export class ScenesModel {
     if (scene.state !== 'active') return Scene.parse(scene);
     const now = new Date().toISOString();
     this.db.transaction((tx) => {
-      takeOut(tx, sceneLevel, scene);
+      closeGapOf(tx, sceneLevel, scene);
       this.visibility.hide(tx, [id], 'deleted', now);
       recordChange(this.desk.undoLog, tx, options, {
         ...subject(tx, scene),

@@ -51,7 +51,7 @@ export class StepWriter {
         else this.undoLog.markRedone(id);
       }
       indexRestored(this.db, this.desk, join(written));
-      return [this.desk.mentions.searched()];
+      return [this.desk.mentions.whenSearched()];
     });
   }
 
@@ -60,7 +60,7 @@ export class StepWriter {
    * undone exactly. Answers all that was written.
    */
   private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
-    const line = this.rows.line(entries.map(({ id }) => id));
+    const line = this.rows.withStepsOnTop(entries.map(({ id }) => id));
     const isOnTop = line.every(({ isAsked }) => isAsked);
     if (direction === 'redo' && !isOnTop && entries.some(isConversion))
       return this.convertAgain(line, entries);
@@ -89,7 +89,7 @@ export class StepWriter {
     this.restorer.write(isUndo ? invert(known.filter(({ stands }) => stands)) : known, !isUndo);
     if (novelId && converts) keepToStructureMode(this.db, novelId);
     if (novelId && known.some((change) => partOf(change) === 'structure')) settleStructure(this.db, novelId);
-    const written = this.rows.take();
+    const written = this.rows.takeWritten();
     const standing = isUndo ? invert(written) : written;
     const renewed = new Set(standing.map(idOf));
     const waiting = known.filter((change) => !renewed.has(idOf(change)));

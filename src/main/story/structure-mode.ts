@@ -1,7 +1,7 @@
 import { and, asc, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
-import { actLevel, chapterLevel, type Place, place, sceneLevel, visibleUnder } from './positions';
+import { actLevel, chapterLevel, type Place, sceneLevel, visibleUnder, writePlaces } from './positions';
 import { visibleScene } from './structure';
 
 /*
@@ -57,7 +57,7 @@ export function flattenToScenesOnly(connection: Connection, novelId: string): vo
     .where(eq(chaptersTable.id, chapterId))
     .run();
   const places = sceneIds.map((id, index): Place => [id, index + 1]);
-  place(connection, sceneLevel, places, { chapterId, updatedAt });
+  writePlaces(connection, sceneLevel, places, { chapterId, updatedAt });
   retireOtherChapters(connection, novelId, chapterId);
   connection
     .update(actsTable)

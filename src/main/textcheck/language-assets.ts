@@ -102,7 +102,7 @@ export class LanguageAssetService {
     };
   }
 
-  /** Whoever asks for the language that is being installed waits for the same install. */
+  /** A second request for the language that is being installed waits for the same install. */
   ensureInstalled(language: LanguageAssetLanguage): Promise<void> {
     if (this.install?.language === language) return this.install.completion;
     if (this.install || this.isRemoving)

@@ -2,7 +2,7 @@ import type { ProviderConnection } from '#shared/records/models';
 import type { LlmProvidersModel } from '../connections';
 import { testConnection } from './testing';
 
-/** Tests connections, each once at a time: whoever asks while a test is under way shares its outcome. */
+/** Tests connections, each once at a time: a second request shares the outcome of the test that is under way. */
 export class LlmProviderConnectionTester {
   private readonly connections: LlmProvidersModel;
   private readonly onTested: (connectionId: string) => void;

@@ -78,8 +78,8 @@ export class NovelSearchIndexService {
   }
 
   /**
-   * Brings the documents in step with the scene as it is now; what has not changed is not written. Whoever has read
-   * the scene's texts already hands them over.
+   * Brings the documents in step with the scene as it is now; what has not changed is not written. Reads the scene's
+   * texts if they are not given.
    */
   syncSceneDocuments(
     connection: Connection,

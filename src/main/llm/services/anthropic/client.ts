@@ -70,7 +70,7 @@ const unfinished: { [Reason in StopReason]?: string } = {
   refusal: 'Anthropic has withheld the answer.',
 };
 
-/** Long answers only come as streams, so every answer does. Whoever wants it in one piece hears of it at the end. */
+/** Long answers only come as streams, so every answer does. One that is wanted in one piece is told at the end. */
 async function hearTurn(
   { messages }: Anthropic,
   request: MessageStreamParams,

@@ -18,7 +18,7 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
     instructions: system.join('\n').trim() || undefined,
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
     max_output_tokens: limitOf(run),
-    // Whoever thinks chooses its words itself.
+    // A model that reasons takes no temperature.
     ...(reasons
       ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...given(reasoning) } }
       : { temperature, top_p }),
