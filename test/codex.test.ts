@@ -204,9 +204,9 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
-test('a new note takes the words that are typed for it at once as its name', async () => {
+test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
   await openNovel('Note Book');
-  await page.locator('aside [aria-label="Create new note"]').click();
+  await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });
   await page.keyboard.type('Ask for oars');
   await eventually(async () => {
     const notes = await call<Note[]>('notes.getList', { filter: { novelId } });

@@ -129,7 +129,8 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
       startIcon={<Add />}
       aria-label={translate('notes.sidebar.newAria')}
       disabled={!novelId}
-      onClick={() => enterNew(create(), (id) => `#note-name-${id}`)}
+      // Who clicks twice wants it once.
+      onClick={({ detail }) => detail < 2 && enterNew(create(), (id) => `#note-name-${id}`)}
       sx={{ flexShrink: 0 }}
     >
       {translate('notes.sidebar.new', { context: 'note' })}

@@ -28,14 +28,18 @@ export function keepEarlyKeys() {
   isAwaited = true;
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
-  // Whoever clicks somewhere else means to write there from now on.
-  window.addEventListener('pointerdown', stopKeeping, true);
+  window.addEventListener('mousedown', leaveByClick, true);
+}
+
+/** Whoever clicks somewhere else means to write there from now on. The second half of a double click is no click of its own. */
+function leaveByClick({ detail }: MouseEvent) {
+  if (detail < 2) stopKeeping();
 }
 
 function stopKeeping() {
   isAwaited = false;
   window.removeEventListener('keydown', keep, true);
-  window.removeEventListener('pointerdown', stopKeeping, true);
+  window.removeEventListener('mousedown', leaveByClick, true);
 }
 
 export function forgetEarlyKeys() {
