@@ -297,7 +297,8 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   await page.focus('[aria-label="Add custom details to this entry"]');
   await page.keyboard.press('Enter');
   await choose('Eyes');
-  await page.locator(field('Eyes line input')).fill('grey');
+  // It waits for the words that it was added for.
+  await page.keyboard.type('grey');
   const details = async () => {
     const { loreEntriesToLoreFields = [] } = await call<LoreEntry>('loreEntries.getOne', mara.id);
     return loreEntriesToLoreFields.map(
