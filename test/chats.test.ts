@@ -167,6 +167,15 @@ test('who reads further up stays there, and finds what was heard until the stop'
   expect(await topOf('What about night 77?')).toBeCloseTo(top!, 0);
 });
 
+test('who asks while they read further up sees the question, and the answer to it', async () => {
+  Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
+  await page.$$eval('article', (all) => all.at(-6)!.scrollIntoView({ block: 'center' }));
+  await eventually(async () => expect(await distanceToEnd()).toBeGreaterThan(200));
+  await say('Who was the keeper?');
+  await isOver();
+  await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
+});
+
 test('a reply goes on while the writer looks at the notes, and is there afterwards', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
   await press('Create new chat');

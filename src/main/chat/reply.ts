@@ -23,6 +23,7 @@ export class ChatReply {
   /** By the model's id of the call. */
   private readonly calls = new Map<string, { invocationId: string; isOpen: boolean }>();
   private hasCalledTools = false;
+  private isInterrupted = false;
 
   constructor(
     private readonly stores: ChatStores,
@@ -46,8 +47,17 @@ export class ChatReply {
     return this.usage !== undefined && !Number.isFinite(this.usage.contextLength);
   }
 
-  addText(text: string): void {
+  /** Answers how the piece goes on: what a model says after a call is a paragraph of its own. */
+  addText(piece: string): string {
+    const isStuck = this.isInterrupted && this.text !== '' && !this.text.endsWith('\n');
+    const text = isStuck ? `\n\n${piece}` : piece;
+    this.isInterrupted = false;
     this.text += text;
+    this.keep();
+    return text;
+  }
+
+  private keep(): void {
     if (Date.now() - this.keptAt < KEEP_AFTER) return;
     this.keptAt = Date.now();
     this.stores.messagesModel.update(this.messageId, { content: this.text });
@@ -65,6 +75,7 @@ export class ChatReply {
   /** False when there was nothing to record, or it could not be recorded. */
   recordTool(event: ToolChunk): boolean {
     this.hasCalledTools = true;
+    this.isInterrupted = true;
     try {
       if (event.type === 'tool') this.recordCall(event);
       else if (event.type === 'tool_abort') this.recordRefusal(event);

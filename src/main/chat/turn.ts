@@ -156,8 +156,7 @@ export class ChatTurn {
       };
     return {
       onData: whileRunning(({ text }) => {
-        reply.addText(text);
-        callbacks.onData({ messageId, text });
+        callbacks.onData({ messageId, text: reply.addText(text) });
       }),
       onThinking: whileRunning((isThinking) => callbacks.onThinking?.({ isThinking })),
       onReasoning: whileRunning(({ text = '' }) => {

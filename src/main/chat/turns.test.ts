@@ -99,6 +99,23 @@ test('forty calls in a row can be stopped at any of them', async () => {
   expect(execute.mock.calls.length).toBeLessThan(3);
 });
 
+test('what a model says before a call and after it are two paragraphs', async () => {
+  offerTool('create_note');
+  const { sent, heard } = talk.send({ ...place, text: 'Note that.' });
+  await sent;
+  const run = talk.runs[0]!;
+  run.onData({ text: 'Let me ' });
+  run.onData({ text: 'look.' });
+  run.onTool!({ type: 'tool', id: '1', name: 'create_note', state: 'running', done: false });
+  run.onData({ text: 'There ' });
+  run.onData({ text: 'it is.' });
+  run.onComplete();
+  await vi.waitFor(() => expect(kinds(heard).at(-1)).toBe('complete'));
+  expect(talk.shown(place).at(-1)).toBe('assistant: Let me look.\n\nThere it is.');
+  const told = heard.flatMap(([kind, event]) => (kind === 'data' ? [(event as { text: string }).text] : []));
+  expect(told.join('')).toBe('Let me look.\n\nThere it is.');
+});
+
 test('an answer during which a tool ran stays, whatever ends it, and says what was done', async () => {
   const execute = offerTool('create_note');
   const { sent, heard } = talk.send({ ...place, text: 'Note that.' });

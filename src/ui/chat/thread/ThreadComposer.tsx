@@ -26,6 +26,7 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
 
   const send = async (message: ChatDraft) => {
     const place = await ensureChat();
+    thread.place.current?.goToEnd();
     const isSaid = place && (await thread.say({ ...place, ...message }));
     if (!isSaid) returnToDraft({ conversationId, novelId, ...place }, message);
   };

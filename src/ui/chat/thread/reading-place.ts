@@ -84,6 +84,12 @@ export class ReadingPlace {
     this.note();
   }
 
+  /** Who says something wants to see it, and the answer. */
+  goToEnd(): void {
+    this.isAtEnd = true;
+    this.keep();
+  }
+
   /** Until the talk has been read again. */
   hold(held: Hold): void {
     this.held = { ...held, since: performance.now() };
