@@ -22,32 +22,38 @@ const containers: Record<string, string> = { act_id: 'acts', chapter_id: 'chapte
 type Read = (row: Pick<RowChange, 'table' | 'key'>) => Values | undefined;
 
 /**
- * The changes of one table without those places that fit no more when a step is made again: what is hidden now stays where it
+ * The changes of one table, without those places that fit no more when a step is made again: what is hidden now stays where it
  * is, nothing moves to something hidden, and rows that had only made way for others keep the order that they have now.
  */
-export function withFittingPlaces(changes: RowChange[], read: Read): RowChange[] {
-  const column = parentColumns[changes[0]?.table ?? ''] ?? '';
-  const isOpen = (id: unknown) => {
-    const parent = column in containers && read({ table: containers[column]!, key: JSON.stringify([id]) });
-    return !parent || parent.state === 'active' || parent.state === 'archived';
-  };
-  const isHidden = (change: RowChange) => !('state' in change.after!) && read(change)?.state !== 'active';
-  const keeping = new Set<RowChange>();
-  const staying = changes.filter(
-    ({ after }) => 'position' in after! && !(column in after || 'state' in after),
+export function withFittingPlaces(table: string, changes: RowChange[], read: Read): RowChange[] {
+  const parent = parentColumns[table]!;
+  const moved = changes.filter(({ after }) => parent in after!);
+  const shifted = changes.filter(
+    ({ after }) => 'position' in after! && !(parent in after || 'state' in after),
   );
-  for (const siblings of groupBy(staying, (change) => String(read(change)?.[column])).values()) {
-    const isAsFound = siblings.every((change) => read(change)?.position === change.before!.position);
-    if (!isAsFound && !isNewOrder(siblings)) for (const change of siblings) keeping.add(change);
-  }
-  for (const change of changes)
-    if (column in change.after! && (isHidden(change) || !isOpen(change.after![column]))) keeping.add(change);
+  const siblings = [...groupBy(shifted, (change) => String(read(change)?.[parent])).values()];
+  const staying = new Set([
+    ...moved.filter((change) => isHidden(change, read) || !isOpen(parent, change.after![parent], read)),
+    ...siblings.filter((rows) => !isAsFound(rows, read) && !isNewOrder(rows)).flat(),
+  ]);
   return changes.map((change) => {
-    if (!keeping.has(change)) return change;
-    const { position: _, [column]: __, ...after } = change.after!;
+    if (!staying.has(change)) return change;
+    const { position: _, [parent]: __, ...after } = change.after!;
     return { ...change, after };
   });
 }
+
+const isHidden = (change: RowChange, read: Read) =>
+  !('state' in change.after!) && read(change)?.state !== 'active';
+
+function isOpen(column: string, id: unknown, read: Read): boolean {
+  const table = containers[column];
+  const container = table && read({ table, key: JSON.stringify([id]) });
+  return !table || (container ? ['active', 'archived'].includes(String(container.state)) : false);
+}
+
+const isAsFound = (rows: RowChange[], read: Read) =>
+  rows.every((row) => read(row)?.position === row.before!.position);
 
 function isNewOrder(changes: RowChange[]): boolean {
   const orderIn = (side: 'before' | 'after') =>

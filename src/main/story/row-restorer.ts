@@ -1,6 +1,6 @@
 import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
-import type { RowChange, Values } from '../records/row-changes';
+import { invert, type RowChange, type Values } from '../records/row-changes';
 import { columnsOf, storyTables } from '../records/row-notes';
 import type { Database } from '../storage/database';
 import { parentColumns, withFittingPlaces } from './restored-places';
@@ -32,11 +32,17 @@ export class RowRestorer {
     this.sqlite = db.$client;
   }
 
-  /**
-   * Each change leads from `before` to `after`. What somebody else has changed since stays as it is, unless the step is made
-   * again for sure: on top of others that are not what they were.
-   */
-  write(changes: RowChange[], isSure: boolean): void {
+  /** What somebody else has changed since stays as it is. */
+  takeBack(changes: RowChange[]): void {
+    this.write(invert(changes), false);
+  }
+
+  /** Whatever stands there now. */
+  makeAgain(changes: RowChange[]): void {
+    this.write(changes, true);
+  }
+
+  private write(changes: RowChange[], isSure: boolean): void {
     // Rows that need each other come back in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
@@ -46,7 +52,7 @@ export class RowRestorer {
     for (const table of storyTables) {
       const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
       const isPlaced = isSure && table in parentColumns;
-      const fitting = isPlaced ? withFittingPlaces(changed, (id) => this.read(id)) : changed;
+      const fitting = isPlaced ? withFittingPlaces(table, changed, (row) => this.read(row)) : changed;
       for (const change of fitting) this.update(change, isSure);
     }
   }
@@ -67,9 +73,7 @@ export class RowRestorer {
   }
 
   private set({ table, key }: RowChange, row: Values, values: Values): void {
-    const { updated_at: updatedAt } = row;
-    const dated = typeof updatedAt === 'string' ? { updated_at: dateOfChange({ updatedAt }) } : {};
-    const all = { ...values, ...dated };
+    const all = { ...values, ...dateOf(row) };
     const assignments = Object.keys(all).map((name) => `"${name}" = ?`);
     this.sqlite
       .prepare(`update ${table} set ${assignments} where ${this.describe(table).isKey}`)
@@ -85,9 +89,10 @@ export class RowRestorer {
       if (!isThere) row[column] = null;
     }
     const names = Object.keys(row).map((name) => `"${name}"`);
+    const values = names.map(() => '?');
     // What it belongs to may be gone for good.
     this.sqlite
-      .prepare(`insert or ignore into ${table} (${names}) values (${names.map(() => '?')})`)
+      .prepare(`insert or ignore into ${table} (${names}) values (${values})`)
       .run(...Object.values(row));
   }
 
@@ -122,3 +127,7 @@ export class RowRestorer {
     return described;
   }
 }
+
+/** Pages show what has the latest date. */
+const dateOf = ({ updated_at: updatedAt }: Values) =>
+  typeof updatedAt === 'string' ? { updated_at: dateOfChange({ updatedAt }) } : {};

@@ -84,13 +84,13 @@ export class StepWriter {
    * step is made again.
    */
   private restore(direction: Direction, { id, novelId }: Step, converts = false): RowChange[] {
-    const isUndo = direction === 'undo';
     const known = this.rows.of(id);
-    this.restorer.write(isUndo ? invert(known.filter(({ stands }) => stands)) : known, !isUndo);
+    if (direction === 'undo') this.restorer.takeBack(known.filter(({ stands }) => stands));
+    else this.restorer.makeAgain(known);
     if (novelId && converts) keepToStructureMode(this.db, novelId);
     if (novelId && known.some((change) => partOf(change) === 'structure')) settleStructure(this.db, novelId);
     const written = this.rows.takeWritten();
-    const standing = isUndo ? invert(written) : written;
+    const standing = direction === 'undo' ? invert(written) : written;
     const renewed = new Set(standing.map(idOf));
     const waiting = known.filter((change) => !renewed.has(idOf(change)));
     this.rows.set(id, [...standing, ...waiting.map((change) => ({ ...change, stands: false }))]);

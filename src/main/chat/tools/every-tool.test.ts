@@ -86,6 +86,7 @@ function prepare() {
 }
 
 const { tools, reading, editing } = prepare();
+await tools.story.mentions.rescanNovel('novel');
 
 test('no tool is left out here', () => {
   const named = tools.registry.list().map(({ name }) => name);

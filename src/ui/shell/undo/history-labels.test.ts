@@ -37,6 +37,7 @@ test.each([
     { entityLabel: 'Tides', before: { name: null }, after: { name: 'Tides' } },
     'Renamed note "Unnamed Note" to "Tides"',
   ],
+  ['act.rename', { entityLabel: 'Fog', before: { title: 'Fog' }, after: { title: 'Fog' } }, 'Changed "Fog"'],
   ['chapter.rename', { entityLabel: 'Now' }, 'Renamed chapter "Now" to "Now"'],
   ['chapter.reorder', { entityType: 'act', entityLabel: 'One' }, 'Reordered chapters in "One"'],
   ['prompt.delete', { before: { name: 'Gone' }, entityLabel: 'Other' }, 'Deleted prompt "Gone"'],

@@ -12,6 +12,10 @@ export function historyActionLabel(
   structure: NovelStructure | null,
 ): string {
   const names = namesIn(entry, translate, structure);
+  const { before, after, entityLabel } = entry;
+  // A reply may have changed what has no words of its own, such as whether an act has a number.
+  if (before && JSON.stringify(before) === JSON.stringify(after))
+    return translate('history.actions.otherEdit', { name: entityLabel?.trim() || names.scene });
   const action = actions[entry.actionType];
   if (!action) return entry.description ?? translate('history.actions.generic');
   const [key, values] = action(names, entry);

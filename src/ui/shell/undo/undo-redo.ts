@@ -114,17 +114,33 @@ export class UndoRedo {
   readonly undoById = (id: string) => this.enqueue('undo', () => this.saveAndRestore('undo', id));
   readonly redoById = (id: string) => this.enqueue('redo', () => this.saveAndRestore('redo', id));
 
+  /** After each save the buttons only have to know whether there is something. */
   readonly refreshHistory = async () => {
+    const newest = await this.readHistory(1);
+    if (!newest) return;
+    const { undoEntries, redoEntries } = this.state;
+    this.set({
+      undoEntries: withNewest(newest.undo, undoEntries),
+      redoEntries: withNewest(newest.redo, redoEntries),
+    });
+  };
+
+  private readonly readWholeHistory = async () => {
+    const whole = await this.readHistory(shownEntries);
+    if (whole) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
+  };
+
+  /** Answers nothing when a later question was answered before. */
+  private async readHistory(limit: number): Promise<Record<Direction, UndoHistoryEntry[]> | null> {
     this.listings.asked += 1;
     const { asked } = this.listings;
     const [undo, redo] = await Promise.all(
-      (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit: shownEntries })),
+      (['undo', 'redo'] as const).map((status) => bridge.undoHistory.list({ status, limit })),
     );
-    // An earlier answer may come after a later one.
-    if (asked < this.listings.shown) return;
+    if (asked < this.listings.shown) return null;
     this.listings.shown = asked;
-    this.set({ undoEntries: undo?.data ?? [], redoEntries: redo?.data ?? [] });
-  };
+    return { undo: undo?.data ?? [], redo: redo?.data ?? [] };
+  }
 
   readonly hasFocusedEditor = () => Boolean(this.editor?.isFocused);
 
@@ -206,7 +222,7 @@ export class UndoRedo {
   /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
   private async stepThroughStory(direction: Direction, asked: Element | null, anchorEl?: HTMLElement | null) {
     await this.surroundings.saveAll();
-    await this.refreshHistory();
+    await this.readWholeHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
     // A change of several texts is one step in each of them.
@@ -248,7 +264,7 @@ export class UndoRedo {
   private async undoAiApply(sceneId: string) {
     this.aiApplied = null;
     await this.surroundings.saveAll();
-    await this.refreshHistory();
+    await this.readWholeHistory();
     const entry = this.state.undoEntries.find(
       ({ entityType, entityId, actionType }) =>
         entityType === 'scene' && entityId === sceneId && actionType === 'scene.content.revision',
@@ -281,7 +297,7 @@ export class UndoRedo {
 
   /** What is not saved yet belongs to the history too. */
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
-    const whole = this.surroundings.saveAll().then(this.refreshHistory);
+    const whole = this.surroundings.saveAll().then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
     this.openMenu(direction, anchor);
   }
@@ -296,6 +312,9 @@ export class UndoRedo {
     this.changed.emit();
   }
 }
+
+const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) =>
+  newest ? [newest, ...shown.filter(({ id }) => id !== newest.id)].slice(0, shownEntries) : [];
 
 /** A card that the last step has put into another list is drawn anew there, and has the focus a moment later. */
 async function focusOfNextPicture(): Promise<Element | null> {
