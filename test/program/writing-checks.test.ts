@@ -241,7 +241,7 @@ test('a learnt word is not marked again by a check that does not know of it yet'
   await program.page.locator(inCard('type-action')).click();
   await program.page.focus(textIn(ids[0]!));
   await press('End');
-  await program.page.keyboard.type(' There teh rain fell.');
+  await program.page.keyboard.type(' Soon teh rain fell.');
   await untilMarked('teh');
   release();
 });
