@@ -194,6 +194,19 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('[role=menu], [role=dialog]', { hidden: true });
   });
 
+  test('who names a new chapter and writes on has its first scene', async () => {
+    await page.locator('button::-p-text(New Chapter)').click();
+    await page.keyboard.type('Lead');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('five', { delay: 10 });
+    await isEverywhere(['one two', 'three four', 'five']);
+    const [first] = await call<Act[]>('acts.getOutline', id);
+    const { id: added, title } = first!.chapters![2]!;
+    expect(title).toBe('Lead');
+    await call('chapters.delete', added);
+    await isEverywhere(['one two', 'three four']);
+  });
+
   test('a scene that is dropped on the button below a chapter comes to its end', async () => {
     const from = await (await handleOf('one')).boundingBox();
     const to = await (await page.$(

@@ -3,7 +3,7 @@ import { Box, Button, type ButtonProps, Divider } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import type { StructureAct } from '../novel/novel-structure';
-import { pressAgain } from '../shell/press-again';
+import { beginByTyping } from '../shell/begin-by-typing';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
 
@@ -19,19 +19,14 @@ const AddButton = ({ text, ...button }: AddButtonProps & ButtonProps) => (
   </Button>
 );
 
-/** Who has named a chapter and writes on is here: the first letter begins the scene, and stands in it. */
+/** Who has named a chapter and writes on is here. */
 function NewSceneButton({ onClick, ...button }: Omit<AddButtonProps, 'text'>) {
   const translate = useTranslate();
   return (
     <AddButton
       text={translate('novels.manuscript.structureActionButtons.newScene')}
       onClick={onClick}
-      onKeyDown={({ nativeEvent: key }) => {
-        if (key.key.length !== 1 || key.key === ' ' || key.ctrlKey || key.metaKey || key.altKey) return;
-        key.preventDefault();
-        onClick();
-        pressAgain(key);
-      }}
+      onKeyDown={beginByTyping(onClick)}
       {...button}
     />
   );

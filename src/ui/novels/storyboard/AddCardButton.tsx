@@ -1,10 +1,24 @@
 import Add from '@mui/icons-material/Add';
 import { Button, type ButtonProps } from '@mui/material';
 import { useContext } from 'react';
+import { beginByTyping } from '../../shell/begin-by-typing';
 import { IsCreatingContext } from './storyboard-context';
 
+interface AddCardButtonProps extends ButtonProps {
+  onClick: () => void;
+}
+
 /** One card at a time. */
-export function AddCardButton(props: ButtonProps) {
+export function AddCardButton({ onClick, ...button }: AddCardButtonProps) {
   const isCreating = useContext(IsCreatingContext);
-  return <Button startIcon={<Add />} disabled={isCreating} {...props} />;
+  return (
+    <Button
+      startIcon={<Add />}
+      disabled={isCreating}
+      data-adds-card
+      onClick={onClick}
+      onKeyDown={beginByTyping(onClick)}
+      {...button}
+    />
+  );
 }

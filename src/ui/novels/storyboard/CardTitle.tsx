@@ -13,6 +13,14 @@ interface CardTitleProps {
   part: string;
 }
 
+/** Whoever names a card that is still empty goes on with what comes into it. */
+function goOn(title: HTMLElement) {
+  title.blur();
+  const card = title.closest('.chapter-card, .act-card');
+  if (!card?.querySelector('.scene-card, .chapter-card'))
+    card?.querySelector<HTMLElement>('[data-adds-card]')?.focus();
+}
+
 export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
   const translate = useTranslate();
   const title = useHeadingTitle(kind, heading);
@@ -29,7 +37,7 @@ export function CardTitle({ kind, heading, label, part }: CardTitleProps) {
         onClick={offerNewTitle}
         onChange={(event) => title.change(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) goOn(event.currentTarget);
         }}
         {...title.visit}
       />
