@@ -4,7 +4,7 @@ import { isAlike, isContained, pairUp } from './pairs';
 import { comparing } from './quotes';
 import { markdown, type Part, plainWords, type Reading } from './readings';
 import { stretchesOf } from './stretches';
-import { inlineOf, isInk, sharedMarks, withMarksOf } from './words';
+import { inlineOf, isInk, partedAs, sharedMarks, withMarksOf } from './words';
 
 const readings = { plainWords, markdown };
 
@@ -52,12 +52,13 @@ export function rewriteText(stored: unknown, text: string, reads: keyof typeof r
 /** Gives a block its new words. The sources are the stored blocks in which they stood. */
 function write(
   block: DocumentNode,
-  { words, level }: Part,
+  { words: written, level }: Part,
   was: StoredPart | undefined,
   sources: StoredPart[],
   { settle, compared }: Pick<Reading, 'settle'> & { compared: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
+  const words = partedAs(before, written);
   const marks = sharedMarks((was?.words ?? []).filter(isInk));
   const dressed = before.length
     ? withMarksOf(before, words, compared)

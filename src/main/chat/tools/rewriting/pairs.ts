@@ -22,7 +22,9 @@ function sharedWords([one, other]: [Worded, Worded]) {
 const ALIKE = 0.35;
 const CONTAINED = 0.7;
 
-export const isAlike = (...texts: [Worded, Worded]) => sharedWords(texts).ofLonger >= ALIKE;
+/** A word in the place of a word is a correction: nothing else can tell. */
+export const isAlike = (...texts: [Worded, Worded]) =>
+  texts.every(({ vocabulary }) => vocabulary.size === 1) || sharedWords(texts).ofLonger >= ALIKE;
 /** One of the two is a part of the other, or nearly. */
 export const isContained = (...texts: [Worded, Worded]) => sharedWords(texts).ofShorter >= CONTAINED;
 

@@ -68,6 +68,12 @@ test.each<Case>([
     '<h2>Night</h2><p>She <i>ran home</i> <b>fast</b>.</p><ul><li><p>One</p></li></ul>',
   ],
   [
+    'a word of which a part is marked, and a paragraph of one word',
+    '<p>It was <i>un</i>believable, said Ann of the <i>Heron</i>s.</p><p>“<i>Ann!</i>”</p>',
+    (text) => text.replaceAll('Ann', 'Bea'),
+    '<p>It was <i>un</i>believable, said Bea of the <i>Heron</i>s.</p><p>“<i>Bea!</i>”</p>',
+  ],
+  [
     'words that are added look like those around them',
     '<p>He <i>came back</i> late.</p><p><i>Dear Ann, I am well.</i></p>',
     (text) => `${text.replace('came back', 'came right back').replace('late', 'very late')} Yours, Bo.`,

@@ -17,6 +17,25 @@ export function wordsOf(inline: DocumentNode[]): Word[] {
   );
 }
 
+const isLetters = ({ text }: Word) => /^[\p{L}\p{M}\p{N}_]+$/u.test(text);
+
+/** Where a word comes back of which only a part was marked, it has the same parts. */
+export function partedAs(before: Word[], after: Word[]): Word[] {
+  const parted = new Map<string, Word[]>();
+  let parts: Word[] = [];
+  for (const word of [...before, { text: ' ', marks: [] }]) {
+    if (isLetters(word)) parts.push(word);
+    else {
+      if (parts.length > 1) parted.set(parts.map(({ text }) => text).join(''), parts);
+      parts = [];
+    }
+  }
+  return after.flatMap((word) => {
+    const { marks } = word;
+    return parted.get(word.text)?.map(({ text }) => ({ text, marks })) ?? word;
+  });
+}
+
 export function inlineOf(words: Word[]): DocumentNode[] {
   const inline: DocumentNode[] = [];
   for (const { text, marks } of words) {
