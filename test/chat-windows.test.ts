@@ -99,6 +99,19 @@ test.each([
   await finds(main, 'Is he called');
 });
 
+test('the words that wait in a chat are there after the next start', async () => {
+  await choose(main, 'Names');
+  await type(main, 'Is he called');
+  await main.evaluate(() => {
+    document.body.id = 'former';
+    setTimeout(() => location.reload());
+  });
+  await main.waitForSelector('body:not(#former) aside [role=tab]');
+  await pressTab(main, 'Chat');
+  await shows(main, 'Names');
+  await finds(main, 'Is he called');
+});
+
 test('a message that is being changed goes with its chat from window to window', async () => {
   await type(main, 'Who rang it?');
   await main.keyboard.press('Enter');

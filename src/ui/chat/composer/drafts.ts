@@ -35,6 +35,8 @@ export const chatDrafts = keepWords<ChatDraft>((stored) => {
 const isChatAttachmentRef = (value: unknown): value is ChatAttachmentRef =>
   ChatAttachmentRef.safeParse(value).success;
 
+export const hasDraft = (place: DraftPlace): boolean => hasWords(draftKey(place));
+
 function hasWords(key: string): boolean {
   const { text = '', attachments = [] } = chatDrafts.read(key) ?? {};
   return text.trim() !== '' || attachments.length > 0;

@@ -5,6 +5,7 @@ import { bridge } from '../../shell/bridge';
 import { useOpenNovelId } from '../../shell/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
+import { hasDraft } from '../composer/drafts';
 import { useConversations, useDetachedChats, useReading } from '../known-chats';
 import { confirmChatNavigation } from '../navigation-guard';
 import type { EnsureConversation } from '../thread/ThreadComposer';
@@ -30,7 +31,7 @@ export function useChatPanel(props: ChatSidebarProps) {
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
   const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
-  const nextId = available?.[0]?.id ?? null;
+  const nextId = (needsChoice && nextOf(available)?.id) || null;
   useEffect(() => {
     if (needsChoice) onSelectConversation(nextId);
   }, [needsChoice, nextId, onSelectConversation]);
@@ -94,3 +95,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     },
   };
 }
+
+/** A chat in which words wait to be said, or else the newest. */
+const nextOf = (chats: ChatConversation[]) =>
+  chats.find(({ id, novelId }) => hasDraft({ conversationId: id, novelId })) ?? chats[0];
