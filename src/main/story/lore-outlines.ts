@@ -20,9 +20,10 @@ export class LoreOutlines {
 
   read(connection: Connection, novelId: string): LoreEntryOutline[] {
     const owned = matchesLoreFilter(loreEntriesTable, ownersFor(connection, novelId));
-    const { notes: _, promptInclusions: __, createdAt: ___, ...columns } = getTableColumns(loreEntriesTable);
+    const { id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description } =
+      loreEntriesTable;
     const entries = connection
-      .select(columns)
+      .select({ id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description })
       .from(loreEntriesTable)
       .where(owned)
       // As the mentions are found: of two names at one place the first counts.

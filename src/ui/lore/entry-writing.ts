@@ -95,7 +95,7 @@ export const historyOfEntry = { 'data-undo-scope': 'lore' };
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-type Field = 'name' | 'type' | 'color' | 'notes' | 'aiVisibility' | 'aliases' | 'tags';
+type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
 /** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
 export function useEntryField<Name extends Field>(name: Name) {

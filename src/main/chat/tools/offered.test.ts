@@ -9,7 +9,7 @@ const texts = { type: 'array', items: text };
 test('a model is offered every tool, in words that each service understands', () => {
   const { registry } = openChatTools();
   const schemas = registry.listToolSchemas().map((schema) => schema.function);
-  expect(schemas).toHaveLength(47);
+  expect(schemas).toHaveLength(registry.list().length);
   const known = new Set(['type', 'properties', 'required', 'items', 'enum', 'anyOf', 'minItems', 'maxItems']);
   const check = (schema: Schema) => {
     for (const key of Object.keys(schema)) expect(known).toContain(key);

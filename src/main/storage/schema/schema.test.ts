@@ -6,6 +6,10 @@ import { databaseSchema, loreEntriesTable, seriesTable } from './index';
 
 const tables = Object.values(databaseSchema).filter((value) => is(value, SQLiteTable));
 
+/** A column that came later is the last of its table, wherever the program declares it. */
+const inOrder = <Column extends { name: string }>(columns: Column[]) =>
+  columns.sort((one, other) => one.name.localeCompare(other.name));
+
 describe('the migrated database', () => {
   const { db, sqlite } = createTestDatabase();
 
@@ -15,13 +19,15 @@ describe('the migrated database', () => {
       const composite = primaryKeys.flatMap((key) => key.columns.map((column) => column.name));
       return {
         name,
-        columns: columns.map((column) => ({
-          name: column.name,
-          type: column.getSQLType(),
-          notnull: Number(column.notNull && column.getSQLType() + column.primary !== 'integertrue'),
-          key: column.primary || composite.includes(column.name),
-          hasDefault: column.default !== undefined,
-        })),
+        columns: inOrder(
+          columns.map((column) => ({
+            name: column.name,
+            type: column.getSQLType(),
+            notnull: Number(column.notNull && column.getSQLType() + column.primary !== 'integertrue'),
+            key: column.primary || composite.includes(column.name),
+            hasDefault: column.default !== undefined,
+          })),
+        ),
         references: foreignKeys
           .map((key) => {
             const { columns, foreignTable, foreignColumns } = key.reference();
@@ -39,15 +45,17 @@ describe('the migrated database', () => {
     const rows = <Row>(statement: string) => sqlite.prepare(statement).all() as Row[];
     const stored = declared.map(({ name }) => ({
       name,
-      columns: rows<{ name: string; type: string; notnull: number; pk: number; dflt_value: string | null }>(
-        `SELECT * FROM pragma_table_info('${name}')`,
-      ).map((column) => ({
-        name: column.name,
-        type: column.type.toLowerCase(),
-        notnull: column.notnull,
-        key: column.pk > 0,
-        hasDefault: column.dflt_value !== null,
-      })),
+      columns: inOrder(
+        rows<{ name: string; type: string; notnull: number; pk: number; dflt_value: string | null }>(
+          `SELECT * FROM pragma_table_info('${name}')`,
+        ).map((column) => ({
+          name: column.name,
+          type: column.type.toLowerCase(),
+          notnull: column.notnull,
+          key: column.pk > 0,
+          hasDefault: column.dflt_value !== null,
+        })),
+      ),
       references: rows<{ from: string; table: string; to: string; on_delete: string }>(
         `SELECT * FROM pragma_foreign_key_list('${name}')`,
       )
