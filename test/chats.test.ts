@@ -176,6 +176,19 @@ test('who asks while they read further up sees the question, and the answer to i
   await eventually(async () => expect(await distanceToEnd()).toBeLessThan(24));
 });
 
+test('who begins a new chat asks at once', async () => {
+  await beginWith('Only the gulls.');
+  models.setting.play = () => ({ text: 'The bell.' });
+  await press('Create new chat');
+  await page.keyboard.type('And then?');
+  await page.keyboard.press('Enter');
+  await rows(2);
+  await isOver();
+  const said = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
+  expect(said).toContain('And then?');
+  expect(said).toContain('The bell.');
+});
+
 test('a reply goes on while the writer looks at the notes, and is there afterwards', async () => {
   Object.assign(models.setting, { pace: 2, play: () => ({ text: ANSWER }) });
   await press('Create new chat');

@@ -34,7 +34,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
       <Box sx={{ display: 'flex', gap: 1 }}>
         <NewChatSplitButton
           disabled={isRenaming}
-          onCreateStandard={() => void panel.choose(null)}
+          onCreateStandard={panel.beginNew}
           onCreateCharacter={onChooseCharacter}
         />
         {isRenaming ? (

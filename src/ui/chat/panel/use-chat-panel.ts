@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { enterWhenThere } from '../../manuscript/enter';
 import { bridge } from '../../shell/bridge';
+import { keepEarlyKeys } from '../../shell/early-keys';
 import { useOpenNovelId } from '../../shell/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
@@ -75,6 +77,13 @@ export function useChatPanel(props: ChatSidebarProps) {
     openWindow: actions.openWindow,
     choose: async (id: string | null) => {
       if (await confirmChatNavigation()) show(id);
+    },
+    /** The writer need not wait for the chat: their next keys are for it. */
+    beginNew: async () => {
+      if (!(await confirmChatNavigation())) return;
+      show(null);
+      keepEarlyKeys();
+      enterWhenThere('aside [data-chat=new] [data-disabled=false] .ProseMirror');
     },
     beginWith: async ({ id: characterLoreEntryId }: LoreEntryOutline) => {
       const created = await actions.begin({ novelId, kind: 'character', characterLoreEntryId });

@@ -21,7 +21,10 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
   return (
     <ThreadActionsContext value={thread.actions}>
-      <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}>
+      <Box
+        data-chat={conversationId ?? 'new'}
+        sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, gap: 1 }}
+      >
         {characterName && <CharacterIdentity name={characterName} />}
         {thread.isLoading ? (
           <Box sx={{ flexGrow: 1 }}>
