@@ -4,7 +4,7 @@ import type { ChatSessionSelectionStore } from '../chat/session-selection';
 import type { RecordChange } from '../records/changes';
 import type { Broadcast } from './sending';
 
-/** Tells the windows which connections and models have changed, and has what is gone no longer chosen for talks. */
+/** Tells the windows which connections and models have changed. The chat then chooses from those that are left. */
 export function tellModelNews(
   changes: RecordChange[],
   broadcast: Broadcast,

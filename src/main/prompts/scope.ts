@@ -8,7 +8,7 @@ import type { PromptContext } from './context';
 import { resolveInputValues } from './input-values';
 import { readSelection } from './views/selection';
 import { Story } from './views/story';
-import { keeping } from './views/story-object';
+import { readOnce } from './views/story-object';
 import { StoryViews } from './views/story-views';
 
 /** All that the prompt of a request can name. */
@@ -40,7 +40,7 @@ export function buildScope(
   };
   const members = Object.entries(offered).map(([name, value]) => [name, () => value]);
   return new TemplateObject({
-    members: { ...Object.fromEntries(members), ...keeping(views.members(context)) },
+    members: { ...Object.fromEntries(members), ...readOnce(views.members(context)) },
   });
 }
 

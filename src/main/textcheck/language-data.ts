@@ -10,9 +10,9 @@ import type {
 import { LanguageAssetError } from './language-errors';
 import { type LanguageAssetManifest, readLocalManifest, sizesOf } from './language-manifest';
 import {
+  assetState,
   fileSize,
   getEnglishNgramAssetInfo,
-  judge,
   probeEnglishNgramDataset,
   resolveAssetRoot,
 } from './ngram-status';
@@ -92,7 +92,7 @@ export async function buildLanguageAssetInfo(
       validationError: fileValidationErrors[asset.installFileName] ?? (installed ? null : MISSING),
     };
   });
-  const state = judge(available, files);
+  const state = assetState(available, files);
   const info: LanguageAssetInfo = {
     language,
     state,

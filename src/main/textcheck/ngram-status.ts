@@ -69,7 +69,7 @@ export function getEnglishNgramAssetInfo(): LanguageAssetInfo {
     expectedSizeBytes: null,
     validationError,
   }));
-  const state = judge(diagnostics.available, files);
+  const state = assetState(diagnostics.available, files);
   return {
     language: 'en',
     state,
@@ -84,7 +84,7 @@ export function getEnglishNgramAssetInfo(): LanguageAssetInfo {
   };
 }
 
-export function judge(available: boolean, files: readonly { exists: boolean }[]): LanguageAssetState {
+export function assetState(available: boolean, files: readonly { exists: boolean }[]): LanguageAssetState {
   if (available) return 'installed';
   if (files.every(({ exists }) => !exists)) return 'not_installed';
   return files.every(({ exists }) => exists) ? 'invalid' : 'partial';

@@ -3,7 +3,7 @@ import { positionToNumber } from '#shared/scene-labels';
 import { parseElementAttributes } from '../xml/index';
 import { PartView } from './part-view';
 import type { StoryAct, StoryChapter, StoryPart } from './story';
-import { asking, keeping, type Members, StoryObject } from './story-object';
+import { askable, type Members, readOnce, StoryObject } from './story-object';
 
 /** What a text says of an act or a chapter. */
 export interface Heading {
@@ -27,7 +27,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   protected abstract readPlain(text: string): Heading;
 
   /** Long texts, each written once however often a template asks for it. */
-  private readonly texts = keeping({ summary: () => this.summary(), fullText: () => this.fullText() });
+  private readonly texts = readOnce({ summary: () => this.summary(), fullText: () => this.fullText() });
 
   get name(): string | null {
     return this.part.title.trim() || null;
@@ -47,7 +47,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
 
   protected members(): Members {
     const heading = (field: keyof Heading) => () =>
-      asking(
+      askable(
         () => (this.isShown ? this[field] : ''),
         async (asked) => (this.isShown ? ((await this.headingOf(asked))[field] ?? '') : ''),
       );
@@ -61,7 +61,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
 
   protected ownMembers(): Members {
     const text = (field: 'summary' | 'fullText') => () =>
-      asking(
+      askable(
         () => (this.part.id ? this.texts[field]() : ''),
         async (asked) => (await this.find(asked))?.texts[field]() ?? null,
       );

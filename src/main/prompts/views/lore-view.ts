@@ -68,7 +68,7 @@ export class LoreView {
    * What matters for the scene: what is linked to it or always told, who sees, and what the scene and the request
    * name. Null when there is nothing.
    */
-  around(scene: StoryScene, request: string): LoreList | null {
+  relevantTo(scene: StoryScene, request: string): LoreList | null {
     const { entries } = this.story.codex;
     const isToldUnasked = (id: string) =>
       entries.some((entry) => entry.id === id && entry.aiVisibility !== 'manual');

@@ -3,7 +3,7 @@ import { getLanguageName } from '../../story/languages';
 import { xmlAttribute } from '../xml/index';
 import { writeNovel, writeOutline, writeSizes } from './novel-texts';
 import type { Story } from './story';
-import { keeping } from './story-object';
+import { readOnce } from './story-object';
 import type { StoryViews } from './story-views';
 
 /** The whole novel. */
@@ -12,7 +12,7 @@ export class NovelContext extends TemplateObject {
     const { story } = views;
     const { id, title, author, tense, language, seriesId } = story.novel;
     super({
-      members: keeping({
+      members: readOnce({
         id: () => id,
         title: () => title,
         author: () => author,

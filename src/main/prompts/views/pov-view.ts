@@ -2,7 +2,7 @@ import type { StoredPointOfView } from '#shared/point-of-view';
 import { TemplateObject } from '#shared/prompts/language/index';
 import { xmlAttribute } from '../xml/index';
 import type { Story } from './story';
-import { asking, keeping, StoryObject } from './story-object';
+import { askable, readOnce, StoryObject } from './story-object';
 
 /** Who tells the scene, and how. */
 export class PovContext extends TemplateObject {
@@ -16,10 +16,10 @@ export class PovContext extends TemplateObject {
     const element = `<pointOfView ${attributes.join(' ')}/>`;
     const whenTold = (isSo: boolean) => () => (isSo ? element : null);
     super({
-      members: keeping({
+      members: readOnce({
         /** `character(scene.previous)` is who tells that scene. */
         character: () =>
-          asking(
+          askable(
             () => character,
             (asked) =>
               asked instanceof StoryObject && asked.part.kind === 'scene'

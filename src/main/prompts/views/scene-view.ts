@@ -6,7 +6,7 @@ import { toNumber } from './heading-view';
 import { PartView } from './part-view';
 import { characterOf } from './pov-view';
 import type { StoryScene } from './story';
-import { asking, type Members, scenesOf } from './story-object';
+import { askable, type Members, scenesOf } from './story-object';
 import { withSubtitle } from './words';
 
 /** What a scene is called, in the pieces that a template can ask for. */
@@ -40,20 +40,20 @@ export class SceneView extends PartView<StoryScene> {
 
   summary(): string | null {
     const { summary } = this.part;
-    return summary?.trim() ? this.around(summary) : null;
+    return summary?.trim() ? this.inTag(summary) : null;
   }
 
   element(): string {
-    return this.around(this.story.proseOf(this.part));
+    return this.inTag(this.story.proseOf(this.part));
   }
 
   /** Where the prompt is, the teller is named only as a character: how it is told stands in `pov`. */
   protected override ownElement(): string {
     const teller = characterOf(this.story, this.story.povOf(this.part)) ?? '';
-    return this.around(this.story.proseOf(this.part), this.attributes(teller));
+    return this.inTag(this.story.proseOf(this.part), this.attributes(teller));
   }
 
-  around(text: string, attributes = this.attributes()): string {
+  inTag(text: string, attributes = this.attributes()): string {
     const opening = ['scene', ...attributes].join(' ');
     return text ? `<${opening}>${text}</scene>` : `<${opening}/>`;
   }
@@ -72,7 +72,7 @@ export class SceneView extends PartView<StoryScene> {
     return {
       id: () => this.part.id,
       ...this.titleMembers(true),
-      fullText: () => asking(() => this.element(), textOf),
+      fullText: () => askable(() => this.element(), textOf),
       plainText: () => this.story.proseOf(this.part),
       summary: () => this.summary(),
       act: () => this.views.act(chapter.act).mention,
@@ -94,7 +94,7 @@ export class SceneView extends PartView<StoryScene> {
       hasSummary: () => (this.summary() ? this.reference : null),
       hasText: () => (this.story.proseOf(this.part) ? this.reference : null),
       labels: () =>
-        asking(
+        askable(
           () => writeLabels([this.part]),
           (asked) => {
             const part = this.views.partOf(asked);
@@ -102,7 +102,7 @@ export class SceneView extends PartView<StoryScene> {
           },
         ),
       references: () =>
-        asking(
+        askable(
           () => lore.list(lore.linkedTo([this.part]), ', '),
           (asked) => {
             const part = this.views.partOf(asked);
@@ -124,7 +124,7 @@ export class SceneView extends PartView<StoryScene> {
   private titleMembers(includeChapter: boolean): Members {
     const own = this.titles(includeChapter);
     const title = (field: keyof Titles) => () =>
-      asking(
+      askable(
         () => own[field] ?? '',
         async (asked) => (await this.titlesOf(asked))[field] ?? '',
       );
@@ -169,7 +169,7 @@ export class SceneView extends PartView<StoryScene> {
     if (!scenes.length) return null;
     const write = (scene: StoryScene) => {
       const view = this.views.scene(scene);
-      return view.around(
+      return view.inTag(
         this.story.proseOf(scene),
         view.attributes(resolvePointOfViewName(scene.pov, []) ?? ''),
       );

@@ -10,12 +10,12 @@ export class StoryObject extends TemplateObject {
     members: Members,
     text: () => string,
   ) {
-    super({ members: keeping(members), text });
+    super({ members: readOnce(members), text });
   }
 }
 
 /** The same members, each worked out once. */
-export function keeping<Name extends string>(members: Record<Name, () => TemplateValue>): typeof members {
+export function readOnce<Name extends string>(members: Record<Name, () => TemplateValue>): typeof members {
   return Object.fromEntries(
     Object.entries<() => TemplateValue>(members).map(([name, read]) => {
       let kept: { value: TemplateValue } | undefined;
@@ -31,7 +31,7 @@ export function keeping<Name extends string>(members: Record<Name, () => Templat
 }
 
 /** A member that is read, as in `title`, or asked about something else, as in `title(scene.next)`. */
-export function asking(
+export function askable(
   own: () => TemplateValue,
   about: (asked: ReadyValue) => TemplateValue,
 ): TemplateObject {

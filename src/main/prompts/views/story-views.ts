@@ -9,7 +9,7 @@ import { NovelContext } from './novel-view';
 import { PovContext } from './pov-view';
 import { SceneView } from './scene-view';
 import type { Story, StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
-import { asking, keeping, type Members, StoryObject, scenesOf } from './story-object';
+import { askable, type Members, readOnce, StoryObject, scenesOf } from './story-object';
 
 /** All views of one story. Each part of the novel has one. */
 export class StoryViews {
@@ -31,15 +31,15 @@ export class StoryViews {
   }
 
   act(act: StoryAct): ActView {
-    return this.kept(act, () => new ActView(this, act));
+    return this.viewOf(act, () => new ActView(this, act));
   }
 
   chapter(chapter: StoryChapter): ChapterView {
-    return this.kept(chapter, () => new ChapterView(this, chapter));
+    return this.viewOf(chapter, () => new ChapterView(this, chapter));
   }
 
   scene(scene: StoryScene): SceneView {
-    return this.kept(scene, () => new SceneView(this, scene));
+    return this.viewOf(scene, () => new SceneView(this, scene));
   }
 
   /** What a template can name of the story, when the prompt is at a scene and asks for this. */
@@ -61,11 +61,11 @@ export class StoryViews {
       pov: () => new PovContext(story, story.scenes.includes(here) ? story.povOf(here) : undefined),
       lore: () =>
         new TemplateObject({
-          members: keeping({
-            context: () => lore.around(here, request.message),
+          members: readOnce({
+            context: () => lore.relevantTo(here, request.message),
             all: () => {
               const all = lore.list(story.codex.entries);
-              return asking(
+              return askable(
                 () => textOf(all),
                 (target) => textOf(lore.list(loreOf(target))),
               );
@@ -82,7 +82,7 @@ export class StoryViews {
     return typeof value === 'string' ? this.parts.get(value.trim()) : undefined;
   }
 
-  private kept<View extends ActView | ChapterView | SceneView>(part: StoryPart, build: () => View): View {
+  private viewOf<View extends ActView | ChapterView | SceneView>(part: StoryPart, build: () => View): View {
     const view = (this.views.get(part) as View | undefined) ?? build();
     this.views.set(part, view);
     return view;

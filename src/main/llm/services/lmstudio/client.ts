@@ -6,7 +6,7 @@ import type { RuntimeConfig } from '../../runtime';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { converse } from './conversation';
 import { isUnloaded, lmStudioFault } from './faults';
-import { onLine } from './line';
+import { withServer } from './line';
 import { isPlainRequest, sendPlainRequest } from './plain-request';
 import { readReasoningCapabilities } from './reasoning';
 
@@ -15,7 +15,7 @@ export class LmStudioProvider implements ModelClient {
     if (isPlainRequest(run)) return sendPlainRequest(run);
     const { runtime, opts, report } = run;
     const attempt = () =>
-      onLine(runtime, opts.signal, async ({ llm }, signal) => {
+      withServer(runtime, opts.signal, async ({ llm }, signal) => {
         await converse(await llm.model(runtime.modelId, { signal, verbose: false }), run, signal);
       });
     try {
@@ -36,7 +36,7 @@ export class LmStudioProvider implements ModelClient {
   ): Promise<TokenEstimate | undefined> {
     // A template needs a question to be applied.
     if (!messages.some(({ role, content }) => role === 'user' && content.trim())) return undefined;
-    return onLine(runtime, signal, async ({ llm }) => {
+    return withServer(runtime, signal, async ({ llm }) => {
       const loaded = await llm.listLoaded();
       const model = loaded.find(({ modelKey, identifier }) =>
         [modelKey, identifier].includes(runtime.modelId),
@@ -62,7 +62,7 @@ export class LmStudioProvider implements ModelClient {
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
     const reasoning = readReasoningCapabilities(access, signal);
-    return onLine(access, signal, async ({ system, llm }) => {
+    return withServer(access, signal, async ({ system, llm }) => {
       const downloaded = await system.listDownloadedModels('llm');
       const contexts = await readLoadedContexts(await llm.listLoaded());
       const efforts = await reasoning;

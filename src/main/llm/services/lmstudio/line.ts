@@ -20,7 +20,7 @@ const TIME_FOR_GOODBYE = 2000;
  * Speaks to an LM Studio server and hangs up afterwards. `talk` gets a signal of its own: the library answers to one
  * that comes after the end by calling again.
  */
-export async function onLine<Result>(
+export async function withServer<Result>(
   { connection, secrets }: Access,
   signal: AbortSignal,
   talk: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
