@@ -6,7 +6,6 @@ import { type ListRules, listPage, readEach } from '../records/listing';
 import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
-import { logger } from '../storage/logging';
 import { actsTable, chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import {
@@ -29,8 +28,6 @@ import {
   visibleSceneIds,
 } from './structure';
 import { readAct } from './structure-rows';
-
-const _log = logger.child('ACTS_MODEL');
 
 const { id, title, position, createdAt, updatedAt } = actsTable;
 const listRules: ListRules = {

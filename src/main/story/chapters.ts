@@ -7,7 +7,6 @@ import { type ListRules, listPage, readEach } from '../records/listing';
 import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
-import { logger } from '../storage/logging';
 import { chaptersTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import { arrange, chapterLevel, closeGapOf, placesAtEnd } from './positions';
@@ -15,8 +14,6 @@ import { SceneVisibility } from './scene-visibility';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { forgetViewPositions, novelIdOfAct, scenesOfChapters, visibleSceneIds } from './structure';
 import { readChapter } from './structure-rows';
-
-const _log = logger.child('CHAPTERS_MODEL');
 
 const { id, title, position, createdAt, updatedAt } = chaptersTable;
 const listRules: ListRules = {
