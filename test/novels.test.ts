@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { novelViewPositions, scenes } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
+import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -383,6 +385,23 @@ test('who turns round on the way to the manuscript gets where they want', async 
   }, `/novels/${id}`);
   await page.waitForFunction(() => location.hash.endsWith('/settings/labels'));
   await see('Add Label');
+});
+
+test('a novel that takes long to open brings nobody back who has gone elsewhere', async () => {
+  await call<Novel>('novels.create', { title: 'The Slow Weir' });
+  await go('/novels');
+  const line = holdBack(program, novelViewPositions.get.channel, () =>
+    page.waitForFunction(() => location.hash.startsWith('#/prompts')),
+  );
+  await page.locator('.MuiCardActionArea-root::-p-text(The Slow Weir)').click();
+  const untilAsked = ({ channel }: { channel: string }) =>
+    eventually(() => expect(line.mock.calls.map(([name]) => name)).toContain(channel));
+  await untilAsked(novelViewPositions.get);
+  await go('/prompts');
+  // The last that is read of a novel before it opens.
+  await untilAsked(scenes.getTexts);
+  for (const _ of 'quiet') await page.evaluate(() => new Promise((rest) => setTimeout(rest)));
+  expect(await page.evaluate(() => location.hash)).toBe('#/prompts');
 });
 
 test('a language that is added is offered for a new novel', async () => {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
-import { createPath, useBlocker, useLocation, useNavigate } from 'react-router';
+import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -58,10 +58,25 @@ export function useIsStayingHere(): () => boolean {
   return useCallback(() => !lastWish || lastWish === here.current, []);
 }
 
+/** How often they have wanted to go somewhere. */
+let wishes = 0;
+
+/** For a way that takes a moment to find. Who has gone elsewhere meanwhile stays there. */
+export function useLateNavigate() {
+  const navigate = useNavigate();
+  return async (way: Promise<string>, options?: NavigateOptions) => {
+    wishes += 1;
+    const wish = wishes;
+    const path = await way;
+    if (wish === wishes) navigate(path, options);
+  };
+}
+
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastWish = createPath(nextLocation);
+    wishes += 1;
     if (isFree()) return false;
     // A screen that leads on to its first tab has nothing to show by itself.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))

@@ -7,8 +7,8 @@ import {
   useRecordContext,
   useTranslate,
 } from 'react-admin';
-import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
+import { useLateNavigate } from '../../shell/UnsavedChangesGuard';
 import { coverOf } from '../covers';
 import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
 
@@ -151,7 +151,7 @@ function formatLastChange(updatedAt: string, locale: string): string {
 
 /** What makes a card open its novel. Before the click, the pointer or the focus tells which one that will be. */
 function useWayInto(novel: Novel | undefined) {
-  const navigate = useNavigate();
+  const navigate = useLateNavigate();
   const wayIn = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
   const look = () => drawNovelAhead(wayIn());
   const leave = () => lookAway(novel!.id);
@@ -162,6 +162,6 @@ function useWayInto(novel: Novel | undefined) {
     onPointerLeave: leave,
     onFocus: look,
     onBlur: leave,
-    onClick: async () => navigate(await prepareNovel(wayIn())),
+    onClick: () => navigate(prepareNovel(wayIn())),
   };
 }

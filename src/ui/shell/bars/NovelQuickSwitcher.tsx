@@ -4,11 +4,11 @@ import MenuBook from '@mui/icons-material/MenuBookOutlined';
 import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
-import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
 import { prepareNovel } from '../../novels/open-path';
 import { MenuSearch } from '../lists/MenuSearch';
 import { useOpenNovelId } from '../refreshers';
+import { useLateNavigate } from '../UnsavedChangesGuard';
 import { noDrag } from './WindowTitleBar';
 
 interface NovelQuickSwitcherProps {
@@ -161,14 +161,14 @@ function NovelMenu(props: NovelMenuProps) {
 /** Begins anew whenever the menu opens. */
 function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
   const translate = useTranslate();
-  const navigate = useNavigate();
+  const navigate = useLateNavigate();
   const updated = useUpdatedText();
   const [search, setSearch] = useState('');
   const found = novels.filter(({ title }) => plain(title ?? '').includes(plain(search)));
 
-  const open = async ({ id, viewPosition }: Novel) => {
+  const open = ({ id, viewPosition }: Novel) => {
     onClose();
-    navigate(await prepareNovel({ novelId: id, fallbackViewPosition: viewPosition }));
+    navigate(prepareNovel({ novelId: id, fallbackViewPosition: viewPosition }));
   };
 
   return (

@@ -3,6 +3,7 @@ import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { prepareNovel } from '../../novels/open-path';
 import { type SidebarRequest, useNovelSidebar } from '../NovelSidebarProvider';
 import { useOpenNovelId } from '../refreshers';
+import { useLateNavigate } from '../UnsavedChangesGuard';
 import { useUndoRedo } from './UndoRedoProvider';
 import type { Direction } from './undo-redo';
 
@@ -28,13 +29,13 @@ export function usePickEntry() {
 
 function useShowEntry() {
   const navigate = useNavigate();
+  const navigateLate = useLateNavigate();
   const { pathname } = useLocation();
   const openNovelId = useOpenNovelId();
   const { setActiveNoteId, setActiveLoreEntryId } = useNovelSidebar();
 
-  const openNovel = async (novelId: string, state: SidebarRequest) => {
-    navigate(await prepareNovel({ novelId }), { state });
-  };
+  const openNovel = (novelId: string, state: SidebarRequest) =>
+    navigateLate(prepareNovel({ novelId }), { state });
   const isInPlace = ({ actionType }: UndoHistoryEntry) =>
     seenEverywhere.includes(actionType) ||
     (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
