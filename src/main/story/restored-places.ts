@@ -33,7 +33,7 @@ export function withFittingPlaces(table: string, changes: RowChange[], read: Rea
   );
   const siblings = [...groupBy(shifted, (change) => String(read(change)?.[parent])).values()];
   const staying = new Set([
-    ...moved.filter((change) => isHidden(change, read) || !isOpen(parent, change.after![parent], read)),
+    ...moved.filter((change) => !mayMove(change, parent, read)),
     ...siblings.filter((rows) => !isAsFound(rows, read) && !isNewOrder(rows)).flat(),
   ]);
   return changes.map((change) => {
@@ -43,13 +43,14 @@ export function withFittingPlaces(table: string, changes: RowChange[], read: Rea
   });
 }
 
-const isHidden = (change: RowChange, read: Read) =>
-  !('state' in change.after!) && read(change)?.state !== 'active';
-
-function isOpen(column: string, id: unknown, read: Read): boolean {
+/** Into something hidden goes only what is hidden with it. */
+function mayMove(change: RowChange, column: string, read: Read): boolean {
+  const { [column]: parentId, state } = change.after!;
+  if (!state && read(change)?.state !== 'active') return false;
   const table = containers[column];
-  const container = table && read({ table, key: JSON.stringify([id]) });
-  return !table || (container ? ['active', 'archived'].includes(String(container.state)) : false);
+  if (!table || (state && state !== 'active')) return true;
+  const parent = read({ table, key: JSON.stringify([parentId]) });
+  return parent?.state === 'active' || parent?.state === 'archived';
 }
 
 const isAsFound = (rows: RowChange[], read: Read) =>
