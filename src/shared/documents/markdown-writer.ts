@@ -66,10 +66,8 @@ function inlineToMarkdown(node: DocumentNode, options: MarkdownOptions): string 
       if (isLeftOut(child, options)) return '';
       if (child.type === 'hardBreak') return '\n';
       if (child.type !== 'text') return inlineToMarkdown(child, options);
-      return (child.marks ?? []).reduce(
-        (text, mark) => emphasize(text, EMPHASIS[mark?.type]),
-        child.text ?? '',
-      );
+      const marks = Array.isArray(child.marks) ? child.marks : [];
+      return marks.reduce((text, mark) => emphasize(text, EMPHASIS[mark?.type]), String(child.text ?? ''));
     })
     .join('');
 }

@@ -4,7 +4,7 @@ import { childNodes, type DocumentNode, type EditorDocument, isDocumentNode, isL
  * In levels of JSON; each block around a text takes two. No writer gets there. Whatever comes from outside is refused
  * beyond it, for all that reads a text goes down level by level, and breaks off far below.
  */
-const DEEPEST = 1200;
+const DEEPEST = 250;
 
 export function isTooDeep(value: unknown, levels = DEEPEST): boolean {
   if (typeof value !== 'object' || value === null) return false;

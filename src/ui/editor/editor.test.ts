@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Editor } from '@tiptap/core';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import { type DocumentNode, type EditorDocument, isTooDeep } from '#shared/documents/index';
 import type { Workbench } from '../../../test/editor/workbench';
 import { openPage } from '../../../test/support/browser';
 import type { FancyEditorProps } from './FancyEditor';
@@ -848,6 +848,18 @@ describe('pasted text', () => {
     await paste(source);
     expect(await html()).toBe(expected);
   });
+
+  test.each(['blockquote', 'ul', 'ol'])(
+    'can be stored, however deep it has each %s in another',
+    async (tag) => {
+      const [start, end] = tag === 'blockquote' ? ['<p>', ''] : ['<li><p>', '</li>'];
+      await open({ value: doc(paragraph()) });
+      await paste(`${`<${tag}>${start}a</p>`.repeat(300)}${`${end}</${tag}>`.repeat(300)}`);
+      const pasted = await withEditor(({ state }) => JSON.stringify(state.doc.toJSON()));
+      expect(pasted.match(/"a"/g)).toHaveLength(300);
+      expect(isTooDeep(JSON.parse(pasted))).toBe(false);
+    },
+  );
 });
 
 describe('lore names', () => {

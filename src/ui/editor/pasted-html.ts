@@ -10,6 +10,9 @@ export const PastedHtml = Extension.create({
   ],
 });
 
+/** Quotes in quotes and lists in lists, from where on nobody follows them any more. */
+const tangle = [`${'blockquote '.repeat(30)}`, `${'li '.repeat(30)}:is(ul, ol, li)`].join();
+
 const leftovers = 'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline';
 
 export function cleanPastedHtml(html: string): string {
@@ -18,6 +21,7 @@ export function cleanPastedHtml(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
+  for (const nested of body.querySelectorAll(tangle)) nested.replaceWith(...nested.childNodes);
   listsFromParagraphs(body);
   paragraphsFromTableRows(body);
   for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {

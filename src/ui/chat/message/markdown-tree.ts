@@ -30,8 +30,11 @@ function replaceNodes(
   });
 }
 
-/** A model that repeats itself opens thousands of lists in one line. Reading them would take the page a minute. */
-const TANGLED = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|[*_~]{500}/m;
+/**
+ * A model that repeats itself opens thousands of lists or links in one line, and reading them would take the page a
+ * minute.
+ */
+const TANGLED = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|([^\p{L}\p{N}\s].{0,11}?)\1{299}/mu;
 
 export const isTangled = (text: string) => TANGLED.test(text);
 

@@ -64,6 +64,7 @@ test.each([
   ['quotes', '>'],
   ['quotes apart', '> '],
   ['stars', '*'],
+  ['footnotes', '[^1]: '],
   ['links', '[a]('],
   ['pictures in pictures', '!['],
 ])('a reply that is stuck in %s is drawn at once, with all its characters', (_, marker) => {
