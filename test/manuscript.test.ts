@@ -682,6 +682,7 @@ test('a sentence that was typed stands there after a look at another page, and n
   const address = `#/novels/${novelId}/manuscript/all`;
   await open(page, address, scene);
   await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector(textIn(scene), { hidden: true });
   await open(page, address, scene);
   let text = 'The river rose.';
   for (const elsewhere of ['/settings', '/novels', `/novels/${novelId}/storyboard`]) {
