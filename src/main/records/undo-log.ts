@@ -43,7 +43,7 @@ import {
 } from '../storage/schema';
 import { dateAfter } from './dates';
 import { same } from './patches';
-import { invert, type RowChange } from './row-changes';
+import { invert, join, type RowChange } from './row-changes';
 import { StepRows } from './step-rows';
 
 export interface UndoDraft {
@@ -286,6 +286,7 @@ export class UndoHistoryModel {
     const state = (change.after ?? null) as UndoState;
     if (this.moveTo(change, state)) return;
     const { standing, undone } = this.getNeighbours(change);
+    if (standing && undone && areParts(standing, undone)) return this.moveBorder(standing, undone, state);
     const step = direction === 'undo' ? standing : undone?.invalidatedAt ? null : undone;
     if (step) this.splitStep(step, state);
     else if (direction === 'undo') {
@@ -314,6 +315,15 @@ export class UndoHistoryModel {
     this.db.update(history).set(ended).where(eq(history.id, step.id)).run();
     this.rows.set(step.id, first);
     this.recordUndone({ ...step, before: state, groupId: null }, rest, step.createdAt);
+  }
+
+  /** Whoever goes on in the middle of a step leaves two parts of it, not one for each time that they have paused. */
+  private moveBorder(first: UndoHistoryEntry, rest: UndoHistoryEntry, state: UndoState): void {
+    const way = this.rows.takeWritten();
+    this.db.update(history).set({ afterJson: state }).where(eq(history.id, first.id)).run();
+    this.db.update(history).set({ beforeJson: state }).where(eq(history.id, rest.id)).run();
+    this.rows.set(first.id, join([...this.rows.of(first.id), ...way]));
+    this.rows.set(rest.id, join([...invert(way), ...this.rows.of(rest.id)]));
   }
 
   /** Lies in the history where it would if it had been recorded at that date. */
@@ -495,6 +505,10 @@ function inScope({ entityType, entityId, actionType }: Scope): SQL {
     eq(history.actionType, actionType),
   )!;
 }
+
+/** Whether the writer has left a step of the editor's in its middle. */
+const areParts = (first: UndoHistoryEntry, rest: UndoHistoryEntry) =>
+  first.createdAt === rest.createdAt && !rest.invalidatedAt && isAt(first.after, rest.before);
 
 /** An entry may say more of a state than what it is known by. */
 function isAt(one: UndoState, state: UndoState): boolean {

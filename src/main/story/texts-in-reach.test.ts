@@ -50,10 +50,13 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
       save();
     },
     keep,
-    /** Undoes or redoes in the text until it stops there. */
-    walk(direction: 'undo' | 'redo', steps: number) {
+    /** Undoes or redoes in the text until it stops there. Who takes their time is saved on the way. */
+    walk(direction: 'undo' | 'redo', steps: number, isSavedOnTheWay = () => false) {
       let gone = 0;
-      while (gone < steps && step(direction)) gone += 1;
+      while (gone < steps && step(direction)) {
+        gone += 1;
+        if (isSavedOnTheWay()) save(direction);
+      }
       if (gone) save(direction);
       return gone;
     },
@@ -109,8 +112,8 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
       typeOn: () => open()?.write(`${open()!.read()} ${word()}`),
       pause: () => editor?.keep(),
       leave,
-      undoInText: () => open()?.walk('undo', 1 + below(3)),
-      redoInText: () => open()?.walk('redo', 1 + below(3)),
+      undoInText: () => open()?.walk('undo', 1 + below(3), () => !below(3)),
+      redoInText: () => open()?.walk('redo', 1 + below(3), () => !below(3)),
       summary: () => story.scenes.update(pick(['dawn', 'noon']), { summary: word(), __undoGroupId: word() }),
       note: () =>
         story.notes.getOne(noteId) && story.notes.update(noteId, { content: paragraph(word()) as never }),
@@ -176,7 +179,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
         const scene = open();
         if (!scene) return;
         const before = scene.read();
-        const gone = scene.walk('undo', 1 + below(6));
+        const gone = scene.walk('undo', 1 + below(6), () => !below(3));
         if (gone && below(2)) scene.walk('redo', below(gone));
         if (below(2)) actions.restart!();
         else leave();

@@ -45,6 +45,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     stored,
     delay: saveAfter,
     isSame: isSameText,
+    tellsOfSteps: true,
     save: (content, _undoGroupId, stepped) => inTurn(() => save(content, stepped)),
     asRequest: (content, _undoGroupId, stepped) =>
       requestOf(scenes.update, sceneId, asPatch(content, stepped)),

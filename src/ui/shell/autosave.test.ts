@@ -103,6 +103,18 @@ test('what is typed after an undo, in the same stay, is another undo step', asyn
 
 const allSaved = () => vi.advanceTimersByTimeAsync(1000);
 
+test('each step of a field’s own history is saved by itself, and tells its way', async () => {
+  const saved: string[] = [];
+  const save = async (title: string, _group: string, stepped?: string) =>
+    void saved.push(`${stepped}: ${title}`);
+  const { autosave } = editTitle({ save });
+  autosave.change('Fog bank');
+  for (const title of ['Fog b', 'Fog']) autosave.change(title, 'undo');
+  autosave.change('Fog b', 'redo');
+  await allSaved();
+  expect(saved).toEqual(['undefined: Fog bank', 'undo: Fog b', 'undo: Fog', 'redo: Fog b']);
+});
+
 test('a record that arrives does not overwrite what is unsaved, and is shown once nothing is', async () => {
   const { autosave } = editTitle();
   autosave.change('Mine');

@@ -29,6 +29,8 @@ export interface AutosaveOptions<Value> {
   /** Milliseconds without a change after which the value is saved; 500 unless given. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
+  /** The program hears of each step of the field's own history before the text is saved. */
+  tellsOfSteps?: boolean;
   /** Tells the writer, once. The text stays, and saving it is tried until it succeeds. */
   onFailure?: (message: string) => void;
   /** Nothing waits any more to be saved. */
@@ -159,16 +161,18 @@ export class EditSaver<Value> {
     this.stepped = stepped;
     this.show(value);
     this.edited();
+    // Each by itself: a way that is told as one could lead past a step of the program's.
+    if (stepped && !this.options.tellsOfSteps) this.saveAsItWas(stepped);
   };
 
   /** Before the writer undoes, redoes or overwrites much of it: they may leave before they have it back. */
-  readonly saveAsItWas = async (): Promise<void> => {
+  readonly saveAsItWas = async (stepped?: HistoryStep): Promise<void> => {
     const value = this.read();
     const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
     this.undoGroupId = undefined;
     if (!this.isUnsaved || this.isStored(value)) return;
     this.stored = value;
-    this.passing = this.options.save(value, undoGroupId).catch((error) => {
+    this.passing = this.options.save(value, undoGroupId, stepped).catch((error) => {
       this.stored = unknown;
       console.error(`Failed to save ${this.options.statusKey}`, error);
     });
