@@ -286,7 +286,10 @@ export class UndoHistoryModel {
     const state = (change.after ?? null) as UndoState;
     if (this.moveTo(change, state)) return;
     const { standing, undone } = this.getNeighbours(change);
-    if (standing && undone && areParts(standing, undone)) return this.moveBorder(standing, undone, state);
+    if (standing && undone && areParts(standing, undone)) {
+      this.moveBorder(standing, undone, state);
+      return;
+    }
     const step = direction === 'undo' ? standing : undone?.invalidatedAt ? null : undone;
     if (step) this.splitStep(step, state);
     else if (direction === 'undo') {

@@ -118,7 +118,7 @@ export class StepWriter {
       const content = (state?.content ?? null) as EditorDocument | null;
       const change = { content, updatedAt: dateOfChange(note) };
       this.db.update(notesTable).set(change).where(eq(notesTable.id, id)).run();
-      onceWritten(`note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
+      onceWritten(`mentions in note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
       this.desk.entitySearchIndex.syncNotes(this.db, [id]);
     }
   }
