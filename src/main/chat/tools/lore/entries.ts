@@ -213,8 +213,11 @@ export const batchUpdateLoreEntries = batchTool({
       requireConfirmation('Batch updates include destructive changes. Set confirm=true to proceed.');
     const failures: (string | null)[] = [];
     await inSlices(updates, (change) => {
+      const following: (() => Promise<unknown>)[] = [];
+      const own = { ...call, afterwards: (work: () => Promise<unknown>) => void following.push(work) };
       try {
-        call.db.transaction(() => changeLoreEntry(call, change, confirm));
+        call.db.transaction(() => changeLoreEntry(own, change, confirm));
+        following.forEach(call.afterwards);
         failures.push(null);
       } catch (error) {
         failures.push((error as Error).message);

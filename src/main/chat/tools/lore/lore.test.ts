@@ -178,6 +178,24 @@ test('a batch goes on after a failure, which leaves its entry as it was', async 
   expect(entry(ann)!.name).toBe('Ann');
 });
 
+test('a description that a batch has refused is written when the model sends it again', async () => {
+  const id = addEntry('Ann', { description: 'She rows.' });
+  const reply = tools.begin();
+  const update = (details: object) =>
+    reply.execute(
+      {},
+      {
+        tool: 'batch_update_lore_entries',
+        parameters: { updates: [{ id, patch: { description: 'She sails.' }, ...details }] },
+      },
+    );
+  expect(await update({ customDetails: [{ key: 'Shoes', value: '8' }] })).toMatchObject({
+    results: [{ status: 'error' }],
+  });
+  await update({});
+  expect(entry(id)!.description).toContain('She sails.');
+});
+
 test('fields and options are kept, for the novel or its series, and stand in the history of the novel', async () => {
   addField('Age', 'line', { collects: ['location'] });
   const { field } = await tools.call('create_lore_field', {
