@@ -199,8 +199,9 @@ describe('the text and its host', () => {
 
   test('a block that cannot be read keeps its words', async () => {
     const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
-    await open({ value: doc(paragraph('Before'), unknown, paragraph('after')) });
-    expect(await plainText()).toBe('Before|and what it says|after');
+    const marked = { ...paragraph('all bold'), marks: [{ type: 'bold' }] };
+    await open({ value: doc(paragraph('Before'), unknown, marked, paragraph('after')) });
+    expect(await plainText()).toBe('Before|and what it says|all bold|after');
     problems.length = 0;
   });
 

@@ -136,7 +136,9 @@ export function readDocument(schema: Schema, value: HostedValue): Node {
 
 function readBlock(schema: Schema, block: DocumentNode): Node[] {
   try {
-    const node = schema.nodeFromJSON(block);
+    const read = schema.nodeFromJSON(block);
+    // Marks are for words. A document holds no block that has some.
+    const node = read.isInline ? read : read.mark([]);
     node.check();
     const around = schema.topNodeType.contentMatch.findWrapping(node.type);
     if (!around) throw new RangeError(`Nothing can stand around a ${node.type.name}`);

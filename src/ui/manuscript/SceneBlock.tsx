@@ -1,9 +1,11 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
+import { texts } from '../i18n';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { useSceneName } from '../novel/part-names';
 import { useStoredText } from '../novel/use-scene-texts';
+import { AppErrorBoundary } from '../shell/AppErrorBoundary';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';
@@ -40,7 +42,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
     >
       {!isAwake && <div style={{ height }} />}
       {isAwake && stored !== undefined && (
-        <>
+        <AppErrorBoundary translate={texts.translate}>
           <div className="main-column">
             <SceneEditor scene={scene} stored={stored} name={name} orderIndex={orderIndex} place={place} />
           </div>
@@ -57,7 +59,7 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
               )}
             </div>
           )}
-        </>
+        </AppErrorBoundary>
       )}
     </section>
   );

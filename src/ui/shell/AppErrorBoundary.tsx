@@ -1,44 +1,29 @@
-import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Component, type ErrorInfo, type ReactNode, useEffect, useRef } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import { toError } from '#shared/errors';
 import { ConsoleLogger } from './console-logger';
 import { reportCrash } from './crash-reports';
 import { isCrashReportingEnabled } from './run-flags';
 
 /** Where the novels are listed. */
-const HOME = '#/novels';
+const HOME = '/novels';
 
 interface Props {
   translate: (key: string) => string;
   children: ReactNode;
 }
 
-interface State {
-  error: Error | null;
-  /** Where the page was. At another place the children get another chance. */
-  place?: string;
-}
-
 /** Shows what went wrong in place of what failed. It needs no themes and no data, and so can stand around everything. */
-export class AppErrorBoundary extends Component<Props, State> {
-  override state: State = { error: null };
+export class AppErrorBoundary extends Component<Props, { error: Error | null }> {
+  override state = { error: null };
   private readonly logger = ConsoleLogger.child(['RENDERER', 'REACT']);
   private readonly reportsCrashes = isCrashReportingEnabled();
 
   static getDerivedStateFromError(thrown: unknown) {
-    return { error: toError(thrown), place: location.hash };
-  }
-
-  override componentDidUpdate() {
-    const { error, place } = this.state;
-    if (error && place !== location.hash) this.tryAgain();
+    return { error: toError(thrown) };
   }
 
   private readonly tryAgain = () => this.setState({ error: null });
-
-  private readonly leave = () => {
-    location.hash = HOME;
-    this.tryAgain();
-  };
 
   override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo) {
     const error = toError(thrown);
@@ -51,22 +36,37 @@ export class AppErrorBoundary extends Component<Props, State> {
   override render() {
     const { error } = this.state;
     const { translate, children } = this.props;
-    if (!error) return children;
-    return (
-      <div role="alert" style={look}>
-        <h1 style={{ margin: 0, fontSize: 16 }}>{translate('system.errorBoundary.title')}</h1>
-        <p style={{ margin: '8px 0 12px', overflowWrap: 'anywhere' }}>{error.message}</p>
-        <button type="button" onClick={this.tryAgain} style={button}>
-          {translate('system.errorBoundary.tryAgain')}
-        </button>
-        {location.hash !== HOME && (
-          <button type="button" onClick={this.leave} style={button}>
-            {translate('system.errorBoundary.toNovels')}
-          </button>
-        )}
-      </div>
-    );
+    return error ? <Failure error={error} translate={translate} onTryAgain={this.tryAgain} /> : children;
   }
+}
+
+interface FailureProps extends Pick<Props, 'translate'> {
+  error: Error;
+  onTryAgain: () => void;
+}
+
+function Failure({ error, translate, onTryAgain }: FailureProps) {
+  const { pathname } = useLocation();
+  const navigate = useNavigate();
+  const place = useRef(pathname);
+  // At another place, what has failed gets another chance.
+  useEffect(() => {
+    if (pathname !== place.current) onTryAgain();
+  }, [pathname, onTryAgain]);
+  return (
+    <div role="alert" style={look}>
+      <h1 style={{ margin: 0, fontSize: 16 }}>{translate('system.errorBoundary.title')}</h1>
+      <p style={{ margin: '8px 0 12px', overflowWrap: 'anywhere' }}>{error.message}</p>
+      <button type="button" onClick={onTryAgain} style={button}>
+        {translate('system.errorBoundary.tryAgain')}
+      </button>
+      {pathname !== HOME && (
+        <button type="button" onClick={() => navigate(HOME)} style={button}>
+          {translate('system.errorBoundary.toNovels')}
+        </button>
+      )}
+    </div>
+  );
 }
 
 /** Also readable where the page behind it is dark. */

@@ -1,7 +1,6 @@
 import { Box, type SxProps, type Theme } from '@mui/material';
 import type { ComponentType, ReactNode } from 'react';
 import { SkipNavigationButton } from 'react-admin';
-import { useLocation } from 'react-router';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from './AppErrorBoundary';
 
@@ -15,8 +14,6 @@ interface PageFrameProps {
 
 /** What every screen stands in: the window's bar, a sidebar, and the column of its own. */
 export function PageFrame({ bar: Bar, sidebar: Sidebar, sx, children }: PageFrameProps) {
-  // At another place, what has failed is tried again.
-  useLocation();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', minHeight: '100vh', bgcolor: 'background.default' }}>
       <SkipNavigationButton />
