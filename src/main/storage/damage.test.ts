@@ -58,6 +58,7 @@ test.each([0.2, 0.5, 0.9])(
     expect(await isDamaged(damaged)).toBe(true);
     rescue(damaged, rescued);
     expect(readFileSync(damaged).equals(before), 'the damaged file stays as it is').toBe(true);
+    expect(statSync(rescued).mode & 0o077, 'nobody else reads the copy').toBe(0);
     expect(await isDamaged(rescued)).toBe(false);
     const copy = new Sqlite(rescued);
     expect(copy.pragma('integrity_check', { simple: true })).toBe('ok');

@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs';
+import { closeSync, openSync, renameSync, rmSync } from 'node:fs';
 import Sqlite from 'better-sqlite3';
 import { letOthersIn } from '../turns';
 import { setForeignLogAside } from './write-ahead-log';
@@ -58,6 +58,7 @@ function tablesOf(sqlite: Sqlite.Database): Part[] {
 export function rescue(path: string, target: string): void {
   const unfinished = `${target}-unfinished`;
   rmSync(unfinished, { force: true });
+  closeSync(openSync(unfinished, 'w', 0o600));
   const source = new Sqlite(path, { readonly: true });
   const copy = new Sqlite(unfinished);
   try {

@@ -133,12 +133,13 @@ export class SceneRevisionsModel {
   }
 
   /** Another version has taken the place of this one. It stays where the novel's history leads to it. */
-  private forget({ id, createdAt }: SceneRevision): void {
-    const { sceneRevisionMap } = novelRevisionsTable;
+  private forget({ id, novelId, createdAt }: SceneRevision): void {
+    const { novelId: novel, createdAt: taken, sceneRevisionMap } = novelRevisionsTable;
+    const isLater = and(eq(novel, novelId ?? ''), gte(taken, createdAt));
     const named = this.db
       .select({ id: novelRevisionsTable.id })
       .from(novelRevisionsTable)
-      .where(and(gte(novelRevisionsTable.createdAt, createdAt), sql`instr(${sceneRevisionMap}, ${id})`))
+      .where(and(isLater, sql`instr(${sceneRevisionMap}, ${id})`))
       .limit(1)
       .get();
     if (!named) this.db.delete(sceneRevisionsTable).where(eq(sceneRevisionsTable.id, id)).run();
