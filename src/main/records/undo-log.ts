@@ -417,6 +417,13 @@ export class UndoHistoryModel {
     moveToTop(this.db, id);
   }
 
+  /** A text that is made again takes the place of the one that stands there now, whatever stood there at first. */
+  takePlaceOf(before: object, { id, createdAt, ...scope }: UndoHistoryEntry): void {
+    const { standing } = this.getNeighbours(scope);
+    if (standing && standing.createdAt > createdAt) this.moveToTop(id);
+    this.db.update(history).set({ beforeJson: before }).where(eq(history.id, id)).run();
+  }
+
   markRedone(id: string): void {
     this.steps.markRedone.run({ id, updatedAt: new Date().toISOString() });
   }

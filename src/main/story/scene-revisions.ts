@@ -191,11 +191,7 @@ export class SceneRevisionsModel {
    * undo has to lead back to it.
    */
   keepPresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
-    const stored = this.db
-      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
-      .from(scenesTable)
-      .where(eq(scenesTable.id, sceneId))
-      .get();
+    const stored = this.readStored(sceneId);
     if (!stored) return;
     const hash = storedContentHash(stored.json);
     if ((this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId }))?.contentHash === hash)
@@ -206,6 +202,20 @@ export class SceneRevisionsModel {
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo });
+  }
+
+  /** The version with the text that stands in a scene, if one holds it. */
+  getPresent(sceneId: string): SceneRevision | undefined {
+    const stored = this.readStored(sceneId);
+    return stored && this.find(sceneId, storedContentHash(stored.json));
+  }
+
+  private readStored(sceneId: string) {
+    return this.db
+      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
+      .from(scenesTable)
+      .where(eq(scenesTable.id, sceneId))
+      .get();
   }
 
   /** The first words of a scene are a step too: it leads from an empty text, as old as the scene. */

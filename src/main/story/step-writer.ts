@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
+import { same } from '../records/patches';
 import { idOf, invert, join, partOf, type RowChange } from '../records/row-changes';
 import type { Step } from '../records/step-rows';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -105,22 +106,37 @@ export class StepWriter {
 
   /** Documents are kept beside the rows: those of scenes as versions, those of notes in the history itself. */
   private writeDocument(direction: Direction, entry: UndoHistoryEntry): void {
-    const { actionType, entityId: id } = entry;
-    const state = direction === 'undo' ? entry.before : entry.after;
-    if (actionType === 'scene.content.revision') {
-      const revision = this.desk.sceneRevisionsModel.getOne(String(state?.revisionId));
-      const content = revision?.contentJson ?? null;
-      if (revision) this.desk.scenesModel.update(id, { content }, { skipUndo: true, source: direction });
-    }
-    if (actionType === 'note.content') {
-      const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
-      if (!note) return;
-      const content = (state?.content ?? null) as EditorDocument | null;
-      const change = { content, updatedAt: dateOfChange(note) };
-      this.db.update(notesTable).set(change).where(eq(notesTable.id, id)).run();
-      onceWritten(`mentions in note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
-      this.desk.entitySearchIndex.syncNotes(this.db, [id]);
-    }
+    if (entry.actionType === 'scene.content.revision') this.writeSceneText(direction, entry);
+    if (entry.actionType === 'note.content') this.writeNoteText(direction, entry);
+  }
+
+  private writeSceneText(direction: Direction, entry: UndoHistoryEntry): void {
+    const { sceneRevisionsModel: versions, scenesModel: scenes } = this.desk;
+    const { entityId: id, before, after } = entry;
+    const [old, next] = [before, after].map((state) => versions.getOne(String(state?.revisionId)));
+    const present = versions.getPresent(id);
+    if (direction === 'redo' && present && present.contentHash !== old?.contentHash)
+      this.undoLog.takePlaceOf({ revisionId: present.id }, entry);
+    const version = direction === 'undo' ? old : next;
+    const options = { skipUndo: true, source: direction };
+    if (version) scenes.update(id, { content: version.contentJson ?? null }, options);
+  }
+
+  private writeNoteText(direction: Direction, entry: UndoHistoryEntry): void {
+    const { entityId: id, before, after } = entry;
+    const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
+    if (!note) return;
+    if (direction === 'redo' && !same(note.content, before?.content))
+      this.undoLog.takePlaceOf({ content: note.content }, entry);
+    const state = direction === 'undo' ? before : after;
+    const content = (state?.content ?? null) as EditorDocument | null;
+    this.db
+      .update(notesTable)
+      .set({ content, updatedAt: dateOfChange(note) })
+      .where(eq(notesTable.id, id))
+      .run();
+    onceWritten(`mentions in note ${id}`, () => this.desk.mentions.syncForNote(this.db, id));
+    this.desk.entitySearchIndex.syncNotes(this.db, [id]);
   }
 }
 
