@@ -155,6 +155,11 @@ describe('stored rich text of every age', () => {
     [JSON.stringify(doc(p('grey'), p('green'))), 'grey green'],
   ])('the line %j is what was typed', (value, line) => expect(lineToPlainText(value)).toBe(line));
 
+  test('blanks without end are read at once', { timeout: 5000 }, () => {
+    const text = `Ann${' '.repeat(200_000)}rows.`;
+    expect(lineToPlainText(text)).toBe(text);
+  });
+
   test('opens in the editor as a document', () => {
     const stored = doc(p('A'));
     expect(toEditorDocument(JSON.stringify(stored))).toEqual(stored);

@@ -14,7 +14,7 @@ export {
 export { markdownTextToDoc, parseInlineMarkdown, parseMarkdownLines } from './markdown-reader';
 export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
 export { hasTextContent, type InsertionKind, markdownToNodes, textToMarkedContent } from './marked-content';
-export { docToPlainText, plainTextToDoc, plainTextToDocJson } from './plain-text';
+export { docToPlainText, inOneLine, plainTextToDoc, plainTextToDocJson } from './plain-text';
 export { lineToPlainText, richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';
 export {
   buildSimpleHtmlTree,

@@ -53,6 +53,10 @@ export function paragraph(content: DocumentNode[]): DocumentNode {
   return content.length ? { type: 'paragraph', content } : { type: 'paragraph' };
 }
 
+/** Takes no longer for a text of endless blanks, as a model may write that goes round in circles. */
+export const inOneLine = (text: string) =>
+  text.replace(/\s+/g, (blank) => (blank.includes('\n') ? ' ' : blank));
+
 export function normalizeLineBreaks(text: string): string {
   return text.replace(/\r\n?/g, '\n');
 }

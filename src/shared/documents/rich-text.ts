@@ -1,6 +1,6 @@
 import type { EditorDocument } from './document';
 import { docToMarkdown } from './markdown-writer';
-import { docToPlainText, normalizeLineBreaks, plainTextToDoc } from './plain-text';
+import { docToPlainText, inOneLine, normalizeLineBreaks, plainTextToDoc } from './plain-text';
 import {
   decodeHtmlEntities,
   looksLikeSimpleHtml,
@@ -22,7 +22,7 @@ export function richTextToMarkdown(value: unknown): string {
 /** Of a value that is one line: as it was typed, or the words of the formatted text that it was before. */
 export function lineToPlainText(value: string): string {
   const document = parseEditorDocument(value);
-  return (document ? docToPlainText(document) : value).replace(/\s*\n\s*/g, ' ');
+  return inOneLine(document ? docToPlainText(document) : value);
 }
 
 export function toEditorDocument(value: unknown): EditorDocument {

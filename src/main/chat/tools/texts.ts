@@ -1,5 +1,5 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
-import type { EditorDocument } from '#shared/documents/index';
+import { type EditorDocument, inOneLine } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { keepHiddenSections } from './hidden-sections';
 import { withNewsOf } from './known-texts';
@@ -10,7 +10,7 @@ import type { EditingCall } from './tool';
 export function textToParagraphDoc(text: string): EditorDocument {
   const parts = text
     .split(/(?:\r?\n){2,}/)
-    .map((part) => part.replace(/\s*\r?\n\s*/g, ' ').trim())
+    .map((part) => inOneLine(part).trim())
     .filter((part) => part !== '');
   const paragraphs = parts.map((part) => ({ type: 'paragraph', content: [{ type: 'text', text: part }] }));
   return { type: 'doc', content: paragraphs.length ? paragraphs : [{ type: 'paragraph' }] };
