@@ -502,6 +502,32 @@ test('who leaves while a model writes finds the words of a beat again, and no ot
   expect(faults).toEqual([]);
 });
 
+test('a very long answer that comes at once is drawn piece by piece, and can be stopped on its way', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('long'));
+  const [connection] = await call<{ id: string }[]>('llmProviders.list');
+  await call('llmProviders.update', connection!.id, { enableStreaming: false });
+  models.setting.play = () => ({ text: 'The river rose. '.repeat(20_000) });
+  const drawn = page.evaluate(async (selector) => {
+    const text = document.querySelector(selector)!;
+    const lengths = [text.textContent!.length];
+    while (lengths.at(-1)! < 100_000) {
+      await new Promise(requestAnimationFrame);
+      lengths.push(text.textContent!.length);
+    }
+    [...document.querySelectorAll<HTMLElement>('.scene button')]
+      .find(({ textContent }) => textContent === 'Stop')!
+      .click();
+    return Math.max(...lengths.map((length, index) => length - (lengths[index - 1] ?? length)));
+  }, textIn(scene));
+  await generate();
+  expect(await drawn).toBeLessThan(50_000);
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  expect((await shown(scene)).length).toBeLessThan(200_000);
+  await press('Discard');
+  await call('llmProviders.update', connection!.id, { enableStreaming: true });
+  models.setting.play = () => ({ text: answer });
+});
+
 test('an undo takes back the prose that was just taken, wherever the writer typed before', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('next'));
   const chapter = (await call<Scene>('scenes.getOne', scene)).chapterId;

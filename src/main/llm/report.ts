@@ -1,7 +1,11 @@
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelTraits } from '#shared/records/models';
+import { CUT_OFF, UnfinishedAnswer } from './errors/fault';
 import type { GenerationCallbacks } from './generation';
 import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
+
+/** In characters, thoughts included. No novel is as long, and a model that says more will not stop by itself. */
+const LONGEST_ANSWER = 1_000_000;
 
 /** What a service's client tells of a run, as the run's caller hears it. */
 export class RunReport {
@@ -12,6 +16,7 @@ export class RunReport {
   private splitter: ReasoningSplitter | undefined;
   /** Something was written or done: the run cannot be begun again as if nothing had been. */
   hasBegun = false;
+  private length = 0;
   private isThinking = false;
   private isOver = false;
   private used: TokenUsage = {};
@@ -44,7 +49,7 @@ export class RunReport {
     if (!text) return;
     this.thinking(true);
     this.hasBegun = true;
-    this.tell(() => this.callbacks.onReasoning?.({ text }));
+    this.write(text, this.callbacks.onReasoning);
   }
 
   thinking(isThinking: boolean) {
@@ -97,7 +102,16 @@ export class RunReport {
     if (!output) return;
     this.thinking(false);
     this.hasBegun = true;
-    this.tell(() => this.callbacks.onData({ text: output }));
+    this.write(output, this.callbacks.onData);
+  }
+
+  private write(text: string, hear?: (piece: { text: string }) => void) {
+    const fitting = text.slice(0, LONGEST_ANSWER - this.length);
+    this.length += fitting.length;
+    this.tell(() => {
+      hear?.({ text: fitting });
+      if (fitting.length < text.length) throw new UnfinishedAnswer(CUT_OFF);
+    });
   }
 
   private tell(call: () => void) {

@@ -508,6 +508,14 @@ test('who cannot take what a model writes hears that the run has ended', async (
   expect(onError).toHaveBeenCalledOnce();
 });
 
+test('a model that does not stop by itself is cut off after more words than any novel has', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = () => ({ text: 'On and on. '.repeat(100_000) });
+  const { heard, error } = await run({}, { forceNonStreaming: true });
+  expect(heard).toEqual([['data', expect.stringMatching(/^(On and on\. ){90000}/)]]);
+  expect(error?.message).toContain('cut off');
+});
+
 test.each(services)('%s may be silent for long, and the writer can leave at any moment', async (service) => {
   await connections.create(models.connection(service));
   models.setting.fault = 'silent';

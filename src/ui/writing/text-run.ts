@@ -67,6 +67,9 @@ export interface TextOrder {
   keepsFailedText?: boolean;
 }
 
+/** In characters. What comes faster is drawn in the next pictures: in between the writer can stop it. */
+const mostAtOnce = 20_000;
+
 /**
  * One text that a model writes, from the request until the writer has taken or dropped it. The run alone starts and ends
  * the work of the model, and it ends with the place that it writes at.
@@ -75,6 +78,9 @@ export class TextRun {
   readonly callId: string = crypto.randomUUID();
   state: TextRunState = { phase: 'waiting', words: 0, reasoning: '', error: null, isHidden: false };
   private text = '';
+  /** How much of the text has been drawn. */
+  private drawn = 0;
+  private onDrawn: (() => void) | undefined;
   private reasoning = '';
   private editor: Editor | null = null;
   /** Something of it stands in the editor. */
@@ -94,8 +100,8 @@ export class TextRun {
         this.reasoning += text;
         this.frame ??= requestAnimationFrame(this.show);
       },
-      onComplete: () => this.complete(),
-      onError: (error) => this.fail(toError(error)),
+      onComplete: () => this.whenDrawn(() => this.complete()),
+      onError: (error) => this.whenDrawn(() => this.fail(toError(error))),
       onCancel: () => this.isAtWork && this.stop(),
     });
   }
@@ -113,7 +119,8 @@ export class TextRun {
     editor.on('leave', this.leave);
     awaitText(editor, { callId: this.callId, place, label: this.order.label });
     this.isPlaced = true;
-    this.show();
+    this.drawn = this.text.length;
+    this.draw();
   }
 
   /** No more comes. What there is waits for the writer. */
@@ -167,25 +174,45 @@ export class TextRun {
     this.order.onFailed?.(error);
   }
 
+  private whenDrawn(end: () => void) {
+    if (this.text.length - this.drawn <= mostAtOnce) end();
+    else this.onDrawn = end;
+  }
+
   /** At most once for each picture that the page draws. */
   private readonly show = () => {
+    this.drawOn();
+    if (this.drawn < this.text.length) this.frame ??= requestAnimationFrame(this.show);
+    else this.onDrawn?.();
+  };
+
+  private drawOn() {
     this.frame = undefined;
-    const { editor, callId, text, reasoning } = this;
+    this.drawn = Math.min(this.drawn + mostAtOnce, this.text.length);
+    this.draw();
+  }
+
+  private draw() {
+    const { editor, callId, reasoning } = this;
+    const text = this.text.slice(0, this.drawn);
     if (text.trim() && editor && !this.state.isHidden) {
       if (!showText(editor, callId, this.order.read(text))) return this.hide();
       this.set({ words: this.countWords() });
     }
     if (!this.isAtWork) return;
     this.set({ reasoning, phase: text.trim() ? 'writing' : reasoning ? 'thinking' : 'waiting' });
-  };
+  }
 
   private endWork() {
     const { stopModel } = this;
     this.stopModel = undefined;
+    this.onDrawn = undefined;
     if (this.frame !== undefined) {
       cancelAnimationFrame(this.frame);
-      this.show();
+      this.drawOn();
     }
+    // The writer has stopped what they have seen.
+    this.text = this.text.slice(0, this.drawn);
     stopModel?.();
   }
 

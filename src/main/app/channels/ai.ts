@@ -1,10 +1,11 @@
 import type { Stream, Tell } from '#shared/channels/define';
 import * as channels from '#shared/channels/index';
-import type { TextPieces } from '#shared/records/generation';
+import type { TextChunk, TextPieces } from '#shared/records/generation';
 import type { AiOrchestrator } from '../../prompts/orchestrator';
 import { logger } from '../../storage/logging';
 import type { Router } from '../router';
 import type { Services } from '../services';
+import { createStreamBatcher } from '../streams/batcher';
 import { serveStream } from '../streams/serve';
 import { answerData } from './records';
 
@@ -25,6 +26,7 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
     serveStream(router, {
       stream,
       abort,
+      pace: createStreamBatcher<TextChunk, never, never, void>,
       run: (request, callbacks, { id, abortSignal }) => {
         log.info(`[${id}] Received ${subject} request. Delegating to orchestrator.`);
         const onThinking = (isThinking: boolean) => callbacks.onThinking({ isThinking });

@@ -1,14 +1,15 @@
 interface Chunk {
-  messageId: string;
+  /** An answer in a chat can have several. */
+  messageId?: string;
   text: string;
 }
 
-export interface StreamBatcherOptions<Usage, Tool, Result> {
-  onData: (chunk: Chunk) => void;
-  onReasoning: (chunk: Chunk) => void;
-  onUsage: (usage: Usage) => void;
+export interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> {
+  onData: (chunk: Piece) => void;
+  onReasoning: (chunk: Piece) => void;
+  onUsage?: (usage: Usage) => void;
   onThinking: (state: { isThinking: boolean }) => void;
-  onTool: (tool: Tool) => void;
+  onTool?: (tool: Tool) => void;
   onComplete: (result: Result) => void;
   onError: (error: unknown) => void;
   /** The stream has ended, or was given up. */
@@ -18,21 +19,21 @@ export interface StreamBatcherOptions<Usage, Tool, Result> {
 }
 
 /** Text of one kind that waits a moment for more of the same message. */
-class WaitingText {
-  private readonly deliver: (chunk: Chunk) => void;
+class WaitingText<Piece extends Chunk> {
+  private readonly deliver: (chunk: Piece) => void;
   private readonly interval: number;
-  private chunk: Chunk | undefined;
+  private chunk: Piece | undefined;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(deliver: (chunk: Chunk) => void, interval: number) {
+  constructor(deliver: (chunk: Piece) => void, interval: number) {
     this.deliver = deliver;
     this.interval = interval;
   }
 
-  add({ messageId, text }: Chunk) {
-    if (!text) return;
-    if (this.chunk && this.chunk.messageId !== messageId) this.flush();
-    this.chunk = { messageId, text: (this.chunk?.text ?? '') + text };
+  add(chunk: Piece) {
+    if (!chunk.text) return;
+    if (this.chunk && this.chunk.messageId !== chunk.messageId) this.flush();
+    this.chunk = { ...chunk, text: (this.chunk?.text ?? '') + chunk.text };
     this.timer ??= setTimeout(() => this.flush(), this.interval);
   }
 
@@ -86,11 +87,18 @@ class LatestReport<Report> {
 }
 
 /** A model writes in tiny pieces; a page gets them in pieces as large as its frames, and nothing after the end. */
-export function createStreamBatcher<Usage, Tool, Result>(options: StreamBatcherOptions<Usage, Tool, Result>) {
-  const { dataFlushIntervalMs = 16, usageFlushIntervalMs = 100 } = options;
+export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
+  options: StreamBatcherOptions<Piece, Usage, Tool, Result>,
+) {
+  const {
+    dataFlushIntervalMs = 16,
+    usageFlushIntervalMs = 100,
+    onUsage = () => {},
+    onTool = () => {},
+  } = options;
   const text = new WaitingText(options.onData, dataFlushIntervalMs);
   const reasoning = new WaitingText(options.onReasoning, dataFlushIntervalMs);
-  const usage = new LatestReport(options.onUsage, usageFlushIntervalMs);
+  const usage = new LatestReport(onUsage, usageFlushIntervalMs);
   const waiting = [text, reasoning, usage];
   let isOver = false;
 
@@ -115,11 +123,11 @@ export function createStreamBatcher<Usage, Tool, Result>(options: StreamBatcherO
     });
 
   return {
-    onData: whileRunning((chunk: Chunk) => text.add(chunk)),
-    onReasoning: whileRunning((chunk: Chunk) => reasoning.add(chunk)),
+    onData: whileRunning((chunk: Piece) => text.add(chunk)),
+    onReasoning: whileRunning((chunk: Piece) => reasoning.add(chunk)),
     onUsage: whileRunning((report: Usage) => usage.take(report)),
     onThinking: whileRunning(options.onThinking),
-    onTool: whileRunning(options.onTool),
+    onTool: whileRunning(onTool),
     onComplete: ending(options.onComplete),
     onError: ending(options.onError),
     cleanup,

@@ -1,0 +1,189 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { Act, Scene } from '#shared/records/structure';
+import { createDice } from './support/dice';
+import { startModels } from './support/models';
+import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
+import { eventually } from './support/waiting';
+
+/**
+ * A writer who types as soon as they have arrived and goes on anywhere without a pause, while a model writes and somebody
+ * else changes the same scene. `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ */
+const seeds = (process.env.WALKS ?? '1,2').split(',').map(Number);
+const steps = Number(process.env.STEPS ?? 12);
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-wandering-'));
+let models: Awaited<ReturnType<typeof startModels>>;
+let program: Awaited<ReturnType<typeof startProgram>>;
+
+async function start() {
+  program = await startProgram({ scripted: false, dataDir });
+  await program.page.setViewport({ width: 1300, height: 900 });
+  await program.page.waitForSelector('#main-content');
+}
+beforeAll(async () => {
+  models = await startModels({
+    pace: 15,
+    play: () => ({ text: 'The river rose over the fields. '.repeat(40) }),
+  });
+  await start();
+  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', id);
+});
+afterAll(async () => {
+  await program?.stop();
+  await models?.stop();
+  rmSync(dataDir, { recursive: true, force: true });
+});
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+/** Each word of the writer is another one, and ends with a full stop. */
+const ownWords = (text: string) => text.match(/w\d+\./g) ?? [];
+const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+
+/** Two scenes with a line to write in, the first with a beat below it. */
+async function writeNovel(title: string) {
+  const novel = await call<{ id: string }>('novels.create', { title });
+  const [act] = await call<Act[]>('acts.getOutline', novel.id);
+  const chapter = act!.chapters![0]!;
+  const second = await call<Scene>('scenes.create', { chapterId: chapter.id });
+  const sceneIds = [chapter.scenes![0]!.id, second.id];
+  const beat = { type: 'beat', attrs: { id: `beat of ${title}` }, content: paragraph('Ann rows.').content };
+  const line = paragraph('It was late.');
+  await call('scenes.update', sceneIds[0], { content: { ...line, content: [...line.content!, beat] } });
+  await call('scenes.update', sceneIds[1], { content: paragraph('Morning.') });
+  return { novelId: novel.id, sceneIds };
+}
+
+test.each(seeds)(
+  'whatever way a writer goes, all they have typed is on the page and stored (%i)',
+  async (seed) => {
+    const dice = createDice(seed);
+    const title = `Way ${seed}`;
+    const { novelId, sceneIds } = await writeNovel(title);
+    const typed = new Map(sceneIds.map((id) => [id, [] as string[]]));
+    const trail: string[] = [];
+    let word = 0;
+    const manuscript = `/novels/${novelId}/manuscript/all`;
+    const elsewhere = [
+      ...['/novels', '/settings', '/prompts', '/chats'],
+      ...['storyboard', 'lore', 'revisions', 'settings/meta'].map((page) => `/novels/${novelId}/${page}`),
+    ];
+
+    const type = async (sceneId: string) => {
+      const { page } = program;
+      word += 1;
+      trail.push(`types w${word}`);
+      await page.$eval(textIn(sceneId), (text) => {
+        (text as HTMLElement).focus();
+        getSelection()!.selectAllChildren(text.firstElementChild!);
+        getSelection()!.collapseToEnd();
+      });
+      await page.keyboard.type(` w${word}.`);
+      typed.get(sceneId)!.push(`w${word}.`);
+    };
+    const undo = async (sceneId: string) => {
+      const { keyboard } = program.page;
+      trail.push('undoes it');
+      await keyboard.down('Control');
+      await keyboard.press('z');
+      await keyboard.up('Control');
+      typed.get(sceneId)!.pop();
+    };
+    /** Somebody else adds a line to the scene as it is stored, while the writer may type on. */
+    const changeElsewhere = async (sceneId: string) => {
+      trail.push('is joined by somebody else');
+      const { content } = (await call<{ content: EditorDocument }>('scenes.getOne', sceneId))!;
+      const lines = [...content.content!, ...paragraph(`Somebody else ${trail.length}.`).content!];
+      return call('scenes.update', sceneId, { content: { ...content, content: lines } });
+    };
+    const decide = async () => {
+      const offered = await program.page.$$('.scene button');
+      for (const button of offered.reverse()) {
+        const name = await button.evaluate((element) => element.textContent);
+        if (!/^(Apply|Discard|Stop|General Prose Generation)$/.test(name) || dice.below(2)) continue;
+        trail.push(`presses ${name}`);
+        await button.click().catch(() => trail.push('which has gone'));
+        return;
+      }
+    };
+    const arrive = async () => {
+      const { page } = program;
+      const way = dice.pick([
+        'follows a link',
+        'goes back',
+        'opens the novel on the shelf',
+        'presses a button',
+      ]);
+      trail.push(way);
+      const button = await page.$('button ::-p-text(Write), button ::-p-text(Back to the novel)');
+      if (way === 'presses a button' && button) await button.click();
+      else if (way === 'goes back') await page.goBack();
+      else if (way === 'opens the novel on the shelf') {
+        await program.go('/novels');
+        await page.locator(`main button ::-p-text(${title})`).click();
+      } else await program.go(manuscript);
+      await page.waitForFunction(
+        (path) => location.hash.startsWith(path),
+        {},
+        `#/novels/${novelId}/manuscript`,
+      );
+      await Promise.all(sceneIds.map((id) => page.waitForSelector(textIn(id))));
+    };
+    const isThere = async () => {
+      const shown = await Promise.all(
+        sceneIds.map((id) => program.page.$eval(textIn(id), (text) => text.textContent)),
+      );
+      const scenes = await Promise.all(sceneIds.map((id) => call<Scene>('scenes.getOne', id)));
+      const expected = [...typed.values()];
+      const way = trail.slice(-12).join(', ');
+      expect([way, ...shown.map(ownWords)]).toEqual([way, ...expected]);
+      expect([way, ...scenes.map(({ content }) => ownWords(docToPlainText(content)))]).toEqual([
+        way,
+        ...expected,
+      ]);
+    };
+
+    await program.go(manuscript);
+    await Promise.all(sceneIds.map((id) => program.page.waitForSelector(textIn(id))));
+    for (let step = 0; step < steps; step += 1) {
+      const sceneId = dice.pick(sceneIds);
+      const chance = dice.below(10);
+      if (chance < 2) {
+        await eventually(isThere);
+        const change = changeElsewhere(sceneId);
+        await type(sceneId);
+        await change;
+      } else await type(sceneId);
+      if (chance > 7) await undo(sceneId);
+      if (chance === 5 || chance === 6) await decide();
+      if (chance === 4) await eventually(isThere);
+      if (dice.below(2)) await type(dice.pick(sceneIds));
+      const place = dice.pick(elsewhere);
+      trail.push(`goes to ${place.replace(novelId, 'it')}`);
+      await program.go(place);
+      await program.page.waitForSelector(textIn(sceneId), { hidden: true });
+      if (dice.below(12) === 0) {
+        trail.push('loads the page anew');
+        const { page } = program;
+        await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+        await program.page.waitForSelector('#main-content');
+      }
+      await arrive();
+    }
+    await eventually(isThere);
+
+    await program.stop();
+    await start();
+    await program.go(manuscript);
+    await Promise.all(sceneIds.map((id) => program.page.waitForSelector(textIn(id))));
+    await isThere();
+  },
+);
