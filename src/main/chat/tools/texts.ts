@@ -2,7 +2,7 @@ import { type EditorKind, requireEditorDocument } from '#shared/documents/editor
 import { type EditorDocument, inOneLine } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { keepHiddenSections } from './hidden-sections';
-import { withNewsOf } from './known-texts';
+import { noteChanged, withNewsOf } from './known-texts';
 import { rewriteText } from './rewriting';
 import type { EditingCall } from './tool';
 
@@ -26,7 +26,7 @@ export function readNewText(
   return typeof words === 'string' ? textToParagraphDoc(words) : words;
 }
 
-/** A scene or a note as a model changes it. Words are brought into its text, a document takes its place. */
+/** A scene or a note as a model changes it. Undefined when it stays as it is. */
 export function readChangedText(
   call: EditingCall,
   { id, content: stored }: { id: string; content: unknown },
@@ -34,8 +34,13 @@ export function readChangedText(
   words: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  if (document === undefined && typeof words === 'string')
-    return rewriteText(stored, withNewsOf(call, id, words, proseForAi(stored)), 'plainWords');
-  const given = readNewText(document, words, editor);
-  return given === undefined ? undefined : keepHiddenSections(stored, given);
+  const isInWords = document === undefined && typeof words === 'string';
+  const given = isInWords
+    ? rewriteText(stored, withNewsOf(call, id, words, proseForAi(stored)), 'plainWords')
+    : readNewText(document, words, editor);
+  if (given === undefined) return;
+  // Words are brought into the stored text, a document takes its place.
+  const changed = isInWords ? given : keepHiddenSections(stored, given);
+  noteChanged(call, id, proseForAi(changed), isInWords ? words : undefined);
+  return changed;
 }

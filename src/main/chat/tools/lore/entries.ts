@@ -5,7 +5,7 @@ import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
 import { inSlices } from '../../../turns';
-import { withNewsOf } from '../known-texts';
+import { noteChanged, withNewsOf } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
@@ -126,11 +126,17 @@ function changeDescription(
   if (patch === undefined) return;
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
-  const present = richTextToMarkdown(richTextForAi(stored));
-  if (mode === 'replace')
-    return changeRichText(stored, value === null ? null : withNewsOf(call, id, value, present));
-  if (!value) return;
-  return changeRichText(stored, mode === 'append' ? present + value : putBefore(present, value));
+  if (mode !== 'replace' && !value) return;
+  const read = (text: string | null) => richTextToMarkdown(richTextForAi(text));
+  const present = read(stored);
+  const texts = {
+    replace: (text: string) => withNewsOf(call, id, text, present),
+    append: (text: string) => present + text,
+    prepend: (text: string) => putBefore(present, text),
+  };
+  const changed = changeRichText(stored, value === null ? null : texts[mode](value));
+  noteChanged(call, id, read(changed), mode === 'replace' ? value : undefined);
+  return changed;
 }
 
 /** The signs of a heading or an item stay at the start of their line. */

@@ -22,6 +22,12 @@ test.each<[what: string, written: string, present: string, merged: string]>([
     'Cyd ran home.\n\nIt rained.\n\nNobody came.',
     'Cyd ran home.\n\nIt rained.\n\nNobody came.',
   ],
+  [
+    'one goes on behind the words that the other has changed',
+    'Ann ran home.\n\nIt rained.\n\nNobody came. Then Bea did.',
+    'Ann ran home, fast!\n\nIt rained.\n\nNobody came…',
+    'Ann ran home, fast!\n\nIt rained.\n\nNobody came… Then Bea did.',
+  ],
   ['both go on at the end', `${known} So far.`, `${known} Then he did.`, `${known} Then he did. So far.`],
   [
     'the model takes out what the writer has left',

@@ -11,10 +11,20 @@ type Settle = (before: string[], added: string[], own: string[]) => string[];
 export function mergeTexts(known: string, written: string, present: string): string {
   const partsOf = (text: string) => text.split(/(\n\s*\n)/);
   const wordsOf = (parts: string[]): string[] => parts.join('').match(WORD) ?? [];
-  const ownWords: Settle = (before, added, own) => (before.length ? own : [...own, ...added]);
   const byWords: Settle = (before, added, own) =>
     merge(wordsOf(before), wordsOf(added), wordsOf(own), ownWords);
   return merge(partsOf(known), partsOf(written), partsOf(present), byWords).join('');
+}
+
+const ownWords: Settle = (before, added, own) =>
+  before.length
+    ? (putInPlace(own, before, added) ?? putInPlace(added, before, own) ?? own)
+    : [...own, ...added];
+
+/** One has only written beside the words that the other has changed: both have their way. Undefined if it is not so. */
+function putInPlace(changed: string[], before: string[], around: string[]): string[] | undefined {
+  const place = around.findIndex((_, start) => before.every((word, index) => word === around[start + index]));
+  return place < 0 ? undefined : around.toSpliced(place, before.length, ...changed);
 }
 
 function merge(base: string[], theirs: string[], ours: string[], settle: Settle): string[] {

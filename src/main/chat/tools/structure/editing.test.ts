@@ -101,9 +101,22 @@ test('what the writer writes while a model thinks is no part of what the model c
   expect(docToPlainText(tools.story.notes.getOne(note.id)?.content)).toBe('Ask Bea. Soon.');
   expect(docToPlainText(tools.story.loreEntries.getOne(entry.id)?.description)).toBe('Bea rows. She sings.');
 
-  // From now on the model goes on from its own words.
+  // From now on the model goes on from its own words, or from the text that it was told.
   await call('update_scene', { id: 'a', contentText: 'Cyd rows.\n\nIt rains.' });
   expect(textOf('a')).toBe('Cyd rows.\n\nIt rains, and hails.\n\nThen not.');
+  const corrected = 'Cyd rows.\n\nIt rains, and hails.\n\nThen it stops.';
+  await call('update_scene', { id: 'a', contentText: corrected });
+  expect(textOf('a')).toBe(corrected);
+});
+
+test('a model that types plain quotes goes on with a text that has printed ones', async () => {
+  tools.story.scenes.update('a', { content: written('“I go,” said Ann. “Now.”') });
+  const reply = tools.begin();
+  const write = (contentText: string) =>
+    reply.execute({}, { tool: 'update_scene', parameters: { id: 'a', contentText } });
+  await write('"I leave," said Ann. "Now."');
+  await write('"I leave," said Ann. "Now." She left.');
+  expect(textOf('a')).toBe('“I leave,” said Ann. “Now.” She left.');
 });
 
 test('what the writer does beside a reply is their own step', async () => {
