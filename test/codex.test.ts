@@ -371,13 +371,13 @@ test('the name of a new detail, and of what can be chosen in it, gives way once 
   await choose('Custom Details');
   await page.locator('[aria-label="Create new custom detail"]').click();
   await choose('Dropdown');
-  await page.waitForSelector('#lore-detail-name:focus');
   await page.keyboard.type('Eye');
+  await page.waitForSelector('#lore-detail-name:focus');
   await page.locator('[role=tab]::-p-text(Options)').click();
   await page.locator('button::-p-text(Add Option)').click();
   const option = '[aria-label^="Option name"]';
-  await page.waitForSelector(`${option}:focus`);
   await page.keyboard.type('gre');
+  await page.waitForSelector(`${option}:focus`);
   await page.click('#lore-detail-name');
   await page.keyboard.type('s');
   await page.click(option);

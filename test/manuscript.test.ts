@@ -339,9 +339,9 @@ test('who names a new chapter and writes on has all of it in its first scene', a
 test('whoever types at once in a new novel and a new scene loses no letter', async () => {
   const { page } = program;
   await page.evaluate(() => {
-    location.hash = '#/novels/create';
+    location.hash = '#/novels';
   });
-  await page.waitForFunction(() => document.activeElement?.matches('#title'));
+  await page.locator('[role=link] ::-p-text(Create Novel)').click();
   await page.keyboard.type('Salt');
   await page.keyboard.press('Enter');
   await page.keyboard.type('- One.');
@@ -353,6 +353,26 @@ test('whoever types at once in a new novel and a new scene loses no letter', asy
   const lines = () =>
     page.$$eval('.scene-text .ProseMirror p', (all) => all.map(({ textContent }) => textContent));
   await eventually(async () => expect(await lines()).toEqual(['- One.', 'Two ', 'three']));
+  await page.locator('button ::-p-text(Salt)').wait();
+});
+
+test('who names a new act and writes on names its first chapter, and then writes its first scene', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.locator('button ::-p-text(New Act)').click();
+  for (const line of ['The Weir', 'Dry summer']) {
+    await page.keyboard.type(line, { delay: 10 });
+    await page.keyboard.press('Enter');
+  }
+  await page.keyboard.type('It lay in the ditch.', { delay: 10 });
+  const written = () =>
+    page.$$eval('.act + .act :is(textarea, .scene-text .ProseMirror)', (all) =>
+      all.map((place) => (place instanceof HTMLTextAreaElement ? place.value : place.textContent)),
+    );
+  await eventually(async () =>
+    expect(await written()).toEqual(['The Weir', 'Dry summer', 'It lay in the ditch.']),
+  );
 });
 
 test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {

@@ -74,8 +74,6 @@ test('a prompt that keeps the beat and the story from the model says so until it
   const lacking = () => page.$$eval('[role=alert] li', (all) => all.map((item) => item.textContent));
   await expect.poll(lacking).toEqual(['the beat: {message}', 'the story before this place: {textBefore}']);
   await press('Add Message');
-  await expect.poll(async () => (await editors()).length).toBe(2);
-  await (await editors())[1]!.focus();
   await page.keyboard.type('{textBefore}');
   await expect.poll(lacking).toEqual(['the beat: {message}']);
   await page.keyboard.type(' {message}');
@@ -85,8 +83,7 @@ test('a prompt that keeps the beat and the story from the model says so until it
 test('an input is known to the messages as soon as it has a name', async () => {
   await press('Inputs');
   await press('Add Input');
-  await press('New Input');
-  await replaceText('input[value="New Input"]', 'Narrative Distance');
+  await page.keyboard.type('Narrative Distance');
   await press('Instructions');
   await page.waitForSelector('.cm-content');
   await (await editors())[0]!.focus();

@@ -1,5 +1,5 @@
 import Add from '@mui/icons-material/Add';
-import { Box, Button, type ButtonProps, Divider } from '@mui/material';
+import { Box, Button, Divider } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
 import type { StructureAct } from '../novel/novel-structure';
@@ -13,23 +13,23 @@ interface AddButtonProps {
   onClick: () => void;
 }
 
-const AddButton = ({ text, ...button }: AddButtonProps & ButtonProps) => (
-  <Button color="inherit" startIcon={<Add />} {...button} sx={{ color: 'text.secondary' }}>
+/** Who has named an act or a chapter that is still empty, and writes on, is here. */
+const AddButton = ({ text, onClick, disabled }: AddButtonProps) => (
+  <Button
+    color="inherit"
+    startIcon={<Add />}
+    disabled={disabled}
+    onClick={onClick}
+    onKeyDown={beginByTyping(onClick)}
+    sx={{ color: 'text.secondary' }}
+  >
     {text}
   </Button>
 );
 
-/** Who has named a chapter and writes on is here. */
-function NewSceneButton({ onClick, ...button }: Omit<AddButtonProps, 'text'>) {
+function NewSceneButton(button: Omit<AddButtonProps, 'text'>) {
   const translate = useTranslate();
-  return (
-    <AddButton
-      text={translate('novels.manuscript.structureActionButtons.newScene')}
-      onClick={onClick}
-      onKeyDown={beginByTyping(onClick)}
-      {...button}
-    />
-  );
+  return <AddButton text={translate('novels.manuscript.structureActionButtons.newScene')} {...button} />;
 }
 
 interface ActAddButtonsProps {

@@ -6,6 +6,7 @@ const namesOfNew = {
   chapter: ['Untitled Chapter', 'novels.manuscript.novelViewSwitcher.untitledChapter'],
   section: ['Untitled Section', 'fancyEditor.collapsibleBlock.untitledSection'],
   entry: ['Untitled Entry', 'lore.unnamedEntry'],
+  input: ['New Input', 'prompts.inputsTab.newInput'],
   chat: ['New chat', 'chat.sidebar.newStandard'],
 } as const;
 

@@ -13,6 +13,7 @@ export function pressAgain(key: KeyboardEvent) {
   if (!place.dispatchEvent(again) || ctrlKey || metaKey || altKey) return;
   // What the browser does by itself it does only for keys that were really pressed.
   if (key.key.length === 1) document.execCommand('insertText', false, key.key);
+  else if (key.key === 'Enter' && place instanceof HTMLInputElement) place.form?.requestSubmit();
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
   else if (key.key === 'Delete') document.execCommand('forwardDelete');

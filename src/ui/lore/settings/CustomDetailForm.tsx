@@ -106,6 +106,8 @@ function useFailure() {
     notify(`${translate('lore.customDetailForm.error')}: ${message}`, { type: 'warning' });
 }
 
+export const nameFieldOf = (detailId: string) => `input[name="lore-detail-${detailId}"]`;
+
 function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 'detail' | 'isNew'>) {
   const translate = useTranslate();
   const saving = useAutosave({
@@ -122,7 +124,14 @@ function NameField({ detail: { id, name }, isNew }: Pick<CustomDetailFormProps, 
       staticLabel={translate('lore.customDetailForm.name')}
       sx={{ flexGrow: 1 }}
     >
-      <TextField id="lore-detail-name" size="small" margin="none" fullWidth {...field} />
+      <TextField
+        id="lore-detail-name"
+        name={`lore-detail-${id}`}
+        size="small"
+        margin="none"
+        fullWidth
+        {...field}
+      />
     </LabeledField>
   );
 }

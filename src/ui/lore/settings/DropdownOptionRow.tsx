@@ -15,6 +15,8 @@ import { DragHandle } from '../../shell/sorting/DragHandle';
 
 export const optionHandle = 'lore-option-drag-handle';
 
+export const optionNameOf = (id: string) => `input[name="lore-option-${id}"]`;
+
 interface DropdownOptionRowProps {
   option: LoreFieldSelectOption;
   /** Just added: the writer names it first. */
@@ -46,6 +48,7 @@ export function DropdownOptionRow({ option: { id, label, color }, isNew }: Dropd
       <DragHandle className={optionHandle} label={`${text('reorderOption')}: ${named}`} />
       <InputBase
         fullWidth
+        name={`lore-option-${id}`}
         {...field}
         placeholder={text('untitledOption')}
         inputProps={{

@@ -4,11 +4,12 @@ import { Box, Button } from '@mui/material';
 import { useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
+import { enterNew } from '../../manuscript/enter';
 import { useAutosave } from '../../shell/autosave';
 import { bridge } from '../../shell/bridge';
 import { useSameValue } from '../../shell/same-value';
 import { SortableList } from '../../shell/sorting/SortableList';
-import { DropdownOptionRow, optionHandle } from './DropdownOptionRow';
+import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
 
 interface DropdownOptionsManagerProps {
   loreFieldId: string;
@@ -43,15 +44,22 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
         label: text('untitledOption'),
       });
       setNewId(data.id);
+      return data;
     } catch {
       notify('lore.dropdownOptionsManager.addError', { type: 'error' });
+      return null;
     }
   };
   const { compare } = new Intl.Collator(locale);
   return (
     <>
       <Box sx={{ display: 'flex', gap: 1, my: 1 }}>
-        <Button size="small" variant="outlined" startIcon={<Add />} onClick={add}>
+        <Button
+          size="small"
+          variant="outlined"
+          startIcon={<Add />}
+          onClick={() => enterNew(add(), optionNameOf)}
+        >
           {text('addOption', 'action_command')}
         </Button>
         <Button

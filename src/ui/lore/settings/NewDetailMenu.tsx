@@ -3,10 +3,12 @@ import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@m
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldType } from '#shared/records/lore';
+import { enterNew } from '../../manuscript/enter';
 import { bridge } from '../../shell/bridge';
 import { messageOf } from '../../shell/errors';
 import { useOpenNovelId } from '../../shell/refreshers';
 import { detailTypes } from '../custom-detail-types';
+import { nameFieldOf } from './CustomDetailForm';
 
 /** Details that many novels have, with what they hold best. */
 const common: Record<string, LoreFieldType> = {
@@ -33,12 +35,15 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
       const { data } = await bridge.loreFields.create({ name, type, novelId });
       notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' });
       onCreated(data.id);
+      return data;
     } catch (error) {
       notify(`${text('newDetailError')}: ${messageOf(error)}`, { type: 'warning' });
+      return null;
     } finally {
       setCreating(false);
     }
   };
+  const begin = (type: LoreFieldType, name?: string) => enterNew(create(type, name), nameFieldOf);
   return (
     <>
       <Button
@@ -54,7 +59,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
       </Button>
       <Menu open={Boolean(anchor)} anchorEl={anchor} onClose={() => setAnchor(null)}>
         {detailTypes.map(({ type, name, icon: Icon }) => (
-          <MenuItem key={type} onClick={() => create(type)}>
+          <MenuItem key={type} onClick={() => begin(type)}>
             <ListItemIcon>
               <Icon fontSize="small" />
             </ListItemIcon>
@@ -66,7 +71,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
         {Object.entries(common).map(([key, type]) => {
           const name = text(`quickCreateOptions.${key}`);
           return (
-            <MenuItem key={key} onClick={() => create(type, name)}>
+            <MenuItem key={key} onClick={() => begin(type, name)}>
               {name}
             </MenuItem>
           );

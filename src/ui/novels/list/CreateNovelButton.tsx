@@ -1,12 +1,20 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { enterWhenThere } from '../../manuscript/enter';
+import { keepEarlyKeys } from '../../shell/early-keys';
 import { useLink } from '../../shell/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();
+  const { role, onClick } = useLink('/novels/create');
+  const begin = () => {
+    keepEarlyKeys();
+    onClick();
+    enterWhenThere('input[name="title"]');
+  };
   return (
-    <Button {...useLink('/novels/create')} variant="contained" startIcon={<Add />}>
+    <Button role={role} onClick={begin} variant="contained" startIcon={<Add />}>
       {translate('novels.list.createNovel', { context: 'action_command' })}
     </Button>
   );

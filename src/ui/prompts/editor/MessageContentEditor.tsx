@@ -15,7 +15,6 @@ interface MessageContentEditorProps {
   isSystem: boolean;
   inputs: readonly PromptInput[];
   isReadOnly: boolean;
-  hasFocus?: boolean;
 }
 
 const height = { minHeight: '80px', maxHeight: '400px' };

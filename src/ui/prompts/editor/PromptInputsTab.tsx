@@ -1,7 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
+import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { enterNew } from '../../manuscript/enter';
 import { SortableList } from '../../shell/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
 import type { PartChanges } from './use-prompt';
@@ -20,6 +22,14 @@ const nameOf = ({ name }: PromptInput) => name.trim().toLowerCase();
 export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTabProps) {
   const translate = useTranslate();
   const [inputs, showInputs] = useShownOrder(prompt.inputs ?? none);
+  const [added, setAdded] = useState<string[]>([]);
+  const add = async () => {
+    const name = translate('prompts.inputsTab.newInput');
+    const id = await changes.create({ name, type: 'custom_content' });
+    if (!id) return null;
+    setAdded((others) => [...others, id]);
+    return { id };
+  };
   const isDuplicate = (input: PromptInput) =>
     Boolean(nameOf(input)) && inputs.some((other) => other !== input && nameOf(other) === nameOf(input));
   const editors = inputs.map((input) => (
@@ -28,6 +38,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
       input={input}
       changes={changes}
       hasTakenName={isDuplicate(input)}
+      isNew={added.includes(input.id)}
       isReadOnly={isReadOnly}
     />
   ));
@@ -48,9 +59,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
       <Button
         variant="outlined"
         startIcon={<Add />}
-        onClick={() =>
-          changes.create({ name: translate('prompts.inputsTab.newInput'), type: 'custom_content' })
-        }
+        onClick={() => enterNew(add(), (id) => `[id="${id}-name"]`)}
         sx={{ mt: 1 }}
       >
         {translate('prompts.inputsTab.addInput', { context: 'action_command' })}

@@ -1,10 +1,10 @@
 import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
-import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
+import { enterNew } from '../../manuscript/enter';
 import { SortableList } from '../../shell/sorting/SortableList';
-import { messageHandle, PromptMessageRow } from './PromptMessageRow';
+import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
 import type { PartChanges } from './use-prompt';
 import { useShownOrder } from './use-shown-order';
 
@@ -32,15 +32,12 @@ export function PromptInstructionsTab({
   const isComponent = prompt.type === 'component';
   const system = messages.find(({ role }) => role === 'system');
   const [others, showOthers] = useShownOrder(messages, isOther);
-  const [added, setAdded] = useState<string>();
+  const add = async () => {
+    const id = await changes.create({ role: 'user', content: '' });
+    return id ? { id } : null;
+  };
   const rows = others.map((message) => (
-    <PromptMessageRow
-      key={message.id}
-      message={message}
-      inputs={inputs}
-      isNew={message.id === added}
-      {...row}
-    />
+    <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
   ));
   return (
     <>
@@ -87,7 +84,7 @@ export function PromptInstructionsTab({
           <Button
             variant="outlined"
             startIcon={<Add />}
-            onClick={async () => setAdded(await changes.create({ role: 'user', content: '' }))}
+            onClick={() => enterNew(add(), contentOf)}
             sx={{ mt: 1 }}
           >
             {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}

@@ -15,14 +15,15 @@ interface PromptMessageRowProps {
   inputs: readonly PromptInput[];
   changes: PartChanges<'messages'>;
   isReadOnly: boolean;
-  /** The writer has just asked for it, and goes on in it. */
-  isNew?: boolean;
 }
 
 export const messageHandle = 'message-drag-handle';
 
+/** Where a message is written. */
+export const contentOf = (messageId: string) => `[data-message="${messageId}"] .cm-content`;
+
 /** One message: who says it, and what. The system's own stays where it is. */
-export function PromptMessageRow({ message, inputs, changes, isReadOnly, isNew }: PromptMessageRowProps) {
+export function PromptMessageRow({ message, inputs, changes, isReadOnly }: PromptMessageRowProps) {
   const translate = useTranslate();
   const notify = useNotify();
   const isSystem = message.role === 'system';
@@ -60,7 +61,12 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly, isNew }
     ? translate('prompts.instructionsTab.systemMessage')
     : translate(`prompts.messageEditor.${role.value === 'assistant' ? 'aiRole' : 'userRole'}`);
   return (
-    <Box role="group" aria-label={name} sx={{ py: 1, backgroundColor: 'background.paper' }}>
+    <Box
+      role="group"
+      aria-label={name}
+      data-message={message.id}
+      sx={{ py: 1, backgroundColor: 'background.paper' }}
+    >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
         {!isSystem && !isReadOnly && (
           <DragHandle className={messageHandle} label={translate('prompts.messageEditor.move', { name })} />
@@ -98,7 +104,6 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly, isNew }
         isSystem={isSystem}
         inputs={inputs}
         isReadOnly={isReadOnly}
-        hasFocus={isNew}
       />
     </Box>
   );

@@ -40,8 +40,6 @@ interface TemplateEditorProps {
   label: string;
   placeholder?: string;
   isReadOnly?: boolean;
-  /** Takes the focus when this becomes true. */
-  hasFocus?: boolean;
   height: { height?: string; minHeight: string; maxHeight?: string };
 }
 
@@ -69,7 +67,7 @@ const tools = [
 ];
 
 export function TemplateEditor(props: TemplateEditorProps) {
-  const { value, schema, label, placeholder = '', isReadOnly = false, hasFocus, height } = props;
+  const { value, schema, label, placeholder = '', isReadOnly = false, height } = props;
   const translate = useTranslate();
   const theme = useTheme();
   const place = useRef<HTMLDivElement>(null);
@@ -114,9 +112,6 @@ export function TemplateEditor(props: TemplateEditorProps) {
     const changes = editor.view && changeTo(value, editor.view.state);
     if (changes) editor.view?.dispatch({ changes, annotations: fromOutside.of(true) });
   }, [editor, value]);
-  useEffect(() => {
-    if (hasFocus) editor.view?.focus();
-  }, [editor, hasFocus]);
 
   return (
     <Box

@@ -19,7 +19,8 @@ export function FoldingSection({
   isOpenAtFirst = false,
   children,
 }: FoldingSectionProps) {
-  const [isOpen, setOpen] = useState(isOpenAtFirst);
+  const [chosen, setOpen] = useState<boolean>();
+  const isOpen = chosen ?? isOpenAtFirst;
   const id = useId();
   return (
     <Box

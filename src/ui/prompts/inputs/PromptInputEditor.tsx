@@ -17,13 +17,16 @@ interface PromptInputEditorProps {
   changes: PartChanges<'inputs'>;
   /** Another input of the prompt is called the same. */
   hasTakenName: boolean;
+  /** Just added: the writer names it first. */
+  isNew: boolean;
   isReadOnly: boolean;
 }
 
 export const inputHandle = 'input-drag-handle';
 
 /** One thing that a prompt asks for, and how. */
-export function PromptInputEditor({ input, changes, hasTakenName, isReadOnly }: PromptInputEditorProps) {
+export function PromptInputEditor(props: PromptInputEditorProps) {
+  const { input, changes, hasTakenName, isNew, isReadOnly } = props;
   const translate = useTranslate();
   const draft = useInputDraft(input, changes);
   const { name, required, allowMultiple } = draft.value;
@@ -33,6 +36,7 @@ export function PromptInputEditor({ input, changes, hasTakenName, isReadOnly }: 
   };
   return (
     <FoldingSection
+      isOpenAtFirst={isNew}
       before={
         !isReadOnly && (
           <DragHandle className={inputHandle} label={translate('prompts.inputEditor.move', { name })} />
