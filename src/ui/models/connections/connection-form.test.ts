@@ -65,6 +65,8 @@ test('a new connection shows the address that it uses, and an edit of it leads t
     settings: { endpoint: 'http://tower:11434/' },
   });
   expect(leadsElsewhere(ollama, moved)).toBe(true);
+  const pasted = { ...form, values: { ...form.values, host: 'tower:99' } };
+  expect(formToPatch(ollama, pasted).settings?.endpoint).toBe('http://tower:99/');
   expect(leadsElsewhere(ollama, { ...form, values: { ...form.values, model: 'llama' } })).toBe(false);
 });
 

@@ -58,9 +58,10 @@ export function formToPatch(connection: ProviderConnection, form: ConnectionForm
 const hasEndpoint = (providerKey: ProviderKey) => providerKey === 'lmstudio' || providerKey === 'ollama';
 
 function endpointOf(providerKey: ProviderKey, { values }: ConnectionForm): string | null {
-  return hasEndpoint(providerKey)
-    ? normalizeProviderEndpoint(providerKey, values.host ?? '', values.port ?? '')
-    : null;
+  if (!hasEndpoint(providerKey)) return null;
+  // It may be saved before the writer leaves the field, and the port gets its own.
+  const { host, port = values.port ?? '' } = splitHost(values.host ?? '');
+  return normalizeProviderEndpoint(providerKey, host, port);
 }
 
 /** The address of a server on which models run, in the one way in which it is spoken to; null when it is none. */
