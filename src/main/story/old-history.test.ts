@@ -17,30 +17,61 @@ test('a database from before steps knew their rows opens, and its history is und
   applyMigrations(sqlite, join(folder, 'migrations'));
   rmSync(folder, { recursive: true });
 
+  const ann = {
+    id: 'ann',
+    name: 'Ann',
+    description: 'She rows.',
+    aliases: ['The Ferrywoman'],
+    tags: [],
+    novelId: 'novel',
+    createdAt: '2026-01-01T00:00:00.000Z',
+    updatedAt: '2026-01-01T00:00:00.000Z',
+  };
+  const detail = { age: { textarea: { contents: '40' } } };
+  const links = { scenes: [{ sceneId: 'dusk', state: 'active' }], relations: [] };
   insertSmallNovel(db, { dawn: 'Ann rows.', dusk: 'Rain.' });
   db.insert(notesTable).values({ id: 'note', novelId: 'novel', name: 'Plot' }).run();
   sqlite.exec(`
+    insert into lore_fields (id, name, type, novel_id) values ('age', 'Age', 'line', 'novel');
+    insert into labels (id, label) values ('draft', 'Draft'); insert into scenes_labels values ('dusk', 'draft', 'active');
     update acts set title = 'Two'; update scenes set state = 'deleted' where id = 'dawn';
     update scenes set position = 1 where id = 'dusk'; update scenes set summary = 'It rains.'`);
   const steps = [
     ['act', 'act', 'act.rename', { title: 'One' }, { title: 'Two' }],
-    ['label', 'label', 'label.create', null, { id: 'label', label: 'Draft' }],
+    [
+      'novel',
+      'novel',
+      'novel.structureMode',
+      { structureMode: 'scenes_only' },
+      { structureMode: 'chapters_scenes' },
+    ],
+    ['lore_entry', 'ann', 'lore.entry.create', null, { ...ann, fields: {} }],
+    [
+      'lore_entry',
+      'ann',
+      'lore.entry.update',
+      { ...ann, fields: {} },
+      { ...ann, tags: ['river'], fields: detail },
+    ],
+    ['lore_entry', 'ann', 'lore.entry.delete', { ...ann, tags: ['river'], fields: detail, links }, null],
+    ['scene', 'dusk', 'scene.label.assign', null, { labelId: 'draft' }],
     ['note', 'note', 'note.create', null, { state: 'active' }],
     ['chapter', 'chapter', 'scene.reorder', { order: ['dusk', 'dawn'] }, { order: ['dawn', 'dusk'] }],
     ['scene', 'dusk', 'scene.summary', { summary: null }, { summary: 'It rains.' }],
     ['scene', 'dawn', 'scene.delete', { state: 'active' }, { state: 'deleted' }],
   ] as const;
   for (const [index, [entityType, entityId, actionType, beforeJson, afterJson]] of steps.entries()) {
-    const createdAt = `2026-01-01T00:00:0${index}.000Z`;
+    const createdAt = `2026-01-01T00:00:${10 + index}.000Z`;
     const row = { entityType, entityId, actionType, beforeJson, afterJson, novelId: 'novel', createdAt };
     db.insert(undoHistoryTable).values(row).run();
   }
 
   applyMigrations(sqlite, migrations);
-  const { undoHistory, acts, scenes, notes } = buildStory({ db, sqlite });
+  const { undoHistory, acts, scenes, notes, loreEntries } = buildStory({ db, sqlite });
   expect(undoHistory.list().map(({ actionType }) => actionType)).toEqual(
     steps.map(([, , actionType]) => actionType).reverse(),
   );
+  const column = (query: string) => sqlite.prepare(query).pluck().all();
   const order = () => scenes.list({ filter: { chapterId: 'chapter' } }).data.map(({ id }) => id);
   await undoHistory.undo();
   expect(order()).toEqual(['dawn', 'dusk']);
@@ -50,7 +81,24 @@ test('a database from before steps knew their rows opens, and its history is und
   expect(order()).toEqual(['dusk', 'dawn']);
   await undoHistory.undo();
   expect(notes.getOne('note')).toBeNull();
-  await expect(undoHistory.undo()).rejects.toThrow('Unsupported undo action: label.create');
+  await undoHistory.undo();
+  expect(column('select label_id from scenes_labels')).toEqual([]);
+  await undoHistory.undo();
+  const { updatedAt: _, ...words } = ann;
+  expect(loreEntries.getOne('ann')).toMatchObject({
+    ...words,
+    tags: ['river'],
+    loreEntriesToLoreFields: [{ loreFieldId: 'age', content: detail.age }],
+  });
+  expect(column('select scene_id from scenes_to_lore_entries')).toEqual(['dusk']);
+  await undoHistory.undo();
+  expect(loreEntries.getOne('ann')).toMatchObject({ tags: [], loreEntriesToLoreFields: [] });
+  await undoHistory.undo();
+  expect(loreEntries.getOne('ann')).toBeNull();
+  await undoHistory.redo();
+  expect(loreEntries.getOne('ann')).toMatchObject(words);
+  await undoHistory.undo();
+  await expect(undoHistory.undo()).rejects.toThrow('Unsupported undo action: novel.structureMode');
 
   const rename = undoHistory.list().find(({ actionType }) => actionType === 'act.rename');
   await undoHistory.undo({ id: rename!.id });

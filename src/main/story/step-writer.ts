@@ -9,6 +9,7 @@ import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { notesTable } from '../storage/schema';
 import { onceWritten, writeTogether } from '../turns';
+import { rowsOfOldStep } from './old-steps';
 import { settleStructure } from './restored-places';
 import { type IndexDesk, indexRestored } from './restored-texts';
 import { RowRestorer } from './row-restorer';
@@ -99,9 +100,12 @@ export class StepWriter {
   }
 
   /** An older version of the program did not keep the rows behind its steps. */
-  private requireRows(direction: Direction, { id, actionType }: UndoHistoryEntry): void {
-    if (actionType !== 'scene.content.revision' && !this.rows.has(id))
-      throw new Error(`Unsupported ${direction} action: ${actionType}`);
+  private requireRows(direction: Direction, entry: UndoHistoryEntry): void {
+    const { id, actionType } = entry;
+    if (actionType === 'scene.content.revision' || this.rows.has(id)) return;
+    const rows = rowsOfOldStep(this.db, entry);
+    if (!rows) throw new Error(`Unsupported ${direction} action: ${actionType}`);
+    this.rows.set(id, rows);
   }
 
   /** Documents are kept beside the rows: those of scenes as versions, those of notes in the history itself. */

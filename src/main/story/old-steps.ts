@@ -1,0 +1,110 @@
+import { getTableColumns, getTableName } from 'drizzle-orm';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { UndoHistoryEntry } from '#shared/records/undo';
+import { join, type RowChange, type Values } from '../records/row-changes';
+import { columnsOf } from '../records/row-notes';
+import type { Database } from '../storage/database';
+import {
+  chaptersTable,
+  labelsTable,
+  loreEntriesRelations,
+  loreEntriesTable,
+  loreFieldsTable,
+  novelsToLabels,
+  loreFieldSelectOptionsTable as optionsTable,
+  promptInputsTable,
+  promptMessagesTable,
+  promptModelsTable,
+  promptsTable,
+  scenesLabelsTable,
+  scenesTable,
+  scenesToLoreEntries,
+  loreEntriesToLoreFields as valuesTable,
+} from '../storage/schema';
+
+type Rows = [table: SQLiteTable, rows: object[]];
+
+const placed = (ids: string[], first: number, others = {}) =>
+  ids.map((id, index) => ({ id, position: first + index, ...others }));
+const of = (owner: object, rows: object[] = []) => rows.map((row) => ({ ...row, ...owner }));
+
+/** What a state in the history says of rows, by the kinds of steps: `id` is what the step was about. */
+// biome-ignore lint/suspicious/noExplicitAny: each kind has its own states
+const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
+  'scene.pov': (state, id) => [[scenesTable, [{ ...state, id }]]],
+  'scene.move': ({ fromOrder, toOrder, fromChapterId, toChapterId }) => [
+    [scenesTable, placed(fromOrder, 1, { chapterId: fromChapterId })],
+    [scenesTable, placed(toOrder, 1, { chapterId: toChapterId })],
+  ],
+  'chapter.move': ({ fromOrder, toOrder, fromActId, toActId }) => [
+    [chaptersTable, placed(fromOrder, 1, { actId: fromActId })],
+    [chaptersTable, placed(toOrder, 1, { actId: toActId })],
+  ],
+  'scene.label': ({ labelId }, sceneId) => [[scenesLabelsTable, [{ sceneId, labelId, state: 'active' }]]],
+  'scene.lore': ({ loreEntryId }, sceneId) => [
+    [scenesToLoreEntries, [{ sceneId, loreEntryId, state: 'active' }]],
+  ],
+  'label.reorder': ({ order }) => [[labelsTable, placed(order, 0)]],
+  label: (state, labelId) => [
+    [labelsTable, [state]],
+    [novelsToLabels, state.novelIds.map((novelId: string) => ({ novelId, labelId }))],
+    [scenesLabelsTable, of({ labelId }, state.sceneLinks)],
+  ],
+  'lore.field.option.reorder': ({ order }) => [[optionsTable, placed(order, 0)]],
+  'lore.field.option': (state) => [[optionsTable, [state]]],
+  'lore.field': (state, loreFieldId) => [
+    [loreFieldsTable, [state]],
+    [optionsTable, of({ loreFieldId }, state.selectOptions)],
+  ],
+  'lore.entry': ({ fields, links, ...state }, loreEntryId) => [
+    [loreEntriesTable, [state]],
+    [
+      valuesTable,
+      Object.entries(fields).map(([loreFieldId, content]) => ({ loreEntryId, loreFieldId, content })),
+    ],
+    [scenesToLoreEntries, of({ loreEntryId }, links?.scenes)],
+    [loreEntriesRelations, links?.relations ?? []],
+  ],
+  prompt: (state, promptId) => [
+    [promptsTable, [state]],
+    [promptInputsTable, of({ promptId }, state.inputs)],
+    [promptMessagesTable, of({ promptId }, state.messages)],
+    [promptModelsTable, of({ promptId }, state.models)],
+  ],
+};
+
+/**
+ * The rows behind a step from before the program kept them, as far as its states tell. Null for a kind of step that does
+ * not say enough.
+ */
+export function rowsOfOldStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
+  const { actionType, entityId, before, after } = step;
+  const read = rowsIn[actionType] ?? rowsIn[actionType.replace(/\.\w+$/, '')];
+  if (!read) return null;
+  const stored = (state: object | null) =>
+    (state ? read(state, entityId) : []).flatMap(([table, rows]) =>
+      rows.map((row) => toStored(db, table, row)),
+    );
+  // A field or an option that is taken back stays stored.
+  const hidden = /^lore\.field.*create$/.test(actionType) ? { ...after, state: 'archived' } : null;
+  return join([
+    ...stored(before ?? hidden).map(({ values, ...row }) => ({ ...row, before: values, after: null })),
+    ...stored(after).map(({ values, ...row }) => ({ ...row, before: null, after: values })),
+  ]);
+}
+
+function toStored({ $client: sqlite }: Database, table: SQLiteTable, row: object) {
+  const [name, columns] = [getTableName(table), getTableColumns(table)];
+  const values: Values = {};
+  for (const [field, value] of Object.entries(row)) {
+    const column = columns[field];
+    if (column) values[column.name] = value === null ? null : column.mapToDriverValue(value);
+  }
+  if (table === valuesTable) {
+    // They had new ids with every change.
+    const { lore_entry_id: entryId, lore_field_id: fieldId } = values;
+    const present = sqlite.prepare(`select id from ${name} where lore_entry_id = ? and lore_field_id = ?`);
+    values.id = present.pluck().get(entryId, fieldId) ?? `${entryId} ${fieldId}`;
+  }
+  return { table: name, key: JSON.stringify(columnsOf(sqlite, name).keys.map((key) => values[key])), values };
+}
