@@ -65,7 +65,7 @@ export class Program {
       version: programVersion(),
       releaseKey: resolveReleaseKey(),
     });
-    this.mindSignals(quitOn);
+    this.quitOnSignals(quitOn);
     this.endings.push(() => this.afterWindows());
     this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
     this.desktop = this.openDesktop(browser, pageFolder);
@@ -195,7 +195,7 @@ export class Program {
     this.updater.restart();
   }
 
-  private mindSignals(signals: NodeJS.Signals[]) {
+  private quitOnSignals(signals: NodeJS.Signals[]) {
     const quit = () => this.quit();
     for (const signal of signals) process.on(signal, quit);
     this.endings.push(() => {

@@ -71,7 +71,7 @@ export class EntitySearchIndexService {
    * way is never overwritten with its older text.
    */
   async rebuildAllDocuments(): Promise<void> {
-    await this.state.during(async () => {
+    await this.state.runRebuild(async () => {
       const now = new Date().toISOString();
       for (const kind of Object.keys(recordTables) as EntitySearchDocumentKind[]) {
         await writeInSlices(this.db, portions(this.knownIds(kind)), (ids) =>

@@ -18,7 +18,7 @@ export class SearchIndexState {
   }
 
   /** Runs a rebuild and keeps how it ended; a program that ends meanwhile leaves it to be done again. */
-  async during(rebuild: () => Promise<void>): Promise<void> {
+  async runRebuild(rebuild: () => Promise<void>): Promise<void> {
     this.write('running');
     try {
       await rebuild();

@@ -131,7 +131,7 @@ export class NovelSearchIndexService {
       totalScenes: scenes.length,
       processedScenes: 0,
     };
-    await this.state.during(async () => {
+    await this.state.runRebuild(async () => {
       onProgress({ ...progress });
       this.db.delete(documentsTable).run();
       for (const { id, title } of novels) {
