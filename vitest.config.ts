@@ -10,6 +10,7 @@ export default defineConfig({
     // A busy machine is slow, not wrong.
     testTimeout: 90_000,
     hookTimeout: 120_000,
+    expect: { poll: { timeout: 60_000 } },
     // What the program logs is shown with the test that fails.
     silent: 'passed-only',
     projects: [

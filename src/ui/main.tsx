@@ -35,4 +35,5 @@ const router = createHashRouter([
 ]);
 
 const root = ignoreTypingInTexts(document.getElementById('root')!);
-createRoot(root).render(<RouterProvider router={router} />);
+// A click is followed at once. As a transition the way would wait for everything else that the page still draws.
+createRoot(root).render(<RouterProvider router={router} useTransitions={false} />);

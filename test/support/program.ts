@@ -114,7 +114,9 @@ async function followLink(page: Page, path: string) {
     link.click();
     link.remove();
   }, path);
-  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, path);
+  // What a page is asked to show it may take out of its address at once.
+  const place = path.replace(/\?.*/, '');
+  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, place);
 }
 
 /** Returns what sets the environment back. */
