@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DocumentNode } from '#shared/documents/index';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import { PROVIDER_KEYS } from '#shared/records/models';
 import type { Note } from '#shared/records/notes';
@@ -159,3 +159,46 @@ test.each(PROVIDER_KEYS)(
     await call('llmProviders.remove', connection.id);
   },
 );
+
+test('a character gets another name also in the scene in which the writer goes on writing', async () => {
+  const connection = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', connection.id);
+  const { id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Heron at night' });
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const { id } = act!.chapters![0]!.scenes![0]!;
+  const lines = ['Ann woke.', 'It rained on Ann', 'Ann slept.'];
+  const content = doc(...lines.map((line) => block('paragraph', words(line))));
+  await call('scenes.update', id, { content });
+  let isRenamed = false;
+  models.setting.pace = 20;
+  models.setting.play = ({ messages, tools }) => {
+    if (!tools.length) return { text: 'A new name' };
+    const [read, written] = messages.filter(({ role }) => role === 'tool');
+    isRenamed = Boolean(written);
+    if (!read) return { text: 'I read it first. '.repeat(9), calls: [asking('get_scenes', { ids: [id] })] };
+    const contentText = JSON.parse(read.content).scenes[0].manuscript.replaceAll('Ann', 'Bea');
+    return written ? { text: 'Done.' } : { calls: [asking('update_scene', { id, contentText })] };
+  };
+
+  await program.go(`/novels/${novelId}/manuscript/all`);
+  await page.locator('aside [role=tab][aria-label="Chat"]').click();
+  await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
+  await page.keyboard.type('Ann is called Bea now.');
+  await page.keyboard.press('Enter');
+  const scene = `[data-scene-id="${id}"] .scene-text .ProseMirror`;
+  await page.focus(scene);
+  await page.$eval(`${scene} p:nth-child(2)`, (line) => getSelection()!.selectAllChildren(line));
+  await page.keyboard.press('ArrowRight');
+  let typed = '';
+  for (let number = 1; !isRenamed || number % 20; number += 1) {
+    typed += ` ${number}`;
+    await page.keyboard.type(` ${number}`, { delay: 20 });
+  }
+  models.setting.pace = 0;
+  const together = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
+  const stored = async () => docToPlainText((await call<Scene>('scenes.getOne', id)).content);
+  await eventually(async () => expect(await stored()).toBe(together));
+  const shown = await page.$$eval(`${scene} > p`, (all) => all.map((line) => line.textContent).join('\n\n'));
+  expect(shown).toBe(together);
+  await call('llmProviders.remove', connection.id);
+});

@@ -7,8 +7,10 @@ import {
   plainTextToDoc,
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
+import { bringChanges } from './changes-of-others';
 import { isHistory } from './library-insides';
-import { replaceWritersDocument, withoutMarks, writersDocument } from './model-at-work';
+import { changeFromElsewhere, replaceWritersDocument, withoutMarks, writersDocument } from './model-at-work';
+import { readCaret } from './transactions';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
@@ -88,6 +90,23 @@ const hosted = new WeakMap<Editor, HostedDocument>();
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
   hosted.get(editor)?.replace(value);
+
+/**
+ * Puts what another author has changed in the known text beside the words that the writer has typed in it meanwhile. Both
+ * together are then the writer's text. Answers whether everything has found its place.
+ */
+export function takeChanges(editor: Editor, known: HostedValue, incoming: HostedValue): boolean {
+  const { view, schema } = editor;
+  readCaret(view);
+  let isWhole = false;
+  const tr = changeFromElsewhere(view.state, (text) => {
+    isWhole = bringChanges(text, readDocument(schema, known), readDocument(schema, incoming));
+  });
+  view.dispatch(tr);
+  // Its steps would lead to texts that nobody has written.
+  forgetHistory(editor);
+  return isWhole;
+}
 
 /** A plugin that leaves and comes back starts anew; all others keep their state. */
 export function forgetHistory({ state, view }: Editor) {

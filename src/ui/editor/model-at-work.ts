@@ -312,12 +312,17 @@ export function writersDocument(state: EditorState): Node {
 
 /** Puts another version of the writer's text there, and leaves to models what they are writing in it. */
 export function replaceWritersDocument(state: EditorState, incoming: Node): Transaction {
+  return changeFromElsewhere(state, (tr) => replaceWhatDiffers(tr, incoming)).setMeta('preventUpdate', true);
+}
+
+/** A change of the writer's text that is none of their own steps. */
+export function changeFromElsewhere(state: EditorState, change: (tr: Transform) => void): Transaction {
   const { tr } = state;
   const { texts } = workIn(state);
   removeStrayMarks(tr, texts);
-  changeAround(tr, texts, () => replaceWhatDiffers(tr, incoming));
+  changeAround(tr, texts, () => change(tr));
   keepCaret(tr, state);
-  return tr.setMeta('preventUpdate', true).setMeta('addToHistory', false);
+  return tr.setMeta('addToHistory', false);
 }
 
 /** Whether a model writes there, or is about to. */

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
-import { replaceDocument } from '../editor/hosted-document';
+import { replaceDocument, takeChanges } from '../editor/hosted-document';
 import { writersDocument } from '../editor/model-at-work';
 import { useHistorySteps } from '../editor/transactions';
 import { endOfDeletion } from '../novel/deleted-scenes';
@@ -36,6 +36,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     desk.shown = content;
     await endOfDeletion(sceneId);
     const { data } = await bridge.scenes.update(sceneId, asPatch(content, __stepped));
+    desk.base = content;
     desk.basedOn = data.updatedAt;
     texts.saved(sceneId, content, data.updatedAt);
     if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
@@ -69,12 +70,20 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     // The writer may have left the page meanwhile.
     if (editor && !editor.isDestroyed) replaceDocument(editor, text ?? emptyText);
   };
-  /** What the writer has just typed stands: their save keeps the other text. */
   const showStored = () => {
     const text = texts.stored(sceneId) ?? null;
-    if (!editor || editor.isDestroyed || editor.view.composing) return;
-    if (text === desk.shown || autosaver.isUnsaved) return;
-    show(text, texts.dateOf(sceneId));
+    if (!editor || editor.isDestroyed || editor.view.composing || text === desk.shown) return;
+    if (autosaver.isUnsaved) inTurn(async () => takeStored(editor)).catch(console.error);
+    else show(text, texts.dateOf(sceneId));
+  };
+  /** What the writer has just typed stands. Where that leaves no room for the other text, their save keeps it. */
+  const takeStored = (editor: Editor) => {
+    const text = texts.stored(sceneId) ?? null;
+    const { base } = desk;
+    if (editor.isDestroyed || editor.view.composing || !autosaver.isUnsaved) return;
+    if (base === undefined || text === base) return;
+    const isWhole = takeChanges(editor, base ?? emptyText, text ?? emptyText);
+    desk.show(text, isWhole ? texts.dateOf(sceneId) : desk.basedOn);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(showStored, [stored]);

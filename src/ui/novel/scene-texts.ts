@@ -107,8 +107,11 @@ export class SceneTexts {
     const text = this.known.get(sceneId);
     if (!text) return;
     const counted = this.latest(sceneId);
-    text.stored = content;
-    text.updatedAt = updatedAt ?? text.updatedAt;
+    // Another author's text may have come before the answer to the save.
+    if (!updatedAt || updatedAt >= text.updatedAt) {
+      text.stored = content;
+      text.updatedAt = updatedAt ?? text.updatedAt;
+    }
     if (text.typed === content) delete text.typed;
     if (this.latest(sceneId) === counted) this.tell();
     else this.count([sceneId]);

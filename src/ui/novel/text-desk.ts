@@ -7,12 +7,14 @@ import type { SceneContent } from './scene-texts';
 export class TextDesk {
   /** The stored text that an editor has shown last, or has made. */
   shown: SceneContent | undefined;
-  /** Its date. What the writer makes of it is based on that, whatever has come since. */
+  /** The stored text of which the writer makes theirs, whatever has come since, and its date. */
+  base: SceneContent | undefined;
   basedOn: string | undefined;
   private last: Promise<unknown> | undefined;
 
   show(text: SceneContent, date: string | undefined) {
     this.shown = text;
+    this.base = text;
     this.basedOn = date;
   }
 

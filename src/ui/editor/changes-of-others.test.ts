@@ -1,0 +1,71 @@
+import { Schema } from '@tiptap/pm/model';
+import { Transform } from '@tiptap/pm/transform';
+import { expect, test } from 'vitest';
+import { bringChanges } from './changes-of-others';
+
+const schema = new Schema({
+  nodes: { doc: { content: 'paragraph+' }, paragraph: { content: 'text*' }, text: {} },
+});
+const documentOf = (blocks: string) => {
+  const paragraphs = blocks
+    .split('|')
+    .map((text) => schema.node('paragraph', null, text ? [schema.text(text)] : []));
+  return schema.node('doc', null, paragraphs);
+};
+
+test.each<[what: string, known: string, typed: string, incoming: string, together: string, isWhole: boolean]>(
+  [
+    ['another paragraph', 'Ann|ran|off', 'Ann|ran|off, late', 'Bea|ran|off', 'Bea|ran|off, late', true],
+    ['both sides of the writer', 'Ann|ran|Ann', 'Ann|ran far|Ann', 'Bea|ran|Bea', 'Bea|ran far|Bea', true],
+    [
+      'a new paragraph behind a changed one',
+      'Ann|ran',
+      'Ann|It rained.|ran',
+      'Bea|ran',
+      'Bea|It rained.|ran',
+      true,
+    ],
+    [
+      'new paragraphs of both',
+      'Ann|ran',
+      'Ann|It rained.|ran',
+      'Ann|ran|End',
+      'Ann|It rained.|ran|End',
+      true,
+    ],
+    ['what the writer has taken out before', 'a|b|Ann|ran', 'Ann|ran', 'a|b|Bea|ran', 'Bea|ran', true],
+    ['paragraphs that were taken out', 'a|b|c|d', 'a|b|c|d, e', 'a|d', 'a|d, e', true],
+    [
+      'another word of the same paragraph',
+      'Ann ran.|Ann',
+      'Ann ran. She fell.|Ann',
+      'Bea ran.|Bea',
+      'Bea ran. She fell.|Bea',
+      true,
+    ],
+    ['the word where the writer goes on', 'To Ann', 'To Ann, who', 'To Bea', 'To Bea, who', true],
+    [
+      'the word before which the writer types',
+      'So did Ann',
+      'So did Tom and Ann',
+      'So did Bea',
+      'So did Tom and Bea',
+      true,
+    ],
+    [
+      'a word behind the writer’s',
+      'Ann ran to Tom.',
+      'Ann has run to Tom.',
+      'Ann ran to Bo.',
+      'Ann has run to Bo.',
+      true,
+    ],
+    ['the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
+    ['one that the writer has taken out', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
+  ],
+)('beside the writer’s words comes %s', (_, known, typed, incoming, together, isWhole) => {
+  const text = new Transform(documentOf(typed));
+  expect(bringChanges(text, documentOf(known), documentOf(incoming))).toBe(isWhole);
+  text.doc.check();
+  expect(text.doc.children.map(({ textContent }) => textContent).join('|')).toBe(together);
+});
