@@ -204,10 +204,17 @@ export class SceneRevisionsModel {
     this.create({ sceneId, content }, { skipUndo });
   }
 
-  /** The version with the text that stands in a scene, if one holds it. */
-  getPresent(sceneId: string): SceneRevision | undefined {
+  /** The version with the text that stands in a scene, where it is another text than that of the version named. */
+  getOther(sceneId: string, than: unknown): SceneRevision | undefined {
+    const { id, contentHash } = sceneRevisionsTable;
+    const named = this.db
+      .select({ contentHash })
+      .from(sceneRevisionsTable)
+      .where(eq(id, String(than)))
+      .get();
     const stored = this.readStored(sceneId);
-    return stored && this.find(sceneId, storedContentHash(stored.json));
+    const hash = stored && storedContentHash(stored.json);
+    return hash && hash !== named?.contentHash ? this.find(sceneId, hash) : undefined;
   }
 
   private readStored(sceneId: string) {

@@ -117,11 +117,9 @@ export class StepWriter {
   private writeSceneText(direction: Direction, entry: UndoHistoryEntry): void {
     const { sceneRevisionsModel: versions, scenesModel: scenes } = this.desk;
     const { entityId: id, before, after } = entry;
-    const [old, next] = [before, after].map((state) => versions.getOne(String(state?.revisionId)));
-    const present = versions.getPresent(id);
-    if (direction === 'redo' && present && present.contentHash !== old?.contentHash)
-      this.undoLog.takePlaceOf({ revisionId: present.id }, entry);
-    const version = direction === 'undo' ? old : next;
+    const other = direction === 'redo' && versions.getOther(id, before?.revisionId);
+    if (other) this.undoLog.takePlaceOf({ revisionId: other.id }, entry);
+    const version = versions.getOne(String((direction === 'undo' ? before : after)?.revisionId));
     const options = { skipUndo: true, source: direction };
     if (version) scenes.update(id, { content: version.contentJson ?? null }, options);
   }
