@@ -246,6 +246,12 @@ describe('a page', () => {
     await expect(call('novels.getOne', 'a')).rejects.toThrow(
       "Error invoking remote method 'novels:getOne': TypeError: No such novel.",
     );
+    program.router.answer(novels.getOne, () => {
+      throw Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+    });
+    await expect(call('novels.getOne', 'a')).rejects.toThrow(
+      /The file that holds your novels is damaged\.[^/]*$/,
+    );
     await expect(call('e2e.resetDb')).rejects.toThrow("Error invoking remote method 'e2e:reset-db': Error: ");
   });
 });
