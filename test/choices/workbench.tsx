@@ -2,13 +2,13 @@ import { Box } from '@mui/material';
 import { useState } from 'react';
 import { useSearchParams } from 'react-router';
 import type { ReasoningEffort } from '#shared/records/models';
+import { useWholeList } from '../../src/ui/kit/whole-list';
 import { useModels } from '../../src/ui/models/use-models';
 import type { PromptInputValues } from '../../src/ui/prompts/choices/input-values';
 import { PromptInputsInline } from '../../src/ui/prompts/choices/PromptInputsInline';
 import { PromptSelector } from '../../src/ui/prompts/choices/PromptSelector';
 import { PromptTweakerDialog, type TweakerTab } from '../../src/ui/prompts/choices/PromptTweakerDialog';
 import { screens } from '../../src/ui/shell/areas';
-import { useWholeList } from '../../src/ui/shell/whole-list';
 
 /** A caller of the choices that keeps what was chosen, once with a tweaker and once without. */
 function Bench() {

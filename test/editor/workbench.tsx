@@ -11,7 +11,7 @@ import { replaceDocument } from '../../src/ui/editor/hosted-document';
 import * as models from '../../src/ui/editor/model-at-work';
 import { selectionTools } from '../../src/ui/editor/places';
 import { createTexts } from '../../src/ui/i18n/index';
-import { darkTheme, lightTheme } from '../../src/ui/shell/themes';
+import { darkTheme, lightTheme } from '../../src/ui/kit/themes';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';

@@ -2,11 +2,11 @@ import { EditorContent, useEditor } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
 import { useEffect } from 'react';
 import { Link } from 'react-router';
+import { useAutosave } from '../../src/ui/kit/autosave';
+import { useSavingRegister } from '../../src/ui/kit/SavingStatusProvider';
+import { useOptionalUndoActions } from '../../src/ui/kit/undo/UndoRedoProvider';
+import { usePageEvent } from '../../src/ui/kit/window-events';
 import { screens, sidebarPanels } from '../../src/ui/shell/areas';
-import { useAutosave } from '../../src/ui/shell/autosave';
-import { useSavingRegister } from '../../src/ui/shell/SavingStatusProvider';
-import { useOptionalUndoActions } from '../../src/ui/shell/undo/UndoRedoProvider';
-import { usePageEvent } from '../../src/ui/shell/window-events';
 import { program } from './small-program';
 
 /** A chapter's title, saved while it is typed, among links that lead away from it. */

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { bridge } from '../shell/bridge';
-import { readAgain } from '../shell/refreshers';
+import { bridge } from '../kit/bridge';
+import { readAgain } from '../kit/refreshers';
 import { DEFAULT_CHAT_TITLE } from './conversations';
 import { chatQueries, showConversation } from './known-chats';
 import { getChatStreamState } from './streaming-store';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { messageOf } from '../shell/errors';
+import { messageOf } from '../kit/errors';
 
 /** Tells the writer of a failure in a sentence of the interface, `chat.loadError` for one. */
 export function useWarning() {

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatConversation } from '#shared/records/chat';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import { useAttempt } from './attempts';
 import { leaveDraft, takeDraft } from './composer/drafts';
 import { shownChatTitle } from './conversations';

@@ -1,7 +1,7 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import type { ChatBranchSlot, ChatConversation, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import { useAttempt } from './attempts';
 import { sortChatConversations } from './conversations';
 import { reasoningOf } from './message/metadata';

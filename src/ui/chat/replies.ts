@@ -2,7 +2,7 @@ import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
 import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
 import { type AiJobStartOptions, startChatReplyJob } from '../jobs/requests';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import {
   appendChatStreamChunk,
   appendChatStreamReasoning,

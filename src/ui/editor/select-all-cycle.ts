@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import { AllSelection, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
-import { announce, listen } from '../shell/window-events';
+import { announce, listen } from '../kit/window-events';
 import type { DocumentRange } from './transactions';
 
 interface SelectAllCycleOptions {

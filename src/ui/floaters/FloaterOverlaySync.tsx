@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
+import { bridge } from '../kit/bridge';
 import { headerBottom } from '../manuscript/view-position';
-import { bridge } from '../shell/bridge';
 import { useIsDialogOpen } from './open-dialogs';
 
 const off = { enabled: false, suspended: false, safeTop: 0, novelId: null, floaterSettings: null };

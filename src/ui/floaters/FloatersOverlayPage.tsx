@@ -1,7 +1,7 @@
 import { Box, GlobalStyles } from '@mui/material';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
-import { PageGround } from '../shell/PageGround';
+import { PageGround } from '../kit/PageGround';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterCharacterChat } from './FloaterCharacterChat';
 import { FloaterPreviewCard } from './FloaterPreviewCard';

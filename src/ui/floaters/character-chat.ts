@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
 
 interface CharacterChatOptions {
   novelId: string | null;

@@ -7,8 +7,8 @@ import type {
   FloaterOverlayState,
   FloaterSpawn,
 } from '#shared/records/windows';
+import { bridge } from '../kit/bridge';
 import { detailsOf, entriesIn } from '../lore/custom-details';
-import { bridge } from '../shell/bridge';
 import { BUBBLE_SIZE, constrainDraggedPosition, findFreeFloaterSpot, type Position } from './bubbles';
 import {
   canChatWithCharacter,

@@ -1,5 +1,5 @@
 import type { LoreEntry, LoreField } from '#shared/records/lore';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 /** What floaters show of the codex. What cannot be read is told in the log, and is not there. */
 

@@ -2,7 +2,7 @@ import Close from '@mui/icons-material/Close';
 import { Box, Button, Drawer, IconButton, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { noDrag } from '../shell/bars/WindowTitleBar';
+import { noDrag } from '../kit/bars/WindowTitleBar';
 import { AiJobsDrawerItem } from './AiJobsDrawerItem';
 import { isAtWork } from './job';
 import { useAiJobs } from './queue';

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { toError } from '#shared/errors';
 import { Signal } from '#shared/signal';
 import { isAboutConnections } from '../i18n/failures';
-import { messageOf, wordsOf } from '../shell/errors';
+import { messageOf, wordsOf } from '../kit/errors';
 import {
   type AiJob,
   type AiJobEnd,

@@ -8,7 +8,7 @@ import type {
 } from '#shared/records/ai-requests';
 import type { AnswerPieces, TextPieces } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import type { AiJobEnd, AiJobInput, AiJobRunContext, AiJobSource } from './job';
 import { enqueueAiJob } from './queue';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
 import type { AiJobView } from './job';
 import { placeOfSource } from './job-texts';
 import { cancelAiJob, retryAiJob } from './queue';

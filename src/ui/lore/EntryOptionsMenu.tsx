@@ -4,12 +4,12 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { bridge } from '../shell/bridge';
-import { ColorSwatch } from '../shell/ColorSwatch';
-import { DeletionDialog } from '../shell/DeletionDialog';
-import { messageOf } from '../shell/errors';
-import { colorOptions } from '../shell/label-colors';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { bridge } from '../kit/bridge';
+import { ColorSwatch } from '../kit/ColorSwatch';
+import { DeletionDialog } from '../kit/DeletionDialog';
+import { messageOf } from '../kit/errors';
+import { colorOptions } from '../kit/label-colors';
+import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useEntryField, useOpenEntry } from './entry-writing';
 
 /** Colours the open entry, puts it out of use and back, and deletes it. */

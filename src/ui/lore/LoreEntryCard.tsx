@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { colorPalette } from '../shell/label-colors';
+import { colorPalette } from '../kit/label-colors';
 import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {

@@ -3,7 +3,7 @@ import { Box, IconButton, Typography } from '@mui/material';
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LorePassage } from '#shared/records/lore-matches';
-import { useLink } from '../shell/link';
+import { useLink } from '../kit/link';
 
 interface LoreMentionCardProps {
   passage: LorePassage;

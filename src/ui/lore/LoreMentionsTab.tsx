@@ -5,12 +5,12 @@ import { useTranslate } from 'react-admin';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
+import { Waiting } from '../kit/lists/Waiting';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
-import { Waiting } from '../shell/lists/Waiting';
 import { useOpenEntry } from './entry-writing';
 import { LoreMentionCard } from './LoreMentionCard';
 

@@ -1,12 +1,12 @@
 import { Box, Typography } from '@mui/material';
 import { useDeferredValue, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { isFound } from '../kit/lists/found';
+import { NothingFound } from '../kit/lists/NothingFound';
+import { SearchField } from '../kit/lists/SearchField';
+import { Waiting } from '../kit/lists/Waiting';
+import { useOpenNovelId } from '../kit/refreshers';
 import { useLoreByName, useLoreOfNovel } from '../novel/lore-of-novel';
-import { isFound } from '../shell/lists/found';
-import { NothingFound } from '../shell/lists/NothingFound';
-import { SearchField } from '../shell/lists/SearchField';
-import { Waiting } from '../shell/lists/Waiting';
-import { useOpenNovelId } from '../shell/refreshers';
 import { LoreEntryGroupedList } from './LoreEntryGroupedList';
 import { LoreSettingsMenu } from './LoreSettingsMenu';
 import { NewEntryMenu } from './NewEntryMenu';

@@ -2,9 +2,9 @@ import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
-import { useOpenNovelId } from '../shell/refreshers';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
+import { useOpenNovelId } from '../kit/refreshers';
 import { loreEntryTypeIcon } from './entry-type-icon';
 import { draftIdOf, loreEntryTypes, typeNames } from './entry-types';
 

@@ -6,7 +6,7 @@ import VisibilityOff from '@mui/icons-material/VisibilityOffOutlined';
 import Visibility from '@mui/icons-material/VisibilityOutlined';
 import type SvgIcon from '@mui/material/SvgIcon';
 import type { Theme } from '@mui/material/styles';
-import { iconPicture } from '../shell/lists/icon-picture';
+import { iconPicture } from '../kit/lists/icon-picture';
 import { loreEntryTypeIcon } from './entry-type-icon';
 import { loreEntryTypes, visibilities } from './entry-types';
 

@@ -1,10 +1,10 @@
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryType } from '#shared/records/lore';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
+import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { readWholeList } from '../kit/whole-list';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
-import { readWholeList } from '../shell/whole-list';
 import { codexText } from './codex-text';
 
 /** Writes the entries of some types into a file of the writer's choice, and says how it went. */

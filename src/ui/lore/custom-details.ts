@@ -1,7 +1,7 @@
 import { lineToPlainText } from '#shared/documents/index';
 import type { LoreEntry, LoreField, LoreFieldValueContent } from '#shared/records/lore';
+import { useWholeList } from '../kit/whole-list';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { useWholeList } from '../shell/whole-list';
 import { typeOf } from './entry-types';
 
 export type DetailContent = LoreFieldValueContent | undefined;

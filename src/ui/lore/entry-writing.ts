@@ -3,10 +3,10 @@ import { useNotify, useTranslate } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import { GoneError } from '#shared/errors';
 import type { LoreEntry, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
-import { type AutosaveOptions, useAutosave } from '../shell/autosave';
-import { bridge } from '../shell/bridge';
-import { requestOf } from '../shell/last-words';
-import { useSameValue } from '../shell/same-value';
+import { type AutosaveOptions, useAutosave } from '../kit/autosave';
+import { bridge } from '../kit/bridge';
+import { requestOf } from '../kit/last-words';
+import { useSameValue } from '../kit/same-value';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
 

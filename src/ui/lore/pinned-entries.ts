@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import { entryInitials } from './entry-initials';
 
 const nobody: string[] = [];

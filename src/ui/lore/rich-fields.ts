@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { createContext, useContext, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { enterToolbar } from '../editor/field/SteadyEditor';
-import type { RewriteTarget } from '../shell/window-events';
+import type { RewriteTarget } from '../kit/window-events';
 
 /** A text of the details tab, for the toolbar that all of them share. */
 export interface RichField {

@@ -2,8 +2,8 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, Divider } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { StructureMode } from '#shared/records/novels';
+import { beginByTyping } from '../kit/begin-by-typing';
 import type { StructureAct } from '../novel/novel-structure';
-import { beginByTyping } from '../shell/begin-by-typing';
 
 const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', gap: 1, py: 4 };
 

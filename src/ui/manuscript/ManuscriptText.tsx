@@ -1,5 +1,7 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
+import { stretchesOf } from '../kit/lists/stretches';
+import { useUIState } from '../kit/UIStateProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import {
   chaptersOf,
@@ -10,8 +12,6 @@ import {
   scenesOf,
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
-import { stretchesOf } from '../shell/lists/stretches';
-import { useUIState } from '../shell/UIStateProvider';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
 import { enterNew } from './enter';
 import { HeadingTitle } from './HeadingTitle';

@@ -6,11 +6,11 @@ import { Box, Paper, ToggleButton, ToggleButtonGroup, Typography } from '@mui/ma
 import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useTranslate } from 'react-admin';
 import { Link, useMatch } from 'react-router';
+import { keepFocus } from '../kit/bars/keep-focus';
+import { RoundButton } from '../kit/bars/RoundButton';
+import { useUIState } from '../kit/UIStateProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useWordCount } from '../novel/use-scene-texts';
-import { keepFocus } from '../shell/bars/keep-focus';
-import { RoundButton } from '../shell/bars/RoundButton';
-import { useUIState } from '../shell/UIStateProvider';
 import { FormatSettingsPopover } from './FormatSettingsPopover';
 import { FindBar } from './find/FindBar';
 import { useOptionalNovelSearch } from './find/NovelSearchProvider';

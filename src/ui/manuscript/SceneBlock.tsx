@@ -1,11 +1,11 @@
 import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
+import { AppErrorBoundary } from '../kit/AppErrorBoundary';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { useSceneName } from '../novel/part-names';
 import { useStoredText } from '../novel/use-scene-texts';
-import { AppErrorBoundary } from '../shell/AppErrorBoundary';
 import { UnseenSummary } from './find/UnseenSummary';
 import { SceneEditor } from './SceneEditor';
 import { SceneOutlinePanel } from './SceneOutlinePanel';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { bridge } from '../kit/bridge';
 import type { StructureScene } from '../novel/novel-structure';
 import { SceneLabelChips, SceneLabelMenu } from '../novel/SceneLabels';
 import { SceneLoreChips, SceneLoreMenu } from '../novel/SceneLore';
-import { bridge } from '../shell/bridge';
 import { SceneSummary } from './SceneSummary';
 
 interface SceneCardSummaryProps {

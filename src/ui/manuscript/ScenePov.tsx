@@ -16,11 +16,11 @@ import { useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PovType } from '#shared/records/novels';
 import type { Scene } from '#shared/records/structure';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
 import { useLoreByName } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
 
 const povTypes: PovType[] = [
   'first_person',

@@ -2,11 +2,11 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useCallback, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
+import { useAutosave } from '../kit/autosave';
+import { bridge } from '../kit/bridge';
+import { requestOf } from '../kit/last-words';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import { useAutosave } from '../shell/autosave';
-import { bridge } from '../shell/bridge';
-import { requestOf } from '../shell/last-words';
 import { enterText } from './enter';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 

@@ -3,13 +3,13 @@ import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
+import { useAutosave } from '../kit/autosave';
+import { bridge } from '../kit/bridge';
+import { requestOf } from '../kit/last-words';
+import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import { useAutosave } from '../shell/autosave';
-import { bridge } from '../shell/bridge';
-import { requestOf } from '../shell/last-words';
-import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { enterText } from './enter';
 import {

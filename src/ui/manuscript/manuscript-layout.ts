@@ -1,5 +1,5 @@
 import type { SxProps, Theme } from '@mui/material';
-import { toolsWhereAttended } from '../shell/attended';
+import { toolsWhereAttended } from '../kit/attended';
 import { sceneDividerLook } from './scene-divider-look';
 import { sceneSummaryLook } from './scene-summary-look';
 

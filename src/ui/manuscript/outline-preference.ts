@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { useNovelPreferences } from '../shell/novel-preferences';
-import { useUIState } from '../shell/UIStateProvider';
+import { useNovelPreferences } from '../kit/novel-preferences';
+import { useUIState } from '../kit/UIStateProvider';
 
 /** Each novel remembers whether its outline is shown. True once that is known, so that the page never jumps. */
 export function useOutlinePreference(novelId: string | undefined): boolean {

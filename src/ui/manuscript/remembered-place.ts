@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { bridge } from '../kit/bridge';
+import { useSavingRegister } from '../kit/SavingStatusProvider';
 import type { NovelStructure } from '../novel/novel-structure';
-import { bridge } from '../shell/bridge';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
 import { edgeOfText, enterText } from './enter';
 import { enterScene } from './scene-caret';

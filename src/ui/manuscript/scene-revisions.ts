@@ -1,7 +1,7 @@
 import type { SceneRevisionCreateInput, SceneRevisionSource } from '#shared/records/revisions';
+import { bridge } from '../kit/bridge';
 import { isSceneBeingDeleted } from '../novel/deleted-scenes';
 import type { SceneContent } from '../novel/scene-texts';
-import { bridge } from '../shell/bridge';
 
 const afterLastChange = 30_000;
 const afterLeaving = 1500;

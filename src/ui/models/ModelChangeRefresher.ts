@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import { modelQueries } from './use-models';
 
 /** On every page: a model that is switched off in one window leaves the menus of all of them. */

@@ -1,8 +1,8 @@
 import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTranslate } from 'react-admin';
-import { inWideBar, noDrag } from '../shell/bars/WindowTitleBar';
-import { useSavingStatus } from '../shell/SavingStatusProvider';
+import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
+import { useSavingStatus } from '../kit/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './indicator';
 import { useProviderStatuses } from './provider-statuses';
 

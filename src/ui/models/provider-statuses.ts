@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection, ProviderConnectionStatus, ProviderKey } from '#shared/records/models';
-import { messageOf } from '../shell/errors';
+import { messageOf } from '../kit/errors';
 import { useKnownModels } from './use-models';
 
 /** How a connection stood when it was last used or tested. */

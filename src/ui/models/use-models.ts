@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ModelTraits, ProviderConnection } from '#shared/records/models';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
 import {
   buildModelOptions,
   type ModelChoice,

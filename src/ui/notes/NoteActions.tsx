@@ -3,10 +3,10 @@ import { IconButton, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
-import { bridge } from '../shell/bridge';
-import { DeletionDialog } from '../shell/DeletionDialog';
-import { messageOf } from '../shell/errors';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
+import { bridge } from '../kit/bridge';
+import { DeletionDialog } from '../kit/DeletionDialog';
+import { messageOf } from '../kit/errors';
+import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useNoteName } from './note-names';
 
 export function NoteActions({ note, onDeleted }: { note: Note; onDeleted: () => void }) {

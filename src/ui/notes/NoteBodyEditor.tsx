@@ -4,9 +4,9 @@ import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
+import { bridge } from '../kit/bridge';
+import { requestOf } from '../kit/last-words';
 import { useMarkedLore } from '../novel/lore-of-novel';
-import { bridge } from '../shell/bridge';
-import { requestOf } from '../shell/last-words';
 import { Rewriting } from '../writing/rewrite/Rewriting';
 import { type OpenNoteProps, useNoteFailure } from './NoteDetail';
 

@@ -1,6 +1,6 @@
 import { useTranslate } from 'react-admin';
+import { useNovelSidebar } from '../kit/NovelSidebarProvider';
 import { backToList, CardBesideSidebar } from '../novel/CardBesideSidebar';
-import { useNovelSidebar } from '../shell/NovelSidebarProvider';
 import { NoteDetail } from './NoteDetail';
 
 /** The note that the writer has chosen, beside the sidebar. */

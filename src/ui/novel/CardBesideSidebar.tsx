@@ -1,7 +1,7 @@
 import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
-import { goOnBeside } from '../shell/go-on-beside';
-import { useNovelEditorLayout } from '../shell/NovelEditorLayout';
+import { goOnBeside } from '../kit/go-on-beside';
+import { useNovelEditorLayout } from '../kit/NovelEditorLayout';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 interface CardBesideSidebarProps {

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
-import { useOpenNovelId } from '../shell/refreshers';
+import { useOpenNovelId } from '../kit/refreshers';
 import { type NovelStructure, useLoadedStructure } from './novel-structure';
 import { SceneTexts, textsOf } from './scene-texts';
 

@@ -5,11 +5,11 @@ import { type ReactNode, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
-import { bridge } from '../shell/bridge';
-import { ColorSwatch } from '../shell/ColorSwatch';
-import { goOnBeside } from '../shell/go-on-beside';
-import { colorPalette } from '../shell/label-colors';
-import { useWholeList } from '../shell/whole-list';
+import { bridge } from '../kit/bridge';
+import { ColorSwatch } from '../kit/ColorSwatch';
+import { goOnBeside } from '../kit/go-on-beside';
+import { colorPalette } from '../kit/label-colors';
+import { useWholeList } from '../kit/whole-list';
 
 interface SceneLabelChipsProps {
   labels?: readonly Label[];

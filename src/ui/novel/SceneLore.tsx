@@ -13,9 +13,9 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { bridge } from '../kit/bridge';
+import { goOnBeside } from '../kit/go-on-beside';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
-import { bridge } from '../shell/bridge';
-import { goOnBeside } from '../shell/go-on-beside';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
 
 interface SceneLoreChipsProps {

@@ -15,8 +15,8 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { DeletionDialog } from '../shell/DeletionDialog';
-import type { RewriteRequest } from '../shell/window-events';
+import { DeletionDialog } from '../kit/DeletionDialog';
+import type { RewriteRequest } from '../kit/window-events';
 
 export interface SummarizationPrompt {
   id: string;

@@ -1,9 +1,9 @@
 import type { MouseEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { acts, chapters } from '#shared/channels/structure';
-import { useAutosave } from '../shell/autosave';
-import { bridge } from '../shell/bridge';
-import { requestOf } from '../shell/last-words';
+import { useAutosave } from '../kit/autosave';
+import { bridge } from '../kit/bridge';
+import { requestOf } from '../kit/last-words';
 import { useNovelEditor } from './NovelEditorProvider';
 import { isNameOfNew } from './names-of-new';
 import type { StructureAct, StructureChapter } from './novel-structure';

@@ -2,7 +2,7 @@ import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useLayoutEffect, useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 /** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
 const staleTime = 30_000;

@@ -4,8 +4,8 @@ import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { texts } from '../i18n';
-import { bridge } from '../shell/bridge';
-import { usePageEvent } from '../shell/window-events';
+import { bridge } from '../kit/bridge';
+import { usePageEvent } from '../kit/window-events';
 import { shownTitle } from './names-of-new';
 
 /** A scene without its text, which `SceneTexts` holds. */

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useRef } from 'react';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 interface Records {
   notes: Note;

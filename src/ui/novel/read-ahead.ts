@@ -1,8 +1,8 @@
 import { manuscriptFont } from '../editor/manuscript-styles';
+import { forgetAhead } from '../kit/drawn-ahead';
+import { preferencesQuery } from '../kit/novel-preferences';
+import { queryClient } from '../kit/PageGround';
 import { sceneAt, targetOf } from '../manuscript/arrival';
-import { forgetAhead } from '../shell/drawn-ahead';
-import { preferencesQuery } from '../shell/novel-preferences';
-import { queryClient } from '../shell/PageGround';
 import { fetchParts } from '../shell/parts';
 import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';

@@ -1,7 +1,7 @@
 import type { SceneText } from '#shared/channels/structure';
 import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import { TextDesk } from './text-desk';
 
 export type SceneContent = EditorDocument | null;

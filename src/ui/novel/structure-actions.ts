@@ -1,8 +1,8 @@
 import { type RefObject, useCallback, useMemo, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
-import { bridge } from '../shell/bridge';
-import { useSavingRegister } from '../shell/SavingStatusProvider';
-import { useOptionalUndoActions } from '../shell/undo/UndoRedoProvider';
+import { bridge } from '../kit/bridge';
+import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { deletingScenes } from './deleted-scenes';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { chapterMove, createRepeatGuard, type DropEvent, readDrop, sceneMove } from './structure-drops';

@@ -1,5 +1,5 @@
 import { SelectInput, type SelectInputProps, TextInput, type TextInputProps } from 'react-admin';
-import { LabeledField, type LabeledFieldProps } from '../shell/LabeledField';
+import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
 
 type Label = Pick<
   LabeledFieldProps,

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useGetOne } from 'react-admin';
 import { useNavigate, useParams } from 'react-router';
 import type { Novel } from '#shared/records/novels';
-import { useIsStayingHere } from '../shell/UnsavedChangesGuard';
+import { useIsStayingHere } from '../kit/UnsavedChangesGuard';
 import { CenteredNotice, LoadFailure, NovelNotFound } from './Notices';
 import { prepareNovel } from './open-path';
 

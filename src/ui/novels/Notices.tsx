@@ -1,7 +1,7 @@
 import { Alert, Box, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { messageOf } from '../shell/errors';
+import { messageOf } from '../kit/errors';
 
 /** In the middle of a novel's page while that has nothing else to show. */
 export function CenteredNotice({ children }: { children: ReactNode }) {

@@ -1,7 +1,7 @@
 import { useTranslate } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 
-import { useWholeList } from '../shell/whole-list';
+import { useWholeList } from '../kit/whole-list';
 import { findSpellcheckLocaleOption } from './spellcheck-settings';
 
 type Translate = ReturnType<typeof useTranslate>;

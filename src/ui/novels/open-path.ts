@@ -1,6 +1,6 @@
 import type { NovelViewPosition } from '#shared/records/novels';
-import { bridge } from '../shell/bridge';
-import { drawAhead, forgetAhead } from '../shell/drawn-ahead';
+import { bridge } from '../kit/bridge';
+import { drawAhead, forgetAhead } from '../kit/drawn-ahead';
 
 type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 

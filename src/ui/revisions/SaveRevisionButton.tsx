@@ -11,7 +11,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { NovelRevision } from '#shared/records/revisions';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 interface SaveRevisionButtonProps extends Pick<ButtonProps, 'variant' | 'startIcon'> {
   novelId: string;

@@ -1,7 +1,7 @@
 import type { SceneText } from '#shared/channels/structure';
 import { docToPlainText } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 /** So many long texts in one request hold nobody up. */
 const atOnce = 20;

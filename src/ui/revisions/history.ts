@@ -1,7 +1,7 @@
 import { type QueryClient, useInfiniteQuery, useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { type NovelRevision, REVISIONS_AT_ONCE, type RevisionEntry } from '#shared/records/revisions';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 const queryKey = (novelId: string) => ['novelRevisions', 'getHistory', novelId];
 

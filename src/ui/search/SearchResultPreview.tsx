@@ -7,11 +7,11 @@ import type { LoreEntryFieldValue } from '#shared/records/lore';
 import type { ChatSearchHit, EntitySearchHit, LoreSearchHit, NoteSearchHit } from '#shared/records/search';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { chatRoleLabel } from '../chat/role-label';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
+import { Waiting } from '../kit/lists/Waiting';
+import { useNovelSidebar } from '../kit/NovelSidebarProvider';
 import { CardBesideSidebar } from '../novel/CardBesideSidebar';
-import { bridge } from '../shell/bridge';
-import { messageOf } from '../shell/errors';
-import { Waiting } from '../shell/lists/Waiting';
-import { useNovelSidebar } from '../shell/NovelSidebarProvider';
 import { useBranchLabel } from './branch-label';
 
 interface PreviewProps<Hit> {

@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { EntitySearchHit, EntitySearchResult } from '#shared/records/search';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 import type { GlobalSearchUiState } from './search-state';
 
 /** In milliseconds after the last key. */

@@ -1,17 +1,17 @@
 import { useEffect, useState } from 'react';
 import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
+import { bridge } from '../kit/bridge';
+import { PageGround, queryClient } from '../kit/PageGround';
+import { UIStateProvider } from '../kit/UIStateProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
-import { bridge } from './bridge';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
 import { useMenusOfPage } from './menus-of-page';
-import { PageGround, queryClient } from './PageGround';
 import { loadAllParts, part } from './parts';
 import { Tooltips } from './Tooltips';
-import { UIStateProvider } from './UIStateProvider';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 
 /** Asked before there is a screen, in the frame's own words: the shelf is then drawn once, with its novels. */

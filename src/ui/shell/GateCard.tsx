@@ -3,8 +3,8 @@ import { createTheme, ThemeProvider } from '@mui/material/styles';
 import type { SearchIndexStatus } from '#shared/records/search';
 import { texts } from '../i18n';
 import { inWritersLanguage } from '../i18n/failures';
-import { bridge } from './bridge';
-import { darkTheme } from './themes';
+import { bridge } from '../kit/bridge';
+import { darkTheme } from '../kit/themes';
 
 /** The writer's own choice of theme is not known yet. */
 const gateTheme = createTheme(darkTheme);

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { useLocation } from 'react-router';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../kit/refreshers';
+import { SavingStatusProvider } from '../kit/SavingStatusProvider';
+import { UnsavedChangesGuard } from '../kit/UnsavedChangesGuard';
 import { isPageOfNovel } from './areas';
 import { NovelPages } from './NovelPages';
-import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from './refreshers';
-import { SavingStatusProvider } from './SavingStatusProvider';
-import { UnsavedChangesGuard } from './UnsavedChangesGuard';
 
 /** Stays while the location changes, and so does what is not saved yet. */
 export function LayoutChooser({ ofNovel, others }: { ofNovel: ReactNode; others: ReactNode }) {

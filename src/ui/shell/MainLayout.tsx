@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { matchPath, useLocation } from 'react-router';
+import { belowTheBar, useFromTheTop } from '../kit/from-the-top';
 import { MainAppBar } from './bars/MainAppBar';
-import { belowTheBar, useFromTheTop } from './from-the-top';
 import { PageFrame } from './PageFrame';
 
 const wideScreens = ['/prompts', '/chats'];

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
+import { NovelEditorLayout } from '../kit/NovelEditorLayout';
+import { NovelSidebarProvider } from '../kit/NovelSidebarProvider';
+import { UndoRedoProvider } from '../kit/undo/UndoRedoProvider';
 import { novelDialogs, novelInnerProviders, novelProviders } from './areas';
 import { NovelEditorAppBar } from './bars/NovelEditorAppBar';
 import { Nested } from './Nested';
-import { NovelEditorLayout } from './NovelEditorLayout';
-import { NovelSidebarProvider } from './NovelSidebarProvider';
 import { PageFrame } from './PageFrame';
 import { NovelSidebar } from './sidebar/NovelSidebar';
-import { UndoRedoProvider } from './undo/UndoRedoProvider';
 
 const contextOffset = 'var(--tamber-context-layout-offset, var(--tamber-context-bar-height, 0px))';
 const wrappers = [

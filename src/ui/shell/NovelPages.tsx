@@ -8,8 +8,8 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
+import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from '../kit/drawn-ahead';
 import { isPageOfNovel } from './areas';
-import { drawnAhead, forgetAhead, isAt, onDrawnAhead, type Place } from './drawn-ahead';
 
 /** The pages of the open novel, or of one that is drawn ahead: nothing in them runs before the writer sees them. */
 export function NovelPages({ children }: { children: ReactNode }) {

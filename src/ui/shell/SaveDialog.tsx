@@ -2,7 +2,7 @@ import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } 
 import { useEffect, useId, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PathQuestion } from '#shared/records/windows';
-import { bridge } from './bridge';
+import { bridge } from '../kit/bridge';
 
 /** Asks where a file goes, when the system has no dialog for it. */
 export function SaveDialog() {

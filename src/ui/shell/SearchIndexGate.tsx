@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { SearchIndexStatus } from '#shared/records/search';
-import { bridge } from './bridge';
-import { messageOf } from './errors';
+import { bridge } from '../kit/bridge';
+import { messageOf } from '../kit/errors';
 import { part } from './parts';
 
 const booting: SearchIndexStatus = {

@@ -1,9 +1,9 @@
 import { Box, Button, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
-import { WindowControlButtons } from './bars/WindowControlButtons';
-import { WindowTitleBar } from './bars/WindowTitleBar';
-import { useLink } from './link';
+import { WindowControlButtons } from '../kit/bars/WindowControlButtons';
+import { WindowTitleBar } from '../kit/bars/WindowTitleBar';
+import { useLink } from '../kit/link';
 
 /** Stands in the place of a page that has ended several times in a row. */
 export function StoppedPage() {

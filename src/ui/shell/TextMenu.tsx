@@ -2,8 +2,8 @@ import { Divider, ListItemText, Menu, MenuItem, Typography } from '@mui/material
 import { useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EditCommand } from '#shared/records/windows';
-import { bridge } from './bridge';
-import { isMacPlatform } from './platform';
+import { bridge } from '../kit/bridge';
+import { isMacPlatform } from '../kit/platform';
 
 const items: { command: EditCommand; keys: string; needs?: 'selection' | 'field' }[] = [
   { command: 'cut', keys: 'X', needs: 'selection' },

@@ -5,9 +5,9 @@ import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import Spellcheck from '@mui/icons-material/Spellcheck';
 import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
+import { PromptChangeRefresher } from '../kit/refreshers';
 import { NovelList } from '../novels/list/NovelList';
 import { part } from './parts';
-import { PromptChangeRefresher } from './refreshers';
 
 /**
  * What each area of the program puts into the frame, one line each.

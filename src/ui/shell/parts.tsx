@@ -1,6 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { texts } from '../i18n';
-import { AppErrorBoundary } from './AppErrorBoundary';
+import { AppErrorBoundary } from '../kit/AppErrorBoundary';
 
 /** What of the pages is fetched apart from the first screen. */
 

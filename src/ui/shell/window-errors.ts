@@ -1,7 +1,7 @@
 import { toError } from '#shared/errors';
-import { ConsoleLogger } from './console-logger';
-import { reportCrash } from './crash-reports';
-import { isCrashReportingEnabled } from './run-flags';
+import { ConsoleLogger } from '../kit/console-logger';
+import { reportCrash } from '../kit/crash-reports';
+import { isCrashReportingEnabled } from '../kit/run-flags';
 
 const logger = ConsoleLogger.child(['RENDERER', 'WINDOW']);
 const reportsCrashes = isCrashReportingEnabled();

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
+import { bridge } from '../kit/bridge';
 import type { ScenePartProps } from '../manuscript/places';
 import { distanceFromScreen } from '../novel/nearest-first';
 import { useSceneSurroundings } from '../novel/SceneSurroundings';
-import { bridge } from '../shell/bridge';
 import { type TextChecker, textCheckers, useTextChecker } from './text-checker';
 
 /** Marks in a scene what the program knows of it, and what is found in it while the writer goes on. */

@@ -11,7 +11,7 @@ import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
-import { useNovelPreferences } from '../shell/novel-preferences';
+import { useNovelPreferences } from '../kit/novel-preferences';
 import { type CheckedThing, takeMarksAway, useTextChecker } from './text-checker';
 
 export interface WritingCheckTextFieldProps extends Omit<CheckedThing, 'isPlain'> {

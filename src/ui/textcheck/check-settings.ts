@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { messageOf } from '../kit/errors';
+import { useNovelPreferences } from '../kit/novel-preferences';
 import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
-import { messageOf } from '../shell/errors';
-import { useNovelPreferences } from '../shell/novel-preferences';
 
 type CheckSettingsChange =
   Partial<SpellcheckSettings> | ((current: SpellcheckSettings) => Partial<SpellcheckSettings>);

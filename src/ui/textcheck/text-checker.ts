@@ -19,7 +19,7 @@ import {
 } from '../editor/grammar-marks';
 import { type MisspeltWords, spellcheckKey } from '../editor/spelling-marks';
 import { markPassiveUiSync, readCaret } from '../editor/transactions';
-import { bridge } from '../shell/bridge';
+import { bridge } from '../kit/bridge';
 
 /** What a text is, for the checks and for what is ignored in it. */
 export interface CheckedThing {

@@ -1,7 +1,7 @@
 import { visuallyHidden } from '@mui/utils';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { messageOf } from '../shell/errors';
+import { messageOf } from '../kit/errors';
 import { listRuns, subscribeRuns } from './runs';
 import type { TextRun, TextRunState } from './text-run';
 

@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ChatConversation } from '#shared/records/chat';
 import type { Prompt } from '#shared/records/prompts';
-import { bridge } from '../../shell/bridge';
-import { useWholeList } from '../../shell/whole-list';
+import { bridge } from '../../kit/bridge';
+import { useWholeList } from '../../kit/whole-list';
 
 const standardPrompts = {
   chat: 'prompt_lib_chat_system_default',

@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { ChatSessionSelection } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import { chatQueries } from '../known-chats';
 
 const nothingChosen: ChatSessionSelection = { promptId: null, modelConfig: null };

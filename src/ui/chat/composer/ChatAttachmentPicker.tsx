@@ -20,9 +20,9 @@ import {
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
-import { isFound } from '../../shell/lists/found';
-import { SearchField } from '../../shell/lists/SearchField';
-import { useListStops } from '../../shell/lists/stops';
+import { isFound } from '../../kit/lists/found';
+import { SearchField } from '../../kit/lists/SearchField';
+import { useListStops } from '../../kit/lists/stops';
 import { type AttachmentOption, CHAT_ATTACHMENT_TABS, isAmong } from './attachments';
 
 interface ChatAttachmentPickerProps {

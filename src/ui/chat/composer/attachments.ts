@@ -3,11 +3,11 @@ import { useTranslate } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentType } from '#shared/records/chat';
 import { formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
+import { useWholeList } from '../../kit/whole-list';
 import { useLoreByName } from '../../novel/lore-of-novel';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
-import { useWholeList } from '../../shell/whole-list';
 
 /** In the order of the picker. */
 export const CHAT_ATTACHMENT_TABS = [

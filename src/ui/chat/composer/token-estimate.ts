@@ -4,7 +4,7 @@ import type {
   ChatTokenEstimateRequest,
   TokenEstimate,
 } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import type { ChatDraft } from './drafts';
 
 /** Of what the next message is a part. */

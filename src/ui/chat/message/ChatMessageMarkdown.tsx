@@ -3,7 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { type KeyboardEvent, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { useWebLink } from '../../shell/link';
+import { useWebLink } from '../../kit/link';
 import { splitMarkdown } from './markdown-blocks';
 import {
   drawMarks,

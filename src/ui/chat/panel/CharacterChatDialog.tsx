@@ -14,12 +14,12 @@ import {
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { messageOf } from '../../kit/errors';
+import { isFound } from '../../kit/lists/found';
+import { SearchField } from '../../kit/lists/SearchField';
+import { useListStops } from '../../kit/lists/stops';
+import { Waiting } from '../../kit/lists/Waiting';
 import { useLoreByName, useLoreOfNovel } from '../../novel/lore-of-novel';
-import { messageOf } from '../../shell/errors';
-import { isFound } from '../../shell/lists/found';
-import { SearchField } from '../../shell/lists/SearchField';
-import { useListStops } from '../../shell/lists/stops';
-import { Waiting } from '../../shell/lists/Waiting';
 
 interface CharacterChatDialogProps {
   novelId: string | null;

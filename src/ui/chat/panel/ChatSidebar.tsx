@@ -1,7 +1,7 @@
 import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import { Waiting } from '../../shell/lists/Waiting';
+import { Waiting } from '../../kit/lists/Waiting';
 import { ChatSearchBar } from '../search/ChatSearchBar';
 import { ChatSearchProvider } from '../search/ChatSearchProvider';
 import { ChatThread } from '../thread/ChatThread';

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { bridge } from '../../kit/bridge';
+import { keepEarlyKeys } from '../../kit/early-keys';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { enterWhenThere } from '../../manuscript/enter';
-import { bridge } from '../../shell/bridge';
-import { keepEarlyKeys } from '../../shell/early-keys';
-import { useOpenNovelId } from '../../shell/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
 import { hasDraft } from '../composer/drafts';

@@ -1,5 +1,5 @@
 import { Box } from '@mui/material';
-import { Waiting } from '../../shell/lists/Waiting';
+import { Waiting } from '../../kit/lists/Waiting';
 import { ThreadActionsContext } from '../message/thread-actions';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';

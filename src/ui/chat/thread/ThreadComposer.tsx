@@ -1,6 +1,6 @@
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
-import { useOpenNovelId } from '../../shell/refreshers';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { ChatDraft } from '../composer/drafts';
 import type { EstimateConfig } from '../composer/token-estimate';

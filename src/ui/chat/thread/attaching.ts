@@ -1,5 +1,5 @@
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import { isAmong, isSameAttachment } from '../composer/attachments';
 import type { OpenTalk } from './changes';
 

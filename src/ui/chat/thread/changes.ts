@@ -1,7 +1,7 @@
 import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import type { useAttempt } from '../attempts';
 import type { useQuestion } from '../question';
 import type { useEditing } from './editing';

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import type { EditMode, EditSession } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
 import type { OpenTalk } from './changes';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
-import { bridge } from '../../shell/bridge';
-import { useOpenNovelId } from '../../shell/refreshers';
-import { showInSidebar } from '../../shell/sidebar/pending-chat-merge';
+import { bridge } from '../../kit/bridge';
+import { showInSidebar } from '../../kit/pending-chat-merge';
+import { useOpenNovelId } from '../../kit/refreshers';
 
 /** A chat comes back from its own window: the sidebar of its novel takes it up. */
 export function ChatMergeRequestListener() {

@@ -1,9 +1,9 @@
 import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { Waiting } from '../../kit/lists/Waiting';
+import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../kit/refreshers';
+import { SavingStatusProvider } from '../../kit/SavingStatusProvider';
 import { NovelEditorProvider } from '../../novel/NovelEditorProvider';
-import { Waiting } from '../../shell/lists/Waiting';
-import { LoreChangeRefresher, NoteChangeRefresher, NovelStructureRefresher } from '../../shell/refreshers';
-import { SavingStatusProvider } from '../../shell/SavingStatusProvider';
 import { ConversationSelect } from '../panel/ConversationSelect';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
 import { ChatSearchBar } from '../search/ChatSearchBar';

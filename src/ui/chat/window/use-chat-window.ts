@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useNotify } from 'react-admin';
 import { useNavigate, useParams, useSearchParams } from 'react-router';
 import type { ChatConversation } from '#shared/records/chat';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
 import { chatWindowPath } from '../conversations';

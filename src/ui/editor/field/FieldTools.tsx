@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import type { RewriteTarget } from '../../shell/window-events';
+import type { RewriteTarget } from '../../kit/window-events';
 import { selectionTools } from '../places';
 import { useEditorRerender } from '../transactions';
 

@@ -5,13 +5,13 @@ import { useNotify, useTranslate } from 'react-admin';
 import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
-import { useAutosave } from '../../shell/autosave';
-import { bridge } from '../../shell/bridge';
-import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
-import { goOnBeside } from '../../shell/go-on-beside';
-import { requestOf } from '../../shell/last-words';
-import { useRequiredText } from '../../shell/required-text';
-import { DragHandle } from '../../shell/sorting/DragHandle';
+import { useAutosave } from '../../kit/autosave';
+import { bridge } from '../../kit/bridge';
+import { ColorPickerMenu } from '../../kit/ColorPickerMenu';
+import { goOnBeside } from '../../kit/go-on-beside';
+import { requestOf } from '../../kit/last-words';
+import { useRequiredText } from '../../kit/required-text';
+import { DragHandle } from '../../kit/sorting/DragHandle';
 
 export const optionHandle = 'lore-option-drag-handle';
 

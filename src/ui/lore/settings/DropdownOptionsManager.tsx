@@ -4,11 +4,11 @@ import { Box, Button } from '@mui/material';
 import { useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
+import { useAutosave } from '../../kit/autosave';
+import { bridge } from '../../kit/bridge';
+import { useSameValue } from '../../kit/same-value';
+import { SortableList } from '../../kit/sorting/SortableList';
 import { enterNew } from '../../manuscript/enter';
-import { useAutosave } from '../../shell/autosave';
-import { bridge } from '../../shell/bridge';
-import { useSameValue } from '../../shell/same-value';
-import { SortableList } from '../../shell/sorting/SortableList';
 import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
 
 interface DropdownOptionsManagerProps {

@@ -3,10 +3,10 @@ import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@m
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldType } from '#shared/records/lore';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { enterNew } from '../../manuscript/enter';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { useOpenNovelId } from '../../shell/refreshers';
 import { detailTypes } from '../custom-detail-types';
 import { nameFieldOf } from './CustomDetailForm';
 

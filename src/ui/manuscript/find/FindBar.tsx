@@ -6,7 +6,7 @@ import NotesOutlined from '@mui/icons-material/NotesOutlined';
 import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
-import { useUIState } from '../../shell/UIStateProvider';
+import { useUIState } from '../../kit/UIStateProvider';
 import { FindButton, FindField, FindOption, FindSurface } from './FindControls';
 import { useNovelSearch } from './NovelSearchProvider';
 

@@ -1,6 +1,6 @@
 import { Signal } from '#shared/signal';
+import { bridge } from '../../kit/bridge';
 import { bringToMiddle } from '../../novel/bring-to-middle';
-import { bridge } from '../../shell/bridge';
 import { saveViewPosition } from '../remembered-place';
 import { findTopViewPosition, headerBottom, scrollToViewPosition, type ViewPosition } from '../view-position';
 import {

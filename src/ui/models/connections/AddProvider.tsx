@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { FeatureBadge, ProviderKey } from '#shared/records/models';
-import { useWebLink } from '../../shell/link';
+import { useWebLink } from '../../kit/link';
 import { readableChip } from './ConnectionList';
 import { providerSummary } from './connection-labels';
 import { ProviderBadge } from './ProviderBadge';

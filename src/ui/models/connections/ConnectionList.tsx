@@ -3,8 +3,8 @@ import { Box, Button, Chip, ListItemButton, Tooltip, Typography } from '@mui/mat
 import { useTranslate } from 'react-admin';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
-import { DragHandle } from '../../shell/sorting/DragHandle';
-import { SortableList } from '../../shell/sorting/SortableList';
+import { DragHandle } from '../../kit/sorting/DragHandle';
+import { SortableList } from '../../kit/sorting/SortableList';
 import { providerStatusChips, providerStatusLabel, type ShownStatus } from './connection-labels';
 import { ProviderBadge } from './ProviderBadge';
 import type { Connections } from './use-connections';

@@ -3,8 +3,8 @@ import { useEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { isEmptyModelTraits } from '#shared/models/traits';
 import type { ModelTraits } from '#shared/records/models';
-import { bridge } from '../../shell/bridge';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { bridge } from '../../kit/bridge';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { modelQueries } from '../use-models';
 
 interface OverriddenModel {

@@ -3,7 +3,7 @@ import { Alert, Box, Button, CircularProgress, Typography } from '@mui/material'
 import { useEffect, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PromptModel } from '#shared/records/prompts';
-import { SortableList } from '../../shell/sorting/SortableList';
+import { SortableList } from '../../kit/sorting/SortableList';
 import { useModels } from '../use-models';
 import { modelHandle, PromptModelCard } from './PromptModelCard';
 import { firstChoice, type PromptModelDraft } from './prompt-model';

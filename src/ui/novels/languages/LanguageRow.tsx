@@ -3,9 +3,9 @@ import { useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
-import { useAutosave } from '../../shell/autosave';
-import { requestOf } from '../../shell/last-words';
-import { KeptRow, useFocusOfNewRow } from '../../shell/lists/KeptRow';
+import { useAutosave } from '../../kit/autosave';
+import { requestOf } from '../../kit/last-words';
+import { KeptRow, useFocusOfNewRow } from '../../kit/lists/KeptRow';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
 

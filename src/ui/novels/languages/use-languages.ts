@@ -1,6 +1,6 @@
-import { bridge } from '../../shell/bridge';
-import { useKeptList } from '../../shell/lists/kept-list';
-import { useWholeList } from '../../shell/whole-list';
+import { bridge } from '../../kit/bridge';
+import { useKeptList } from '../../kit/lists/kept-list';
+import { useWholeList } from '../../kit/whole-list';
 import { languageOrder } from '../language-choices';
 import { useLanguageTexts } from './texts';
 

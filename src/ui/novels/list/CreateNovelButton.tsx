@@ -1,9 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { keepEarlyKeys } from '../../kit/early-keys';
+import { useLink } from '../../kit/link';
 import { enterWhenThere } from '../../manuscript/enter';
-import { keepEarlyKeys } from '../../shell/early-keys';
-import { useLink } from '../../shell/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();

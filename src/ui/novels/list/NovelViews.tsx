@@ -8,7 +8,7 @@ import {
   useTranslate,
 } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
-import { useLateNavigate } from '../../shell/UnsavedChangesGuard';
+import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
 import { coverOf } from '../covers';
 import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
 

@@ -2,8 +2,8 @@ import { Button, type ButtonProps } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { bridge } from '../../shell/bridge';
-import { messageOf, wordsOf } from '../../shell/errors';
+import { bridge } from '../../kit/bridge';
+import { messageOf, wordsOf } from '../../kit/errors';
 
 /** The program names it by its id in the library. */
 async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> {

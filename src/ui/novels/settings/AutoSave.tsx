@@ -2,9 +2,9 @@ import { Fade, Typography, type TypographyProps } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
-import { type AutosaveOptions, useAutosaver } from '../../shell/autosave';
-import { messageOf } from '../../shell/errors';
-import { isSameValue } from '../../shell/same-value';
+import { type AutosaveOptions, useAutosaver } from '../../kit/autosave';
+import { messageOf } from '../../kit/errors';
+import { isSameValue } from '../../kit/same-value';
 
 interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {
   /** Names the form among all that is saved on the page. */

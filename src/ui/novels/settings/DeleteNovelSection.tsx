@@ -15,9 +15,9 @@ import { useNotify, useRecordContext, useTranslate } from 'react-admin';
 import { useFormContext } from 'react-hook-form';
 import { useNavigate } from 'react-router';
 import type { Novel } from '#shared/records/novels';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
 
 /** Inside the novel's form. */
 export function DeleteNovelSection() {

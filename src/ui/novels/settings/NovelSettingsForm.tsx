@@ -4,10 +4,10 @@ import { type ReactNode, useMemo } from 'react';
 import { Form } from 'react-admin';
 import { novels } from '#shared/channels/novels';
 import type { NovelPatch } from '#shared/records/novels';
+import { bridge } from '../../kit/bridge';
+import { requestOf } from '../../kit/last-words';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
-import { bridge } from '../../shell/bridge';
-import { requestOf } from '../../shell/last-words';
 import { AutoSave } from './AutoSave';
 
 const whileEditing = { keepDirtyValues: true };

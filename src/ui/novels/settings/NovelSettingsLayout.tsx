@@ -2,9 +2,9 @@ import { Box, Tab, Tabs, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
+import { belowTheBar, useFromTheTop } from '../../kit/from-the-top';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { novelSettingsTabs as views } from '../../shell/areas';
-import { belowTheBar, useFromTheTop } from '../../shell/from-the-top';
 import { CenteredNotice, NovelNotFound } from '../Notices';
 
 /** The settings of one novel, a tab for each kind. */

@@ -1,7 +1,7 @@
 import Add from '@mui/icons-material/Add';
 import { Button, type ButtonProps } from '@mui/material';
 import { useContext } from 'react';
-import { beginByTyping } from '../../shell/begin-by-typing';
+import { beginByTyping } from '../../kit/begin-by-typing';
 import { IsCreatingContext } from './storyboard-context';
 
 interface AddCardButtonProps extends ButtonProps {

@@ -1,7 +1,7 @@
 import { Box } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { SortableList } from '../../shell/sorting/SortableList';
+import { SortableList } from '../../kit/sorting/SortableList';
 import { useEdgeScrolling } from './edge-scrolling';
 
 interface EdgeScrolledListProps<Card> {

@@ -1,6 +1,6 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { IconButton } from '@mui/material';
-import { useLink } from '../../shell/link';
+import { useLink } from '../../kit/link';
 
 /** From a card to its text in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {

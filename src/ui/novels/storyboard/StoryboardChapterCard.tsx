@@ -1,11 +1,11 @@
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { DragHandle } from '../../kit/sorting/DragHandle';
+import { SortableList } from '../../kit/sorting/SortableList';
 import type { StructureChapter } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
-import { DragHandle } from '../../shell/sorting/DragHandle';
-import { SortableList } from '../../shell/sorting/SortableList';
 import { AddCardButton } from './AddCardButton';
 import { CardEnd } from './CardEnd';
 import { CardTitle } from './CardTitle';

@@ -1,5 +1,6 @@
 import { memo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
+import { DragHandle } from '../../kit/sorting/DragHandle';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { SceneCardSummary } from '../../manuscript/SceneCardSummary';
 import { useAwake } from '../../novel/nearest-first';
@@ -8,7 +9,6 @@ import { PartNames } from '../../novel/PartNames';
 import { headingTag, usePartName } from '../../novel/part-names';
 import { StructureActionsMenu } from '../../novel/StructureActionsMenu';
 import { useWordsOf } from '../../novel/use-scene-texts';
-import { DragHandle } from '../../shell/sorting/DragHandle';
 import { CardEnd } from './CardEnd';
 import { EditLink } from './EditLink';
 import { useStoryboardContext } from './storyboard-context';

@@ -1,10 +1,10 @@
 import { Box } from '@mui/material';
 import { useContext, useLayoutEffect } from 'react';
 import { useTranslate } from 'react-admin';
+import { SortableList } from '../../kit/sorting/SortableList';
 import type { StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { NearestFirstContext } from '../../novel/nearest-first';
 import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-structure';
-import { SortableList } from '../../shell/sorting/SortableList';
 import { AddCardButton } from './AddCardButton';
 import { EdgeScrolledList } from './EdgeScrolledList';
 import { StoryboardActCard } from './StoryboardActCard';

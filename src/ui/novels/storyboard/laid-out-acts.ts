@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react';
+import { useIsCarrying } from '../../kit/sorting/carrying';
 import type { StructureAct } from '../../novel/novel-structure';
-import { useIsCarrying } from '../../shell/sorting/carrying';
 
 /**
  * The acts as they lie on the table. A card that was put down stays where it is while its new place is saved; then the

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { StructureMode } from '#shared/records/novels';
+import type { Drop } from '../../kit/sorting/SortableList';
 import type { StructureAct, StructureChapter, StructureScene } from '../../novel/novel-structure';
-import type { Drop } from '../../shell/sorting/SortableList';
 
 /** What the cards can do. It stays the same while the novel does: a table holds hundreds of cards. */
 export interface StoryboardActions {

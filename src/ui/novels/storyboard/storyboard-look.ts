@@ -1,7 +1,6 @@
 import type { SxProps, Theme } from '@mui/material';
+import { toolsWhereAttended } from '../../kit/attended';
 import { sceneSummaryLook } from '../../manuscript/scene-summary-look';
-
-import { toolsWhereAttended } from '../../shell/attended';
 
 const belowBars = 'var(--tamber-context-layout-offset, 128px)';
 

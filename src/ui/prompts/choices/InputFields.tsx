@@ -11,8 +11,8 @@ import {
 } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
-import { colorPalette } from '../../shell/label-colors';
-import { useTypedText } from '../../shell/typed-text';
+import { colorPalette } from '../../kit/label-colors';
+import { useTypedText } from '../../kit/typed-text';
 import { optionsOf, type PromptDropdownOption, settingsOf } from '../input-settings';
 import { ContentSelectionChip } from './ContentSelectionChip';
 import { ContentSelectionMenu } from './ContentSelectionMenu';

@@ -4,9 +4,9 @@ import { useTranslate } from 'react-admin';
 import type { PromptRenderResult } from '#shared/records/ai-requests';
 import type { ModelConfig } from '#shared/records/models';
 import { inWritersLanguage } from '../../i18n/failures';
-import { bridge } from '../../shell/bridge';
-import { wordsOf } from '../../shell/errors';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { bridge } from '../../kit/bridge';
+import { wordsOf } from '../../kit/errors';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
 

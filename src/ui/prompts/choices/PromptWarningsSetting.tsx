@@ -1,7 +1,7 @@
 import { Card, FormControlLabel, Radio, RadioGroup } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { SettingsSection } from '../../shell/settings/SettingsSection';
-import { type PromptWarningsMode, useUIState } from '../../shell/UIStateProvider';
+import { SettingsSection } from '../../kit/SettingsSection';
+import { type PromptWarningsMode, useUIState } from '../../kit/UIStateProvider';
 
 const modes: PromptWarningsMode[] = ['all', 'moderated', 'nsfw', 'none'];
 

@@ -15,7 +15,7 @@ import { type ReactNode, useId } from 'react';
 import { useTranslate } from 'react-admin';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
-import { announce } from '../../shell/window-events';
+import { announce } from '../../kit/window-events';
 import { connectionOf, type OfferedModels } from './model-items';
 import { reasoningEffortLabel } from './reasoning-labels';
 

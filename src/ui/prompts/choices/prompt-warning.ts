@@ -1,4 +1,4 @@
-import type { PromptWarningsMode } from '../../shell/UIStateProvider';
+import type { PromptWarningsMode } from '../../kit/UIStateProvider';
 
 export type PromptWarning = 'moderated_nsfw' | 'moderated' | 'nsfw';
 

@@ -3,11 +3,11 @@ import { useLocale, useTranslate } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
+import { useWholeList } from '../../kit/whole-list';
 import { loreEntryTypeIcon } from '../../lore/entry-type-icon';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { chaptersOf, type StructureAct } from '../../novel/novel-structure';
 import { usePartName } from '../../novel/part-names';
-import { useWholeList } from '../../shell/whole-list';
 import { type ContentSelectionItem, isSameItem } from './input-values';
 
 /** One thing that the writer can hand to a model. */

@@ -11,8 +11,8 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type FormEvent, useId, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { PromptType } from '#shared/records/prompts';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
 
 interface CreatePromptDialogProps {
   type: PromptType;

@@ -2,8 +2,8 @@ import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, TextF
 import { useQueryClient } from '@tanstack/react-query';
 import { useId, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
 
 interface ImportPromptDialogProps {
   /** What was pasted. Whoever closes the dialog finds it again. */

@@ -3,12 +3,12 @@ import { useEventCallback } from '@mui/material/utils';
 import { memo, useDeferredValue } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt } from '#shared/records/prompts';
-import { messageOf } from '../../shell/errors';
-import { isFound } from '../../shell/lists/found';
-import { NothingFound } from '../../shell/lists/NothingFound';
-import { SearchField } from '../../shell/lists/SearchField';
-import { Waiting } from '../../shell/lists/Waiting';
-import { useWholeList } from '../../shell/whole-list';
+import { messageOf } from '../../kit/errors';
+import { isFound } from '../../kit/lists/found';
+import { NothingFound } from '../../kit/lists/NothingFound';
+import { SearchField } from '../../kit/lists/SearchField';
+import { Waiting } from '../../kit/lists/Waiting';
+import { useWholeList } from '../../kit/whole-list';
 import { NewPromptMenu } from './NewPromptMenu';
 import { ListHead, PromptGroups } from './PromptGroups';
 

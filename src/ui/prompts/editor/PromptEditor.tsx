@@ -1,7 +1,7 @@
 import LibraryBooks from '@mui/icons-material/LibraryBooksOutlined';
 import { Alert, CircularProgress, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { messageOf } from '../../shell/errors';
+import { messageOf } from '../../kit/errors';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
 import { PromptSheet } from './PromptSheet';
 import { useMissingComponents, usePrompt, useUntold } from './use-prompt';

@@ -1,7 +1,7 @@
 import { Button, Dialog, DialogActions, DialogContent, DialogTitle, TextField } from '@mui/material';
 import { useId } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { messageOf } from '../../shell/errors';
+import { messageOf } from '../../kit/errors';
 
 /** The prompt as a text that another writer can paste. */
 export function PromptExportDialog({ encoded, onClose }: { encoded: string; onClose: () => void }) {

@@ -4,9 +4,9 @@ import { Box, Button, ToggleButton, ToggleButtonGroup } from '@mui/material';
 import { useNotify, useTranslate } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
-import { useAutosave } from '../../shell/autosave';
-import { requestOf } from '../../shell/last-words';
-import { DragHandle } from '../../shell/sorting/DragHandle';
+import { useAutosave } from '../../kit/autosave';
+import { requestOf } from '../../kit/last-words';
+import { DragHandle } from '../../kit/sorting/DragHandle';
 import { MessageContentEditor } from './MessageContentEditor';
 import type { PartChanges } from './use-prompt';
 

@@ -3,10 +3,10 @@ import { IconButton, Menu, MenuItem, Tooltip } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
-import { DeletionDialog } from '../../shell/DeletionDialog';
-import { messageOf } from '../../shell/errors';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
+import { bridge } from '../../kit/bridge';
+import { DeletionDialog } from '../../kit/DeletionDialog';
+import { messageOf } from '../../kit/errors';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { PromptExportDialog } from './PromptExportDialog';
 
 export interface PromptOptionsMenuProps {

@@ -23,7 +23,7 @@ import {
 import { Box, useTheme } from '@mui/material';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
+import { bridge } from '../../kit/bridge';
 import type { TamberPromptEditorSchema } from '../language/schema';
 import { tamberPromptLanguageSupport } from '../language/support';
 import { tamberPromptEditorTheme } from '../language/theme';

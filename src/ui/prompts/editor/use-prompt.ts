@@ -3,9 +3,9 @@ import { useMemo, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { usePendingWork } from '../../shell/pending-work';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { usePendingWork } from '../../kit/pending-work';
 
 const promptKey = (id: string) => ['prompts', 'getOne', { id }] as const;
 

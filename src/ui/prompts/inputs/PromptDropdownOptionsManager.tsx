@@ -4,10 +4,10 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
-import { ColorPickerMenu } from '../../shell/ColorPickerMenu';
-import { goOnBeside } from '../../shell/go-on-beside';
-import { DragHandle } from '../../shell/sorting/DragHandle';
-import { SortableList } from '../../shell/sorting/SortableList';
+import { ColorPickerMenu } from '../../kit/ColorPickerMenu';
+import { goOnBeside } from '../../kit/go-on-beside';
+import { DragHandle } from '../../kit/sorting/DragHandle';
+import { SortableList } from '../../kit/sorting/SortableList';
 import type { PromptDropdownOption } from '../input-settings';
 
 interface PromptDropdownOptionsManagerProps {

@@ -1,9 +1,9 @@
 import { Alert, Box, Chip, Typography } from '@mui/material';
 import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { Waiting } from '../../shell/lists/Waiting';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { Waiting } from '../../kit/lists/Waiting';
 import { ChoosePrompt } from '../collection/ChoosePrompt';
 import { PromptSheet } from '../editor/PromptSheet';
 import { AddButton, categoryTitles, LibraryChips } from './PromptLibraryList';

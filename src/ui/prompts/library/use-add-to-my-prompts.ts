@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
 
 /** Copies a prompt of the library, with the components it needs. One that the writer has already is used again. */
 export function useAddToMyPrompts(onAdded: (promptId: string) => void) {

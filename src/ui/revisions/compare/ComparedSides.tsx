@@ -3,7 +3,7 @@ import { alpha, type Theme } from '@mui/material/styles';
 import { memo } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { useGradually } from '../../shell/lists/gradually';
+import { useGradually } from '../../kit/lists/gradually';
 import { formatDateTime } from '../dates';
 import type { DiffParagraph } from '../diff';
 import { useRevisionOption } from '../revision-names';

@@ -4,11 +4,11 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { EditorDocument } from '#shared/documents/index';
+import { bridge } from '../../kit/bridge';
+import { DeletionDialog } from '../../kit/DeletionDialog';
+import { messageOf } from '../../kit/errors';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import { useHistoryRefresh } from '../../novel/structure-actions';
-import { bridge } from '../../shell/bridge';
-import { DeletionDialog } from '../../shell/DeletionDialog';
-import { messageOf } from '../../shell/errors';
 import { readRevision } from '../history';
 
 interface RestoreButtonProps {

@@ -4,12 +4,12 @@ import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-quer
 import { useEffect, useState } from 'react';
 import { Loading, useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
+import { messageOf } from '../../kit/errors';
+import { useFromTheTop } from '../../kit/from-the-top';
+import { useLink } from '../../kit/link';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { LoadFailure, NovelNotFound } from '../../novels/Notices';
-import { messageOf } from '../../shell/errors';
-import { useFromTheTop } from '../../shell/from-the-top';
-import { useLink } from '../../shell/link';
 import { ComparedTexts } from '../compared-texts';
 import { useRevisionHistory } from '../history';
 import { SaveRevisionButton } from '../SaveRevisionButton';

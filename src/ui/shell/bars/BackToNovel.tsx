@@ -3,7 +3,7 @@ import { IconButton, Tooltip } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
-import { useLink } from '../link';
+import { useLink } from '../../kit/link';
 
 /** Where the writer was when they left an open novel for a page of the whole program. */
 let placeInNovel: string | null = null;

@@ -1,12 +1,12 @@
 import { Box, type Theme, useMediaQuery } from '@mui/material';
 import { type ReactNode, useState } from 'react';
+import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
+import { inTightBar, inWideBar } from '../../kit/bars/WindowTitleBar';
+import { usePageEvent } from '../../kit/window-events';
 import { barParts } from '../areas';
-import { usePageEvent } from '../window-events';
 import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';
-import { WindowControlButtons } from './WindowControlButtons';
-import { inTightBar, inWideBar } from './WindowTitleBar';
 
 /** The right end of both bars, with the dialogs that it opens. */
 export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {

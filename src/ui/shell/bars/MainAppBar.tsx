@@ -1,10 +1,10 @@
 import { Box } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
 import { BackToNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { MainNavigation } from './MainNavigation';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
-import { WindowTitleBar } from './WindowTitleBar';
 
 /** The bar of every page outside a novel. */
 export function MainAppBar() {

@@ -8,8 +8,8 @@ import { Box, Button } from '@mui/material';
 import type { ComponentType } from 'react';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
-import { useLink } from '../link';
-import { noDrag } from './WindowTitleBar';
+import { noDrag } from '../../kit/bars/WindowTitleBar';
+import { useLink } from '../../kit/link';
 
 interface NavIcon {
   regular: ComponentType;

@@ -7,16 +7,16 @@ import { alpha } from '@mui/material/styles';
 import { visuallyHidden } from '@mui/utils';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
+import { inTightBar, noDrag, WindowTitleBar } from '../../kit/bars/WindowTitleBar';
+import { useLink } from '../../kit/link';
+import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
+import { useOpenNovelId } from '../../kit/refreshers';
+import { useUIState } from '../../kit/UIStateProvider';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useLink } from '../link';
-import { useNovelEditorLayout } from '../NovelEditorLayout';
-import { useOpenNovelId } from '../refreshers';
-import { useUIState } from '../UIStateProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
 import { usePlaceInNovel } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
-import { inTightBar, noDrag, WindowTitleBar } from './WindowTitleBar';
 
 const modes = [
   { name: 'write', path: 'manuscript', icon: Edit },

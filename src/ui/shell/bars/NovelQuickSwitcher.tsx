@@ -5,11 +5,11 @@ import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typog
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { noDrag } from '../../kit/bars/WindowTitleBar';
+import { MenuSearch } from '../../kit/lists/MenuSearch';
+import { useOpenNovelId } from '../../kit/refreshers';
+import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
-import { MenuSearch } from '../lists/MenuSearch';
-import { useOpenNovelId } from '../refreshers';
-import { useLateNavigate } from '../UnsavedChangesGuard';
-import { noDrag } from './WindowTitleBar';
 
 interface NovelQuickSwitcherProps {
   currentNovelId?: string | null;

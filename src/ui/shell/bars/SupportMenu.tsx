@@ -8,8 +8,8 @@ import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
-import { bridge } from '../bridge';
-import { RoundButton } from './RoundButton';
+import { RoundButton } from '../../kit/bars/RoundButton';
+import { bridge } from '../../kit/bridge';
 import { useThemeToggle } from './ThemeToggleButton';
 
 interface SupportMenuProps {

@@ -2,7 +2,7 @@ import DarkMode from '@mui/icons-material/DarkModeOutlined';
 import LightMode from '@mui/icons-material/LightModeOutlined';
 import { useTheme as usePalette } from '@mui/material';
 import { useTheme, useTranslate } from 'react-admin';
-import { RoundButton } from './RoundButton';
+import { RoundButton } from '../../kit/bars/RoundButton';
 
 export function useThemeToggle() {
   const [, setTheme] = useTheme();

@@ -1,12 +1,12 @@
 import { Card, MenuItem, Select } from '@mui/material';
 import { useLocaleState, useLocales, useTranslate } from 'react-admin';
+import { LabeledField } from '../../kit/LabeledField';
+import { SettingsSection } from '../../kit/SettingsSection';
+import { useWholeList } from '../../kit/whole-list';
 import { languageOrder } from '../../novels/language-choices';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
 import { settingsSections } from '../areas';
-import { LabeledField } from '../LabeledField';
-import { useWholeList } from '../whole-list';
-import { SettingsSection } from './SettingsSection';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {

@@ -1,7 +1,7 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
 import { IconButton } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { useLink } from '../link';
+import { useLink } from '../../kit/link';
 
 export function BackToNovels() {
   const name = useTranslate()('system.novelSidebar.backToNovels', { context: 'action_command' });

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
+import { bridge } from '../../kit/bridge';
+import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
+import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
+import { useUIState } from '../../kit/UIStateProvider';
+import { usePageEvent } from '../../kit/window-events';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { bridge } from '../bridge';
-import { useNovelSidebar } from '../NovelSidebarProvider';
-import { useUIState } from '../UIStateProvider';
-import { usePageEvent } from '../window-events';
-import { clearPendingChatMerge, readPendingChatMerge } from './pending-chat-merge';
 import { type SidebarTab, tabs } from './tabs';
 
 type Panel = SidebarTab['panel'];

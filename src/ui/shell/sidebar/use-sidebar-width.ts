@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useInsertionEffect, useRef } from 'react';
-import { useNovelEditorLayout } from '../NovelEditorLayout';
-import { isMacPlatform } from '../platform';
-import { useUIState } from '../UIStateProvider';
+import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
+import { isMacPlatform } from '../../kit/platform';
+import { useUIState } from '../../kit/UIStateProvider';
 
 const narrowest = 340;
 const widest = 600;

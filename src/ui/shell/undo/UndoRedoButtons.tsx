@@ -5,11 +5,11 @@ import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from 
 import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
+import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
+import type { Direction } from '../../kit/undo/undo-redo';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { inTightBar, noDrag } from '../bars/WindowTitleBar';
 import { historyActionLabel, historyDetails } from './history-labels';
-import { useUndoRedo } from './UndoRedoProvider';
-import type { Direction } from './undo-redo';
 import { usePickEntry } from './use-pick-entry';
 
 /** Undo and redo, each with the menu of its history. */

@@ -1,11 +1,11 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import { type SidebarRequest, useNovelSidebar } from '../../kit/NovelSidebarProvider';
+import { useOpenNovelId } from '../../kit/refreshers';
+import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
+import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
+import type { Direction } from '../../kit/undo/undo-redo';
 import { prepareNovel } from '../../novels/open-path';
-import { type SidebarRequest, useNovelSidebar } from '../NovelSidebarProvider';
-import { useOpenNovelId } from '../refreshers';
-import { useLateNavigate } from '../UnsavedChangesGuard';
-import { useUndoRedo } from './UndoRedoProvider';
-import type { Direction } from './undo-redo';
 
 const seenEverywhere: UndoActionType[] = ['scene.move', 'scene.reorder'];
 const seenOnStoryboard: UndoActionType[] = [

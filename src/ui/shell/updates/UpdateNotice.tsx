@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { UpdateStatus } from '#shared/records/windows';
 import { inWritersLanguage } from '../../i18n/failures';
-import { CornerNotice, ProgressNotice } from '../CornerNotice';
+import { CornerNotice, ProgressNotice } from '../../kit/CornerNotice';
+import { formatBytes } from '../../kit/update-status';
 import { useUpdateStatus } from './UpdateStatusProvider';
-import { formatBytes } from './update-status';
 
 /** The notices at the bottom right that lead from a new version to the installed one. */
 export function UpdateNotice() {

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import type { UpdateStatus } from '#shared/records/windows';
-import { bridge } from '../bridge';
-import { initialUpdateState, noUpdate, shownStatus, withStatus } from './update-status';
+import { bridge } from '../../kit/bridge';
+import { initialUpdateState, noUpdate, shownStatus, withStatus } from '../../kit/update-status';
 
 interface Updates {
   status: UpdateStatus;

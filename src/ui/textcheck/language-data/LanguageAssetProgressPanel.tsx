@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
+import { bridge } from '../../kit/bridge';
+import { CornerNotice, ProgressNotice } from '../../kit/CornerNotice';
+import { formatBytes } from '../../kit/update-status';
 import { inWritersLanguage } from '../../novels/language-files';
-import { bridge } from '../../shell/bridge';
-import { CornerNotice, ProgressNotice } from '../../shell/CornerNotice';
-import { formatBytes } from '../../shell/updates/update-status';
 import { useLanguageAssets } from './language-assets';
 
 /** How far an install or a removal is, and why it failed, wherever the writer is by then. */

@@ -2,10 +2,10 @@ import { Alert, Button, Dialog, DialogActions, DialogContent, DialogTitle, Typog
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { formatBytes } from '../../kit/update-status';
 import { inWritersLanguage } from '../../novels/language-files';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { formatBytes } from '../../shell/updates/update-status';
 import { isFailureShown, useLanguageAssets } from './language-assets';
 
 interface Wish {

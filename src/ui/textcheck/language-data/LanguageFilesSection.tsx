@@ -16,10 +16,10 @@ import { useEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { useSearchParams } from 'react-router';
 import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } from '#shared/records/textcheck';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { SettingsSection } from '../../kit/SettingsSection';
 import { formatLanguageFileMessage, inWritersLanguage } from '../../novels/language-files';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { SettingsSection } from '../../shell/settings/SettingsSection';
 import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
 import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
 

@@ -3,8 +3,8 @@ import { useSyncExternalStore } from 'react';
 import { idleInstallStatus } from '#shared/records/idle-install-status';
 import type { LanguageAssetInstallStatus, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { Signal } from '#shared/signal';
-import { bridge } from '../../shell/bridge';
-import { queryClient } from '../../shell/PageGround';
+import { bridge } from '../../kit/bridge';
+import { queryClient } from '../../kit/PageGround';
 
 const installingPhases = ['downloading', 'verifying', 'extracting', 'validating'];
 

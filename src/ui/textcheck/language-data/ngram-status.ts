@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { useTranslate } from 'react-admin';
 import type { NgramStatus } from '#shared/records/textcheck';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
 import { formatLanguageFileMessage } from '../../novels/language-files';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
 
 /** Whether the word statistics that a novel's checks ask for can be used. None while nobody wants them. */
 export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus | undefined {

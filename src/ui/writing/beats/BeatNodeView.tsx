@@ -3,7 +3,7 @@ import type { ReactNodeViewProps } from '@tiptap/react';
 import { useRef } from 'react';
 import { BeatView } from '../../editor/BeatView';
 import { texts } from '../../i18n';
-import { keepFocus } from '../../shell/bars/keep-focus';
+import { keepFocus } from '../../kit/bars/keep-focus';
 import { part } from '../../shell/parts';
 import type { BeatControlsProps } from './BeatControls';
 import { useNearScreen } from './near-screen';

@@ -1,6 +1,6 @@
 import { Alert, Box } from '@mui/material';
 import { useEffect, useRef } from 'react';
-import { messageOf } from '../../shell/errors';
+import { messageOf } from '../../kit/errors';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
 import type { TextRunState } from '../text-run';

@@ -6,7 +6,7 @@ import type { PendingPlace } from '../../editor/pending-text';
 import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
 import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/requests';
-import { announce } from '../../shell/window-events';
+import { announce } from '../../kit/window-events';
 import { proseReader } from '../prose';
 import { type TakenText, TextRun } from '../text-run';
 

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { TokenEstimate } from '#shared/records/chat';
+import { bridge } from '../../kit/bridge';
 import { connectionsFingerprint } from '../../models/model-options';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { bridge } from '../../shell/bridge';
 import type { Beat } from './use-beat';
 
 const askAfter = 500;

@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { useNotify } from 'react-admin';
+import { bridge } from '../../kit/bridge';
+import { useWholeList } from '../../kit/whole-list';
 import { collectPromptInputs } from '../../prompts/collected-inputs';
-import { bridge } from '../../shell/bridge';
-import { useWholeList } from '../../shell/whole-list';
 
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 const usualPrompt = 'General Prose Generation';

@@ -6,8 +6,8 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { PendingPlace } from '../../editor/pending-text';
 import { smartenText } from '../../editor/smart-punctuation';
 import { texts } from '../../i18n';
+import { bridge } from '../../kit/bridge';
 import type { TrackedCaret } from '../../manuscript/caret-registry';
-import { bridge } from '../../shell/bridge';
 import { tellOfTakenText } from '../beats/beat-writing';
 import { TextRun } from '../text-run';
 

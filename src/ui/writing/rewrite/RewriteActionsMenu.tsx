@@ -6,7 +6,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { isModelAt } from '../../editor/model-at-work';
 import { Picker } from '../../editor/Picker';
 import type { SelectionToolProps } from '../../editor/places';
-import { announce, type RewriteRequest, type RewriteTarget } from '../../shell/window-events';
+import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
 import { isTaken } from '../runs';
 import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
 import { useRewritePrompts } from './rewrite-prompts';

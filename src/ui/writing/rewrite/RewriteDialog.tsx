@@ -10,7 +10,7 @@ import {
 } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
-import type { RewriteRequest } from '../../shell/window-events';
+import type { RewriteRequest } from '../../kit/window-events';
 import { modeTexts, useRewritePrompts, usualRewritePrompt } from './rewrite-prompts';
 import type { Rewriting } from './use-rewriting';
 

@@ -1,7 +1,7 @@
 import { Paper, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { keepFocus } from '../../shell/bars/keep-focus';
-import { messageOf } from '../../shell/errors';
+import { keepFocus } from '../../kit/bars/keep-focus';
+import { messageOf } from '../../kit/errors';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
 import { useRun } from '../runs';

@@ -1,6 +1,6 @@
 import type { Prompt } from '#shared/records/prompts';
-import { useWholeList } from '../../shell/whole-list';
-import type { RewriteRequest } from '../../shell/window-events';
+import { useWholeList } from '../../kit/whole-list';
+import type { RewriteRequest } from '../../kit/window-events';
 
 const usualPrompt = 'prompt_lib_rewrite';
 

@@ -8,7 +8,7 @@ import type { DocumentRange } from '../../editor/transactions';
 import type { AiJobSource } from '../../jobs/job';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/requests';
-import type { RewriteRequest, RewriteTarget } from '../../shell/window-events';
+import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
 import { tellOfTakenText } from '../beats/beat-writing';
 import { proseReader } from '../prose';
 import { TextRun } from '../text-run';

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { documentJson } from '../../editor/hosted-document';
 import { endParts, takenParts } from '../../editor/model-at-work';
-import { announce } from '../../shell/window-events';
+import { announce } from '../../kit/window-events';
 
 /**
  * Makes one step of the story's undo of all parts of a scene that the writer has taken until now, in place of the step

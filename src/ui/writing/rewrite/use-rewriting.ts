@@ -6,13 +6,13 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { isModelAt } from '../../editor/model-at-work';
 import type { DocumentRange } from '../../editor/transactions';
+import { bridge } from '../../kit/bridge';
+import { messageOf } from '../../kit/errors';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
+import { readWholeList } from '../../kit/whole-list';
+import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { outlineQuery, scenesOf } from '../../novel/novel-structure';
-import { bridge } from '../../shell/bridge';
-import { messageOf } from '../../shell/errors';
-import { useSavingRegister } from '../../shell/SavingStatusProvider';
-import { readWholeList } from '../../shell/whole-list';
-import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../shell/window-events';
 import { isTaken, runAt, useHasRun } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import {

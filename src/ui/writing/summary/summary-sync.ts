@@ -5,10 +5,10 @@ import {
   AutoSummarySettings as SettingsRecord,
 } from '#shared/records/preferences';
 import { texts } from '../../i18n';
+import { bridge } from '../../kit/bridge';
+import { readWholeList } from '../../kit/whole-list';
+import type { PageEvents } from '../../kit/window-events';
 import { defaultPromptInputValues } from '../../prompts/collected-inputs';
-import { bridge } from '../../shell/bridge';
-import { readWholeList } from '../../shell/whole-list';
-import type { PageEvents } from '../../shell/window-events';
 import { summarize } from './summarize';
 
 /** A text that the writer has taken, and after which the summary of its scene shall follow. */

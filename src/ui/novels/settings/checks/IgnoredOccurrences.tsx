@@ -3,8 +3,8 @@ import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { IgnoredGrammarOccurrence } from '#shared/records/ignored-grammar';
-import { bridge } from '../../../shell/bridge';
-import { messageOf } from '../../../shell/errors';
+import { bridge } from '../../../kit/bridge';
+import { messageOf } from '../../../kit/errors';
 import { SettingsGroup } from './SettingsGroup';
 
 /** What the writer chose to ignore. What is taken off the list is found again. */

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { NovelExportRequest } from '#shared/records/export';
-import { bridge } from '../../../shell/bridge';
-import { messageOf } from '../../../shell/errors';
+import { bridge } from '../../../kit/bridge';
+import { messageOf } from '../../../kit/errors';
 
 /** Writes the novel into a file of the writer's choice, and says how it went. */
 export function useExport() {

@@ -3,11 +3,11 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { Loading, useLocaleState } from 'react-admin';
 import type { LabelPatch } from '#shared/records/labels';
+import { bridge } from '../../../kit/bridge';
+import { useKeptList } from '../../../kit/lists/kept-list';
+import { SortableList } from '../../../kit/sorting/SortableList';
+import { useWholeList } from '../../../kit/whole-list';
 import { useHistoryRefresh } from '../../../novel/structure-actions';
-import { bridge } from '../../../shell/bridge';
-import { useKeptList } from '../../../shell/lists/kept-list';
-import { SortableList } from '../../../shell/sorting/SortableList';
-import { useWholeList } from '../../../shell/whole-list';
 import { LabelRow } from './LabelRow';
 import { useLabelTexts } from './texts';
 

@@ -1,10 +1,10 @@
 import { Box, TextField } from '@mui/material';
 import { labels } from '#shared/channels/labels';
 import { isLabelColor, type Label, type LabelPatch } from '#shared/records/labels';
-import { useAutosave } from '../../../shell/autosave';
-import { ColorPickerMenu } from '../../../shell/ColorPickerMenu';
-import { requestOf } from '../../../shell/last-words';
-import { KeptRow, useFocusOfNewRow } from '../../../shell/lists/KeptRow';
+import { useAutosave } from '../../../kit/autosave';
+import { ColorPickerMenu } from '../../../kit/ColorPickerMenu';
+import { requestOf } from '../../../kit/last-words';
+import { KeptRow, useFocusOfNewRow } from '../../../kit/lists/KeptRow';
 import { useLabelTexts } from './texts';
 
 interface LabelRowProps {

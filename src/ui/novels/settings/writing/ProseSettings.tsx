@@ -1,8 +1,8 @@
 import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { LabeledField } from '../../../kit/LabeledField';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
-import { LabeledField } from '../../../shell/LabeledField';
 import { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import { useLocaleChoice } from '../../../textcheck/locale-choice';

@@ -3,10 +3,10 @@ import type { ReactNode } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import type { NovelPreferences } from '#shared/records/preferences';
-import { useAutosave } from '../../../shell/autosave';
-import { messageOf } from '../../../shell/errors';
-import { requestOf } from '../../../shell/last-words';
-import { useNovelPreferences } from '../../../shell/novel-preferences';
+import { useAutosave } from '../../../kit/autosave';
+import { messageOf } from '../../../kit/errors';
+import { requestOf } from '../../../kit/last-words';
+import { useNovelPreferences } from '../../../kit/novel-preferences';
 
 interface SettingsCardProps {
   novelId: string;

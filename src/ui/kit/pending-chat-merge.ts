@@ -1,5 +1,5 @@
 import type { ChatMergeRequest } from '#shared/records/windows';
-import { announce } from '../window-events';
+import { announce } from './window-events';
 
 const storageKey = 'chat.merge.pending';
 
