@@ -1046,7 +1046,8 @@ test('the line at the top stays there when the window becomes narrow, and wide a
   };
   expect((await showAt(760)).text).toBe(before.text);
   expect((await showAt(1600)).text).toBe(before.text);
-  expect(await showAt(1300)).toEqual(before);
+  await showAt(1300);
+  await eventually(async () => expect(await topLine(page, sceneIds[0]!)).toEqual(before));
 });
 
 test('a press of the mouse at the edge of the text marks the word under it and moves nothing', async () => {
