@@ -12,24 +12,27 @@ CREATE TABLE undo_rows (
 
 -- Of the steps until now some tell by themselves what they have changed. The others can be read, but not undone any more.
 
-INSERT INTO undo_rows (step_id, table_name, row_key, before_json, after_json)
-SELECT id, entity_type || 's', json_array(entity_id), before_json, after_json
-FROM undo_history
-WHERE action_type IN ('act.rename', 'chapter.rename', 'note.rename', 'scene.summary', 'scene.subtitle');
+CREATE TEMP VIEW told_steps AS
+SELECT id, entity_type, entity_id, action_type, after_json new,
+  iif(action_type LIKE '%.create', '{"state":"deleted"}', before_json) old
+FROM main.undo_history
+WHERE json_valid(after_json) AND (json_valid(before_json) OR action_type LIKE '%.create');
 
 INSERT INTO undo_rows (step_id, table_name, row_key, before_json, after_json)
-SELECT id, entity_type || 's', json_array(entity_id),
-  coalesce(before_json, '{"state":"deleted"}'), coalesce(after_json, '{"state":"deleted"}')
-FROM undo_history
-WHERE entity_type IN ('act', 'chapter', 'scene', 'note')
-  AND action_type IN (entity_type || '.create', entity_type || '.delete');
+SELECT id, entity_type || 's', json_array(entity_id), old, new
+FROM told_steps
+WHERE action_type IN (
+  'act.rename', 'act.create', 'act.delete', 'chapter.rename', 'chapter.create', 'chapter.delete', 'scene.summary',
+  'scene.subtitle', 'scene.create', 'scene.delete', 'note.rename', 'note.create', 'note.delete'
+);
 
-INSERT INTO undo_rows (step_id, table_name, row_key, before_json, after_json)
-SELECT steps.id, replace(action_type, '.reorder', 's'), json_array(old.value),
-  json_object('position', old.key + 1), json_object('position', new.key + 1)
-FROM undo_history steps, json_each(before_json, '$.order') old
-  JOIN json_each(after_json, '$.order') new ON new.value = old.value
-WHERE action_type IN ('act.reorder', 'chapter.reorder', 'scene.reorder') AND new.key <> old.key;
+INSERT OR IGNORE INTO undo_rows (step_id, table_name, row_key, before_json, after_json)
+SELECT told_steps.id, replace(action_type, '.reorder', 's'), json_array(was.value),
+  json_object('position', was.key + 1), json_object('position', now.key + 1)
+FROM told_steps, json_each(old, '$.order') was JOIN json_each(new, '$.order') now ON now.value = was.value
+WHERE action_type IN ('act.reorder', 'chapter.reorder', 'scene.reorder') AND now.key <> was.key;
+
+DROP VIEW told_steps;
 
 INSERT INTO undo_rows (step_id, table_name, row_key)
 SELECT id, 'step', id FROM undo_history WHERE action_type = 'note.content';
@@ -37,4 +40,5 @@ SELECT id, 'step', id FROM undo_history WHERE action_type = 'note.content';
 INSERT INTO undo_rows (step_id, table_name, row_key)
 SELECT DISTINCT step_id, 'structure', ''
 FROM undo_rows
-WHERE table_name IN ('acts', 'chapters', 'scenes') AND (after_json -> 'state' OR after_json -> 'position');
+WHERE table_name IN ('acts', 'chapters', 'scenes')
+  AND coalesce(after_json -> 'state', after_json -> 'position') IS NOT NULL;

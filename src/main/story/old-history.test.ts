@@ -66,6 +66,12 @@ test('a database from before steps knew their rows opens, and its history is und
     db.insert(undoHistoryTable).values(row).run();
   }
 
+  // Rows that an early version has left there.
+  sqlite.exec(`
+    insert into undo_history (id, entity_type, entity_id, action_type, before_json, after_json, undone_at) values
+      ('twice', 'chapter', 'chapter', 'scene.reorder', '{"order":["dawn","dusk","dawn"]}', '{"order":["dusk","dawn","dawn"]}', ''),
+      ('damaged', 'act', 'act', 'act.rename', 'undefined', '{"title":', '')`);
+
   applyMigrations(sqlite, migrations);
   const { undoHistory, acts, scenes, notes, loreEntries } = buildStory({ db, sqlite });
   expect(undoHistory.list().map(({ actionType }) => actionType)).toEqual(
