@@ -499,6 +499,25 @@ test('who leaves while a model writes finds the words of a beat again, and no ot
   Object.assign(models.setting, { pace: 20, play: () => ({ text: answer }) });
   await rewriteScene();
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+
+  const novelId = await novelInSight();
+  const { id } = await call<{ id: string }>('loreEntries.create', {
+    novelId,
+    name: 'Ann',
+    type: 'character',
+  });
+  const askForLine = async () => {
+    await putCaretAfter(scene, 'cold.');
+    sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId: id });
+  };
+  models.setting.pace = 150;
+  await askForLine();
+  await leave();
+  expect(await shown(scene)).toBe('It was late and cold.');
+  models.setting.pace = 20;
+  await askForLine();
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  expect(await shown(scene)).toBe('It was late and cold.|The river rose.');
   expect(faults).toEqual([]);
 });
 
