@@ -513,7 +513,7 @@ test('a model that does not stop by itself is cut off after more words than any 
   models.setting.play = () => ({ text: 'On and on. '.repeat(100_000) });
   const { heard, error } = await run({}, { forceNonStreaming: true });
   expect(heard).toEqual([['data', expect.stringMatching(/^(On and on\. ){90000}/)]]);
-  expect(error?.message).toContain('cut off');
+  expect(error?.message).toBe('The answer was cut off at the limit of the model.');
 });
 
 test.each(services)('%s may be silent for long, and the writer can leave at any moment', async (service) => {

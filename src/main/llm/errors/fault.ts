@@ -20,11 +20,11 @@ export const STRANGE = 'The answer has a form that no such service uses. Check t
 export const endless = (hasBegun: boolean) => new ServiceFault(hasBegun ? BROKEN_OFF : STRANGE);
 export const CUT_OFF = 'The answer was cut off at the limit of the model.';
 
-/** The service works, and has cut off its answer or withheld it. */
-export class UnfinishedAnswer extends ServiceFault {}
-
 /** Its words are all that there is to say: they tell what to do, and there is nothing else to check. */
 export class ExplainedFault extends ServiceFault {}
+
+/** The service works, and has cut off its answer or withheld it. */
+export class UnfinishedAnswer extends ExplainedFault {}
 
 /** What the libraries say of a stream that is none. */
 const NO_ANSWER = /incomplete json segment|without sending any chunks/i;
