@@ -280,24 +280,22 @@ test('a message that is being changed waits for the writer, who is asked before 
   expect((await stored()).at(-1)!.content).toBe('The second answer. Or was it?');
 });
 
-test('nothing is marked in a message that cannot be changed while a reply comes', async () => {
+test('what is written while a reply comes, and after a look at the notes, is asked whole', async () => {
   await beginWith('Nothing.');
-  const marks = () => page.$$eval('aside .spellcheck-misspelled', (all) => all.length);
-  await page.locator('aside [role=textbox]').click();
-  await page.keyboard.type('Teh bell?');
-  await eventually(async () => expect(await marks()).toBe(1));
-  models.setting.pace = 20;
-  models.setting.play = () => ({ text: ANSWER });
-  await press('Regenerate response');
-  await page.waitForSelector('aside [role=textbox][aria-disabled=true]');
-  await eventually(async () => expect(await marks()).toBe(0));
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  await say('Who was it?');
+  await page.waitForSelector('article [role=status]');
+  await page.keyboard.type('And ');
+  await page.keyboard.press('Enter');
+  await pressTab('Note Book');
+  await pressTab('Chat');
+  await page.keyboard.type('when?');
   await pressText('Stop');
-  await eventually(async () => expect(await marks()).toBe(1));
-  await page.locator('aside [role=textbox]').click();
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
-  await page.keyboard.press('Delete');
+  await isOver();
+  await press('Send chat message');
+  await page.waitForSelector('article::-p-text(And when?)');
+  await pressText('Stop');
+  await isOver();
 });
 
 test('a reply that fails says why, and comes when it is asked for again', async () => {

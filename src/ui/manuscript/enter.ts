@@ -1,4 +1,4 @@
-import type { Editor } from '@tiptap/core';
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import { forgetEarlyKeys, isWriting, keepEarlyKeys, typeEarlyKeys } from '../kit/early-keys';
@@ -37,7 +37,7 @@ export async function enterNew(adding: Promise<{ id: string } | null>, place: (i
 const isTitle = (field: HTMLElement) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
 
-/** Puts the writer into something that is about to appear, unless they already write elsewhere by then. */
+/** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */
 export function enterWhenThere(selector: string, attempts = 120) {
   const field = document.querySelector<HTMLElement>(selector);
   const tryAgain = (left: number) => void requestAnimationFrame(() => enterWhenThere(selector, left));
@@ -48,7 +48,9 @@ export function enterWhenThere(selector: string, attempts = 120) {
   if (isOnItsWay) field?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
   if (!field || isOnItsWay) return attempts > 0 ? tryAgain(attempts - 1) : forgetEarlyKeys();
   if (!isWriting()) {
-    field.focus();
+    const { editor } = field as TiptapEditorHTMLElement;
+    if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
+    else field.focus();
     if (isTitle(field) && isNameOfNew(field.value)) field.select();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }

@@ -77,7 +77,7 @@ export function NewMessage(props: OwnProps) {
         value={draft.text}
         onChange={(text) => change({ text })}
         label={placeholder}
-        isDisabled={isStreaming || isSendDisabled}
+        isDisabled={isSendDisabled}
         autoFocus={props.autoFocus}
         onEnter={send}
       />

@@ -43,7 +43,7 @@ export function NovelSidebar() {
     >
       <Header />
       <Divider />
-      {isSidebarOpen ? <OpenTabs {...sidebarTabs} /> : <CollapsedTabs open={sidebarTabs.open} />}
+      {isSidebarOpen ? <OpenTabs {...sidebarTabs} /> : <CollapsedTabs choose={sidebarTabs.choose} />}
       {isSidebarOpen && <SidebarResizeHandle onMouseDown={startDrag} />}
     </Drawer>
   );
@@ -97,7 +97,7 @@ function Header() {
 
 type SidebarTabs = ReturnType<typeof useSidebarTabs>;
 
-function OpenTabs({ panel, open, searchFocusKey }: SidebarTabs) {
+function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
   const strip = useRef<HTMLDivElement>(null);
   const mode = useTabLabelMode(strip, true);
   const translate = useTranslate();
@@ -106,7 +106,7 @@ function OpenTabs({ panel, open, searchFocusKey }: SidebarTabs) {
       <Tabs
         ref={strip}
         value={panel}
-        onChange={(_, next: SidebarTab['panel']) => open(next)}
+        onChange={(_, next: SidebarTab['panel']) => choose(next)}
         sx={{
           flexShrink: 0,
           height: 56,
@@ -190,7 +190,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   );
 }
 
-function CollapsedTabs({ open }: Pick<SidebarTabs, 'open'>) {
+function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
   const translate = useTranslate();
   return (
     <Box sx={{ display: 'flex', flexDirection: 'column', gap: 0.5, p: 1 }}>
@@ -200,7 +200,7 @@ function CollapsedTabs({ open }: Pick<SidebarTabs, 'open'>) {
           fullWidth
           size="small"
           aria-label={translate(openAction, { context: 'action_command' })}
-          onClick={() => open(panel)}
+          onClick={() => choose(panel)}
           sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
         >
           <Icon sx={{ fontSize: 20 }} />

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
 import { bridge } from '../../kit/bridge';
+import { keepEarlyKeys } from '../../kit/early-keys';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { useUIState } from '../../kit/UIStateProvider';
 import { usePageEvent } from '../../kit/window-events';
+import { enterWhenThere } from '../../manuscript/enter';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { type SidebarTab, tabs } from './tabs';
 
@@ -24,9 +26,16 @@ export function useSidebarTabs() {
     },
     [setIsSidebarOpen],
   );
+  /** Whoever asks for the chat has something to say. */
+  const choose = (next: Panel) => {
+    open(next);
+    if (next !== 'chat') return;
+    keepEarlyKeys();
+    enterWhenThere('aside [data-disabled=false] .ProseMirror');
+  };
   useSearchShortcut(open);
   useOpenChat(open);
-  return { panel, open, searchFocusKey };
+  return { panel, choose, searchFocusKey };
 }
 
 function useSearchShortcut(open: (panel: Panel) => void) {
