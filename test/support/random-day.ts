@@ -172,14 +172,23 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     create_act: () => ({ title: word() }),
     update_act: () => ({ id: pick(acts()), title: word(), numerate: !below(2) }),
     delete_act: () => ({ id: pick(acts()), confirm: true }),
+    reorder_acts: () => ({ actOrder: shuffled(acts()) }),
     create_chapter: () => ({ actId: pick(acts()), title: word() }),
     update_chapter: () => ({ id: pick(chapters()), numerate: !below(2), actId: pick(acts()) }),
     delete_chapter: () => ({ id: pick(chapters()), confirm: true }),
+    reorder_chapters: () => {
+      const actId = pick(acts());
+      return { actId, chapterOrder: shuffled(chaptersIn(actId)) };
+    },
     move_chapter: () => ({ chapterId: pick(chapters()), toActId: pick(acts()), toIndex: 0 }),
     create_scene: () => ({ contentText: word(), summary: word() }),
     update_scene: () => ({ id: pick(scenes()), includeInContext: !below(2) }),
     write_scene: () => ({ id: pick(scenes()), contentText: word(), summary: word() }),
     delete_scene: () => ({ id: pick(scenes()), confirm: true }),
+    reorder_scenes: () => {
+      const chapterId = pick(chapters());
+      return { chapterId, sceneOrder: shuffled(scenesIn(chapterId)) };
+    },
     move_scene: () => ({ sceneId: pick(scenes()), toChapterId: pick(chapters()), toIndex: below(2) }),
     create_scene_beats: () => ({ beats: [{ instruction: word() }] }),
     apply_outline_blueprint: () => ({
@@ -202,6 +211,23 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     delete_lore_entry: () => ({ id: pick(entries()), confirm: true }),
     create_lore_field: () => ({ name: word(), type: 'dropdown', options: [word(), word()] }),
     delete_lore_field: () => ({ id: pick(fields()), confirm: true }),
+    update_lore_field: () => ({ id: pick(fields()), patch: { name: word() } }),
+    create_lore_field_option: () => ({ loreFieldId: pick(fields()), label: word() }),
+    update_lore_field_option: () => ({ id: pick(options()), patch: { label: word() } }),
+    delete_lore_field_option: () => ({ id: pick(options()), confirm: true }),
+    reorder_lore_field_options: () => {
+      const loreFieldId = pick(fields());
+      const own = inside('lore_field_select_options', 'lore_field_id', loreFieldId);
+      return { loreFieldId, optionIds: shuffled(own) };
+    },
+    set_lore_entry_details: () => ({
+      entryId: pick(entries()),
+      details: [{ fieldId: pick(fields()), value: word() }],
+    }),
+    batch_update_lore_entries: () => ({
+      updates: entries().map((id) => ({ id, patch: { name: word(), aiVisibility: 'always' } })),
+      confirm: true,
+    }),
     create_note: () => ({ contentText: word() }),
     update_note: () => ({ id: pick(notes()), favourite: !below(2) }),
     delete_notes: () => ({ id: pick(notes()), confirm: true }),
