@@ -4,9 +4,8 @@ import { isAlike, isContained, pairUp } from './pairs';
 import { comparing } from './quotes';
 import { markdown, type Part, plainWords, type Reading } from './readings';
 import { stretchesOf } from './stretches';
+import { withTypedSigns } from './typed-signs';
 import { inlineOf, isInk, partedAs, sharedMarks, withMarksOf } from './words';
-
-const readings = { plainWords, markdown };
 
 interface StoredPart extends Part {
   block: DocumentNode;
@@ -16,9 +15,14 @@ interface StoredPart extends Part {
  * Brings a text that a model has read, changed and written back into the document from which it was read. What the
  * model has not changed stays as it was, with its marks; so does what it has not seen.
  */
-export function rewriteText(stored: unknown, text: string, reads: keyof typeof readings): EditorDocument {
-  const reading = readings[reads];
-  const blocks = new Blocks(reading.open(structuredClone(toEditorDocument(stored))));
+export function rewriteText(stored: unknown, text: string, reads: 'plainWords' | 'markdown'): EditorDocument {
+  const document = structuredClone(toEditorDocument(stored));
+  if (reads === 'plainWords') return rewrite(document, text, plainWords);
+  return withTypedSigns(document, text, (covered, heard) => rewrite(covered, heard, markdown));
+}
+
+function rewrite(stored: EditorDocument, text: string, reading: Reading): EditorDocument {
+  const blocks = new Blocks(reading.open(stored));
   const before = blocks.written.map((block) => ({ ...reading.read(block), block }));
   const compared = comparing(before.map(({ key }) => key).join(' '), text);
   const known = new Set(before.map(({ key }) => compared(key)));

@@ -179,6 +179,12 @@ test.each<Case>([
     '<ul><li><p>Tall</p></li></ul><p>She rows.</p>',
   ],
   [
+    'signs that mean something else in Markdown',
+    '<p>A grid of 3 * 4 * 5 for Ann, <i>old</i>.</p><p>1990. Ann is born.</p><p>- Ann</p><p># of Ann</p><p>Ann: f***, f***!</p>',
+    (text) => `${text.replaceAll('Ann', 'Bea')}\n\n**Tall**`,
+    '<p>A grid of 3 * 4 * 5 for Bea, <i>old</i>.</p><p>1990. Bea is born.</p><p>- Bea</p><p># of Bea</p><p>Bea: f***, f***!</p><p><b>Tall</b></p>',
+  ],
+  [
     'signs that were stored as words',
     '<p>**Ann** rows.</p><p>- Age: 40<br>- Tall</p><p>1. May</p><p>She waits.</p>',
     replace('40', '41'),
