@@ -1,4 +1,5 @@
 import { mergeTexts } from './rewriting/merge';
+import { comparing } from './rewriting/quotes';
 import type { EditingCall } from './tool';
 
 /** The writer's texts as a model knows them: as it has last read them in this reply, or written them itself. */
@@ -13,33 +14,42 @@ export class KnownTexts {
     this.texts.set(id, texts);
   }
 
-  /** The one from which the model has gone on. */
+  /** The one from which the model has gone on: it has taken up most of what stands in the first alone, or it has not. */
   behind(id: string, written: string): string | undefined {
-    const [first, ...others] = this.texts.get(id) ?? [];
-    return others.reduce(
-      (nearest, text) =>
-        countDifferences(text, written) < countDifferences(nearest!, written) ? text : nearest,
-      first,
-    );
+    const [told, own] = this.texts.get(id) ?? [];
+    if (told === undefined || own === undefined) return told;
+    const [news, changes] = [changedWords(own, told), changedWords(own, written)];
+    let [all, taken] = [0, 0];
+    for (const [word, count] of news) {
+      const same = changes.get(word) ?? 0;
+      all += Math.abs(count);
+      if (Math.sign(same) === Math.sign(count)) taken += Math.min(Math.abs(same), Math.abs(count));
+    }
+    return taken >= MOST * all ? told : own;
   }
 }
 
-/** How many words only one of the texts has. */
-function countDifferences(one: string, other: string): number {
+const MOST = 0.7;
+
+/** How many of each word have come, or gone. */
+function changedWords(before: string, after: string): Map<string, number> {
   const counts = new Map<string, number>();
   const count = (text: string, step: number) => {
     for (const word of text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
       counts.set(word, (counts.get(word) ?? 0) + step);
   };
-  count(one, 1);
-  count(other, -1);
-  return [...counts.values()].reduce((sum, difference) => sum + Math.abs(difference), 0);
+  count(before, -1);
+  count(after, 1);
+  return counts;
 }
 
 /** What a model writes back, with what the writer has changed since the model has read it. */
 export function withNewsOf(call: EditingCall, id: string, written: string, present: string): string {
   const known = call.knownTexts.behind(id, written);
-  return known === undefined || known === present ? written : mergeTexts(known, written, present);
+  if (known === undefined || known === present) return written;
+  const compared = comparing(present, written);
+  const merged = mergeTexts(compared(known), written, compared(present));
+  return merged === compared(present) ? present : merged;
 }
 
 /** The model is told how a text reads that it has changed. It may go on from its own words all the same. */

@@ -117,6 +117,23 @@ test('a model that types plain quotes goes on with a text that has printed ones'
   await write('"I leave," said Ann. "Now."');
   await write('"I leave," said Ann. "Now." She left.');
   expect(textOf('a')).toBe('“I leave,” said Ann. “Now.” She left.');
+
+  tools.story.scenes.update('a', { content: written('“I leave,” said Ann. “Now!” She left.', '“Oh.”') });
+  await write('"I leave," said Ann. "Now." She left.');
+  expect(textOf('a')).toBe('“I leave,” said Ann. “Now!” She left.\n\n“Oh.”');
+  await write('"I leave," said Bea. "Now." She left.');
+  expect(textOf('a')).toBe('“I leave,” said Bea. “Now!” She left.\n\n“Oh.”');
+});
+
+test('a new paragraph of the writer stays when the model writes one like it', async () => {
+  const reply = tools.begin();
+  const write = (contentText: string) =>
+    reply.execute({}, { tool: 'update_scene', parameters: { id: 'a', contentText } });
+  await write('Ann rows.');
+  tools.story.scenes.update('a', { content: written('Ann rows.', 'New moon here.') });
+  await write('Bea rows.');
+  await write('Bea rows.\n\nNew sun here.');
+  expect(textOf('a')).toBe('Bea rows.\n\nNew moon here.\n\nNew sun here.');
 });
 
 test('what the writer does beside a reply is their own step', async () => {
