@@ -34,7 +34,7 @@ export class StepRows {
     this.sqlite = db.$client;
     noteRows(this.sqlite);
     aroundTransactions(db, (write) => {
-      this.takeWritten();
+      this.forgetWritten();
       this.recorded = [];
       const result = write();
       if (this.recorded.length) this.share();
@@ -68,8 +68,12 @@ export class StepRows {
     const rows = this.sqlite
       .prepare('select name "table", key, old, new from temp.written_rows order by rowid')
       .all() as WrittenRow[];
-    if (rows.length) this.sqlite.prepare('delete from temp.written_rows').run();
+    if (rows.length) this.forgetWritten();
     return join(rows.map(toChange));
+  }
+
+  private forgetWritten(): void {
+    this.sqlite.prepare('delete from temp.written_rows').run();
   }
 
   of(stepId: string): StepChange[] {
