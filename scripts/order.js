@@ -8,7 +8,25 @@ const rooms = {
   ruleproof: [],
   host: ['shared'],
   bridge: ['shared'],
-  ui: ['shared'],
+  'ui/i18n': ['shared', 'ui/kit'],
+  'ui/kit': ['shared', 'ui/i18n'],
+  ...screens({
+    editor: ['lore', 'textcheck', 'writing'],
+    novel: ['editor', 'lore', 'manuscript'],
+    models: [],
+    jobs: ['models'],
+    prompts: ['novel', 'models', 'lore'],
+    textcheck: ['editor', 'novel', 'manuscript'],
+    writing: ['editor', 'novel', 'models', 'jobs', 'prompts', 'manuscript'],
+    manuscript: ['editor', 'novel', 'textcheck', 'writing', 'floaters'],
+    lore: ['editor', 'novel', 'prompts', 'writing'],
+    notes: ['editor', 'novel', 'writing'],
+    chat: ['editor', 'novel', 'models', 'jobs', 'prompts', 'textcheck'],
+    novels: ['novel', 'models', 'prompts', 'textcheck', 'manuscript', 'chat'],
+    revisions: ['novel'],
+    search: ['novel', 'chat'],
+    floaters: ['lore', 'manuscript', 'chat'],
+  }),
   'main/storage': ['shared'],
   'main/records': ['shared', 'main/storage'],
   'main/llm': ['shared', 'host', 'main/storage', 'main/records', 'main/scripted'],
@@ -19,7 +37,19 @@ const rooms = {
   'main/scripted': ['shared', 'main/storage', 'main/llm', 'main/story', 'main/prompts'],
 };
 /** Composes them all. */
-rooms['main/app'] = Object.keys(rooms).filter((room) => room !== 'ui' && room !== 'bridge');
+rooms['main/app'] = Object.keys(rooms).filter((room) => !room.startsWith('ui') && room !== 'bridge');
+
+/** Puts the screens into their frame. No screen knows it. */
+rooms.ui = Object.keys(rooms).filter((room) => room === 'shared' || room.startsWith('ui/'));
+
+/** Every screen knows the toolkit, and of the others those whose parts it shows. */
+function screens(known) {
+  const page = ([name, others]) => [
+    `ui/${name}`,
+    ['shared', 'ui/i18n', 'ui/kit', ...others.map((other) => `ui/${other}`)],
+  ];
+  return Object.fromEntries(Object.entries(known).map(page));
+}
 
 const source = join(programFolder, 'src');
 const roomOf = (path) => Object.keys(rooms).find((room) => `${path}/`.startsWith(`${room}/`));

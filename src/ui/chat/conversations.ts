@@ -1,6 +1,6 @@
 import type { ChatConversation } from '#shared/records/chat';
 import { texts } from '../i18n';
-import { shownTitle } from '../novel/names-of-new';
+import { shownTitle } from '../kit/names-of-new';
 
 /** Of a chat that neither the writer nor a model has named. */
 export const DEFAULT_CHAT_TITLE = 'New chat';

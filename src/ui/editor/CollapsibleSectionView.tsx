@@ -18,7 +18,7 @@ import { countWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { colorPalette, readableColor, useNamedColors } from '../kit/label-colors';
-import { shownTitle } from '../novel/names-of-new';
+import { shownTitle } from '../kit/names-of-new';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { type BlockOption, BlockOptionsMenu } from './BlockOptionsMenu';
 import { deleteBlock, dissolveBlock, enterBlock } from './block-actions';

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
+import { part } from '../kit/parts';
 import type { RewriteTarget } from '../kit/window-events';
-import { part } from '../shell/parts';
 
 /** What other areas add to every editor, one line each. Extensions stand in `buildEditorExtensions`. */
 

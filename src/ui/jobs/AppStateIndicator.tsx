@@ -1,6 +1,6 @@
 import { useState } from 'react';
+import { part } from '../kit/parts';
 import { StatePill } from '../models/StatePill';
-import { part } from '../shell/parts';
 import { useAiJobs } from './queue';
 
 const AiJobsDrawer = part(() => import('./AiJobsDrawer'), 'AiJobsDrawer');

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreFieldValueContent } from '#shared/records/lore';
-import { enterNew } from '../manuscript/enter';
+import { enterNew } from '../kit/enter';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';

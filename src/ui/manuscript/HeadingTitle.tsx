@@ -1,11 +1,11 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useTranslate } from 'react-admin';
 import { positionToNumber } from '#shared/scene-labels';
+import { enterText } from '../kit/enter';
 import { offerNewTitle, useHeadingTitle } from '../novel/heading-title';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';
-import { enterText } from './enter';
 
 interface HeadingTitleProps {
   kind: 'act' | 'chapter';

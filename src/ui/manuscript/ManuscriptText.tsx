@@ -1,5 +1,6 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
+import { enterNew } from '../kit/enter';
 import { stretchesOf } from '../kit/lists/stretches';
 import { useUIState } from '../kit/UIStateProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
@@ -13,7 +14,6 @@ import {
 } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
 import { ActAddButtons, AddActButton, AddSceneButton } from './AddButtons';
-import { enterNew } from './enter';
 import { HeadingTitle } from './HeadingTitle';
 import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { manuscriptSx } from './manuscript-layout';

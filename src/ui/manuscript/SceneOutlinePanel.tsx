@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
+import { enterNew } from '../kit/enter';
 import { messageOf } from '../kit/errors';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
@@ -15,7 +16,6 @@ import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/par
 import { StructureActionsMenu } from '../novel/StructureActionsMenu';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { useLatestText, useWordsOf } from '../novel/use-scene-texts';
-import { enterNew } from './enter';
 import { type AddedSceneActions, sceneActions } from './places';
 import { SceneCardSummary } from './SceneCardSummary';
 import { ScenePovDialog, usePovTypeLabel } from './ScenePov';

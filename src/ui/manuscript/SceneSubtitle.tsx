@@ -4,10 +4,10 @@ import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
+import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import { enterText } from './enter';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 
 interface SceneSubtitleProps {

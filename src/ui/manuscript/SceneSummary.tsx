@@ -5,13 +5,13 @@ import { useNotify, useTranslate } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
+import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { type StructureScene, useSceneChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
-import { enterText } from './enter';
 import {
   useOptionalNovelSearch,
   useSearchedText,

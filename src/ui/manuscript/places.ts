@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core';
 import type { ComponentType } from 'react';
 import type { AddedEditorProps } from '../editor/FancyEditor';
+import { part } from '../kit/parts';
 import type { StructureScene } from '../novel/novel-structure';
 import type { StructureActionsMenuProps } from '../novel/StructureActionsMenu';
-import { part } from '../shell/parts';
 import { SceneCheckNews, SceneChecks } from '../textcheck/SceneChecks';
 import { WritingChecksButton } from '../textcheck/WritingChecksButton';
 import { BeatNodeView } from '../writing/beats/BeatNodeView';

@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../kit/bridge';
+import { edgeOfText, enterText } from '../kit/enter';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
-import { edgeOfText, enterText } from './enter';
 import { enterScene } from './scene-caret';
 import { findTopViewPosition, type ViewPosition } from './view-position';
 

@@ -2,8 +2,8 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isMarkedByMouse, trustCaret } from '../editor/library-insides';
+import { enterText } from '../kit/enter';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
-import { enterText } from './enter';
 import { headerBottom } from './view-position';
 
 /** Keeps the writer's caret in a scene's text in sight, tells where it is, and takes it along when the scene moves. */

@@ -4,8 +4,8 @@ import { acts, chapters } from '#shared/channels/structure';
 import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
+import { isNameOfNew } from '../kit/names-of-new';
 import { useNovelEditor } from './NovelEditorProvider';
-import { isNameOfNew } from './names-of-new';
 import type { StructureAct, StructureChapter } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
 

@@ -5,8 +5,8 @@ import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { texts } from '../i18n';
 import { bridge } from '../kit/bridge';
+import { shownTitle } from '../kit/names-of-new';
 import { usePageEvent } from '../kit/window-events';
-import { shownTitle } from './names-of-new';
 
 /** A scene without its text, which `SceneTexts` holds. */
 export interface StructureScene extends Omit<Scene, 'content' | 'scenesLabels' | 'scenesToLoreEntries'> {

@@ -2,7 +2,7 @@ import { useTranslate } from 'react-admin';
 import type { Language } from '#shared/records/languages';
 
 import { useWholeList } from '../kit/whole-list';
-import { findSpellcheckLocaleOption } from './spellcheck-settings';
+import { findSpellcheckLocaleOption } from '../textcheck/spellcheck-settings';
 
 type Translate = ReturnType<typeof useTranslate>;
 

@@ -3,6 +3,7 @@ import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { PageGround, queryClient } from '../kit/PageGround';
+import { loadAllParts, part } from '../kit/parts';
 import { UIStateProvider } from '../kit/UIStateProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
@@ -10,7 +11,6 @@ import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, scree
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
 import { useMenusOfPage } from './menus-of-page';
-import { loadAllParts, part } from './parts';
 import { Tooltips } from './Tooltips';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 

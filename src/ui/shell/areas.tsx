@@ -1,13 +1,9 @@
-import EditNoteOutlined from '@mui/icons-material/EditNoteOutlined';
-import FileDownloadOutlined from '@mui/icons-material/FileDownloadOutlined';
-import InfoOutlined from '@mui/icons-material/InfoOutlined';
-import LabelOutlined from '@mui/icons-material/LabelOutlined';
-import Spellcheck from '@mui/icons-material/Spellcheck';
 import type { ComponentType, ReactNode } from 'react';
 import { matchPath } from 'react-router';
+import { part } from '../kit/parts';
 import { PromptChangeRefresher } from '../kit/refreshers';
 import { NovelList } from '../novels/list/NovelList';
-import { part } from './parts';
+import { novelSettingsTabs } from '../novels/settings/tabs';
 
 /**
  * What each area of the program puts into the frame, one line each.
@@ -28,43 +24,6 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
   create: part(() => import('../novels/form/NovelCreate'), 'NovelCreate'),
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
-
-/** The tabs of a novel's settings, in their order. */
-export const novelSettingsTabs = [
-  {
-    path: 'meta',
-    label: 'novels.settings.metaTab',
-    icon: InfoOutlined,
-    screen: part(() => import('../novels/settings/NovelMetaSettings'), 'NovelMetaSettings'),
-  },
-  {
-    path: 'writing',
-    label: 'novels.settings.writingTab',
-    icon: EditNoteOutlined,
-    screen: part(() => import('../novels/settings/writing/NovelWritingSettings'), 'NovelWritingSettings'),
-  },
-  {
-    path: 'spellcheck',
-    label: 'editor.novelEditor.appBar.spellcheckQuickAccess',
-    icon: Spellcheck,
-    screen: part(
-      () => import('../novels/settings/checks/NovelSpellcheckSettings'),
-      'NovelSpellcheckSettings',
-    ),
-  },
-  {
-    path: 'labels',
-    label: 'novels.settings.labelsTab',
-    icon: LabelOutlined,
-    screen: part(() => import('../novels/settings/labels/LabelManager'), 'LabelManager'),
-  },
-  {
-    path: 'export',
-    label: 'novels.settings.exportTab',
-    icon: FileDownloadOutlined,
-    screen: part(() => import('../novels/settings/export/NovelExportSettings'), 'NovelExportSettings'),
-  },
-];
 
 /** More of the program's own settings, each a `SettingsSection`, below those of its languages. */
 export const settingsSections: ComponentType[] = [
@@ -178,14 +137,4 @@ export const sidebarPanels: SidebarPanels = {
   notes: part(() => import('../notes/NotesSidebar'), 'NotesSidebar'),
   chat: part(() => import('../chat/panel/ChatSidebar'), 'ChatSidebar'),
   search: part(() => import('../search/GlobalSearchSidebar'), 'GlobalSearchSidebar'),
-};
-
-/** What the app bars hold for other areas. */
-export const barParts = {
-  ProvidersDialog: part(() => import('../models/LlmProvidersDialog'), 'LlmProvidersDialog'),
-  StateIndicator: part(() => import('../jobs/AppStateIndicator'), 'AppStateIndicator'),
-  PromptCollectionDialog: part(
-    () => import('../prompts/collection/PromptCollectionDialog'),
-    'PromptCollectionDialog',
-  ),
 };

@@ -3,7 +3,7 @@ import { useNotify } from 'react-admin';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { messageOf } from '../kit/errors';
 import { useNovelPreferences } from '../kit/novel-preferences';
-import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 
 type CheckSettingsChange =
   Partial<SpellcheckSettings> | ((current: SpellcheckSettings) => Partial<SpellcheckSettings>);

@@ -4,10 +4,10 @@ import { expect, test } from 'vitest';
 import { buildEditorExtensions } from '../editor/extensions';
 import { rectAt, rectsIntersect } from '../editor/popover-placement';
 import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
-import { defaultNovelSpellcheckSettings } from '../novels/spellcheck-settings';
 import { placeCard } from './card-placement';
 import { type SpellingItem, suggestionsInPlace } from './items';
 import { widenGrammarReplacementRange } from './mending';
+import { defaultNovelSpellcheckSettings } from './spellcheck-settings';
 
 const schema = getSchema(buildEditorExtensions({}));
 

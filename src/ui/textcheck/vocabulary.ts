@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { formsOf } from '#shared/textcheck/words';
 import { saveNovelPreferences } from '../kit/novel-preferences';
-import { resolveNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 import { textCheckers } from './text-checker';
 
 /** Learns a word for a novel. It is unmarked in every text on the page at once. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { docToPlainText } from '#shared/documents/index';
-import { defaultNovelSpellcheckSettings } from '../novels/spellcheck-settings';
+import { defaultNovelSpellcheckSettings } from '../textcheck/spellcheck-settings';
 import { proseReader } from './prose';
 
 const settings = defaultNovelSpellcheckSettings();

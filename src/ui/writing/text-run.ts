@@ -15,7 +15,7 @@ import {
 import { type PendingPlace, piecesOf } from '../editor/pending-text';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
-import { enterText } from '../manuscript/enter';
+import { enterText } from '../kit/enter';
 import { forgetRun, keepRun, tellOfRuns } from './runs';
 
 export interface TextRunState {

@@ -3,7 +3,7 @@ import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import KeyboardArrowUp from '@mui/icons-material/KeyboardArrowUp';
 import { Box, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { FindButton, FindField, FindOption, FindSurface } from '../../manuscript/find/FindControls';
+import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
 import { useChatSearch } from './ChatSearchProvider';
 
 /** Above the talk while the writer looks for something in it. */

@@ -1,6 +1,6 @@
 import { Box } from '@mui/material';
 import { createContext, type ReactNode, useContext, useState, useSyncExternalStore } from 'react';
-import { useFindShortcut } from '../../manuscript/find/find-scopes';
+import { useFindShortcut } from '../../kit/find/find-scopes';
 import { ChatSearch } from './chat-search';
 
 const ChatSearchContext = createContext<ChatSearch | null>(null);

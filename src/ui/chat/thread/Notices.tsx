@@ -5,7 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { AiJobView } from '../../jobs/job';
 import { retryAiJob, useAiJobs } from '../../jobs/queue';
-import { barParts } from '../../shell/areas';
+import { ProvidersDialog } from '../../models/offered';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 import type { Thread } from './use-thread';
@@ -99,7 +99,7 @@ function ReplyFailed({ job }: { job: AiJobView }) {
       <AlertTitle>{translate('chat.thread.failureBannerTitle')}</AlertTitle>
       {job.errorMessage}
       {/* A chat in a window of its own has no bar with this dialog. */}
-      <barParts.ProvidersDialog open={isManaging} onClose={() => setManaging(false)} />
+      <ProvidersDialog open={isManaging} onClose={() => setManaging(false)} />
     </Alert>
   );
 }

@@ -6,9 +6,9 @@ import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldSelectOption } from '#shared/records/lore';
 import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
+import { enterNew } from '../../kit/enter';
 import { useSameValue } from '../../kit/same-value';
 import { SortableList } from '../../kit/sorting/SortableList';
-import { enterNew } from '../../manuscript/enter';
 import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
 
 interface DropdownOptionsManagerProps {

@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreFieldType } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
+import { enterNew } from '../../kit/enter';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/refreshers';
-import { enterNew } from '../../manuscript/enter';
 import { detailTypes } from '../custom-detail-types';
 import { nameFieldOf } from './CustomDetailForm';
 

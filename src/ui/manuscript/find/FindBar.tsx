@@ -6,8 +6,8 @@ import NotesOutlined from '@mui/icons-material/NotesOutlined';
 import { Box, Typography } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
+import { FindButton, FindField, FindOption, FindSurface } from '../../kit/find/FindControls';
 import { useUIState } from '../../kit/UIStateProvider';
-import { FindButton, FindField, FindOption, FindSurface } from './FindControls';
 import { useNovelSearch } from './NovelSearchProvider';
 
 function useTexts() {

@@ -8,7 +8,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { useFindShortcut } from './find-scopes';
+import { useFindShortcut } from '../../kit/find/find-scopes';
 import { NovelSearch } from './novel-search';
 import { type SearchedText, searchable, type TextKind } from './searched-text';
 

@@ -2,8 +2,8 @@ import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import { keepEarlyKeys } from '../../kit/early-keys';
+import { enterWhenThere } from '../../kit/enter';
 import { useLink } from '../../kit/link';
-import { enterWhenThere } from '../../manuscript/enter';
 
 export function CreateNovelButton() {
   const translate = useTranslate();

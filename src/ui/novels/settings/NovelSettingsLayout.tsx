@@ -3,9 +3,9 @@ import { visuallyHidden } from '@mui/utils';
 import { Loading, useTranslate } from 'react-admin';
 import { Outlet, useMatch, useNavigate } from 'react-router';
 import { belowTheBar, useFromTheTop } from '../../kit/from-the-top';
+import { CenteredNotice, NovelNotFound } from '../../kit/Notices';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
-import { novelSettingsTabs as views } from '../../shell/areas';
-import { CenteredNotice, NovelNotFound } from '../Notices';
+import { novelSettingsTabs as views } from './tabs';
 
 /** The settings of one novel, a tab for each kind. */
 export function NovelSettingsLayout() {

@@ -2,11 +2,11 @@ import { Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
+import { LoadFailure, NovelNotFound } from '../../kit/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { useSceneTexts } from '../../novel/use-scene-texts';
-import { LoadFailure, NovelNotFound } from '../Notices';
 import { StoryboardTable } from './StoryboardTable';
 import { useStayingPlace } from './staying-place';
 

@@ -1,6 +1,6 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../manuscript/enter';
+import { enterWhenThere } from '../../kit/enter';
 
 /** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
 export function useStayingFocus(cards: unknown) {

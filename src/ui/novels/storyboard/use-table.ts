@@ -1,5 +1,5 @@
 import { useMemo, useRef } from 'react';
-import { enterNew } from '../../manuscript/enter';
+import { enterNew } from '../../kit/enter';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';

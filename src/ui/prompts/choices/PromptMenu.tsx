@@ -2,7 +2,7 @@ import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation, useNavigate } from 'react-router';
-import { barParts } from '../../shell/areas';
+import { PromptCollectionDialog } from '../offered';
 import { closingAfter, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
 import { SideMenuItem } from './SideMenuItem';
@@ -95,6 +95,6 @@ function usePromptCollection() {
   const [isOpen, setOpen] = useState(false);
   return {
     open: () => (isChatWindow ? setOpen(true) : navigate('/prompts')),
-    dialog: isOpen && <barParts.PromptCollectionDialog open onClose={() => setOpen(false)} />,
+    dialog: isOpen && <PromptCollectionDialog open onClose={() => setOpen(false)} />,
   };
 }

@@ -2,11 +2,15 @@ import { Box, type Theme, useMediaQuery } from '@mui/material';
 import { type ReactNode, useState } from 'react';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { inTightBar, inWideBar } from '../../kit/bars/WindowTitleBar';
+import { part } from '../../kit/parts';
 import { usePageEvent } from '../../kit/window-events';
-import { barParts } from '../areas';
+import { ProvidersDialog } from '../../models/offered';
+import { PromptCollectionDialog } from '../../prompts/offered';
 import { SavingIndicator } from './SavingIndicator';
 import { SupportMenu } from './SupportMenu';
 import { ThemeToggleButton } from './ThemeToggleButton';
+
+const AppStateIndicator = part(() => import('../../jobs/AppStateIndicator'), 'AppStateIndicator');
 
 /** The right end of both bars, with the dialogs that it opens. */
 export function BarEnd({ supportTooltip, children }: { supportTooltip: string; children?: ReactNode }) {
@@ -15,11 +19,10 @@ export function BarEnd({ supportTooltip, children }: { supportTooltip: string; c
   const openProviders = () => setOpenDialog('providers');
   const close = () => setOpenDialog(null);
   usePageEvent('tamberlyn:open-llm-providers-dialog', openProviders);
-  const { StateIndicator, ProvidersDialog, PromptCollectionDialog } = barParts;
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, [inTightBar]: { gap: '4px' } }}>
       <Box sx={indicatorPlace}>
-        <StateIndicator onOpenProviders={openProviders} />
+        <AppStateIndicator onOpenProviders={openProviders} />
       </Box>
       <SavingIndicator />
       {children}

@@ -6,8 +6,8 @@ import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { CornerNotice, ProgressNotice } from '../../kit/CornerNotice';
 import { formatBytes } from '../../kit/update-status';
-import { inWritersLanguage } from '../../novels/language-files';
 import { useLanguageAssets } from './language-assets';
+import { inWritersLanguage } from './language-files';
 
 /** How far an install or a removal is, and why it failed, wherever the writer is by then. */
 export function LanguageAssetProgressPanel() {

@@ -5,8 +5,8 @@ import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/re
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { formatBytes } from '../../kit/update-status';
-import { inWritersLanguage } from '../../novels/language-files';
 import { isFailureShown, useLanguageAssets } from './language-assets';
+import { inWritersLanguage } from './language-files';
 
 interface Wish {
   language: LanguageAssetLanguage;

@@ -19,9 +19,9 @@ import type { LanguageAssetInfo, LanguageAssetLanguage, LanguageAssetState } fro
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { SettingsSection } from '../../kit/SettingsSection';
-import { formatLanguageFileMessage, inWritersLanguage } from '../../novels/language-files';
 import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
 import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
+import { formatLanguageFileMessage, inWritersLanguage } from './language-files';
 
 const useTexts = () => {
   const translate = useTranslate();

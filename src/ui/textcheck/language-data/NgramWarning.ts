@@ -3,8 +3,8 @@ import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isEnglishLocale } from '#shared/textcheck/locales';
 import { useOpenNovelId } from '../../kit/refreshers';
-import { spellcheckSettingsPath } from '../../novels/spellcheck-settings';
 import { useCheckSettings } from '../check-settings';
+import { spellcheckSettingsPath } from '../spellcheck-settings';
 import { useHasCheckedText } from '../text-checker';
 import { useNgramMessage, useNgramStatus } from './ngram-status';
 

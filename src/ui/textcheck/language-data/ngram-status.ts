@@ -3,7 +3,7 @@ import { useTranslate } from 'react-admin';
 import type { NgramStatus } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
-import { formatLanguageFileMessage } from '../../novels/language-files';
+import { formatLanguageFileMessage } from './language-files';
 
 /** Whether the word statistics that a novel's checks ask for can be used. None while nobody wants them. */
 export function useNgramStatus(novelId: string, isWanted: boolean): NgramStatus | undefined {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { paragraph } from '../../../../test/support/small-novel';
-import { defaultNovelSpellcheckSettings } from '../../novels/spellcheck-settings';
+import { defaultNovelSpellcheckSettings } from '../../textcheck/spellcheck-settings';
 import { finalizeDialogueLine, placeOfLine, textAroundCaret } from './dialogue-line';
 
 const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as const };

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
+import { part } from '../../kit/parts';
 import type { RewriteTarget } from '../../kit/window-events';
 import type { ScenePartProps } from '../../manuscript/places';
-import { part } from '../../shell/parts';
 import { useRewriting } from './use-rewriting';
 
 const RewriteDialog = part(() => import('./RewriteDialog'), 'RewriteDialog');

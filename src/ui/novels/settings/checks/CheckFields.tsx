@@ -27,7 +27,7 @@ import { useIsStayingHere } from '../../../kit/UnsavedChangesGuard';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import type { useLocaleChoice } from '../../../textcheck/locale-choice';
-import type { SpellcheckRuleAnchor } from '../../spellcheck-settings';
+import type { SpellcheckRuleAnchor } from '../../../textcheck/spellcheck-settings';
 import { Autocorrect } from './Autocorrect';
 
 type Checks = ReturnType<typeof useCheckSettings>;

@@ -4,8 +4,8 @@ import { useTranslate } from 'react-admin';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDownload';
 import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
+import { inWritersLanguage } from '../../../textcheck/language-data/language-files';
 import { useNgramMessage, useNgramStatus } from '../../../textcheck/language-data/ngram-status';
-import { inWritersLanguage } from '../../language-files';
 import { Anchor, SettingSwitch } from './CheckFields';
 
 const messages: Partial<Record<string, string>> = {

@@ -9,8 +9,8 @@ import {
 } from '#shared/records/preferences';
 import { modelOptionKey } from '../../../models/model-options';
 import { useKnownModels } from '../../../models/use-models';
+import { PromptCollectionDialog } from '../../../prompts/offered';
 import { usePrompts } from '../../../prompts/use-prompts';
-import { barParts } from '../../../shell/areas';
 import { type AutoSummaryModel, autoSummaryModels } from './auto-summary-models';
 import { PromptChoice } from './PromptChoice';
 import { SettingsCard, useKeptSettings } from './SettingsCard';
@@ -125,7 +125,7 @@ function ManagePrompts() {
       <Typography variant="caption" component="p" color="text.secondary" sx={{ mt: 0.5 }}>
         {text('managePromptsHelp')}
       </Typography>
-      <barParts.PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />
+      <PromptCollectionDialog open={isOpen} onClose={() => setOpen(false)} />
     </Box>
   );
 }

@@ -1,8 +1,8 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
-import { forgetEarlyKeys, isWriting, keepEarlyKeys, typeEarlyKeys } from '../kit/early-keys';
-import { isNameOfNew } from '../novel/names-of-new';
+import { forgetEarlyKeys, isWriting, keepEarlyKeys, typeEarlyKeys } from './early-keys';
+import { isNameOfNew } from './names-of-new';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
 export function edgeOfText(doc: Node, side: 'start' | 'end'): Selection {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createTexts } from '../i18n';
-import { localizeLanguageChoice } from './language-choices';
-import { formatLanguageFileMessage } from './language-files';
+import { localizeLanguageChoice } from '../novels/language-choices';
+import { formatLanguageFileMessage } from './language-data/language-files';
 import { resolveNovelSpellcheckSettings, spellcheckSettingsPath } from './spellcheck-settings';
 
 test.each([

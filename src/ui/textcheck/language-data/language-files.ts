@@ -1,6 +1,6 @@
 import type { useTranslate } from 'react-admin';
 import type { LanguageAssetErrorCode } from '#shared/records/textcheck';
-import { enMessages, texts } from '../i18n';
+import { enMessages, texts } from '../../i18n';
 
 type Translate = ReturnType<typeof useTranslate>;
 

@@ -1,7 +1,7 @@
 import { Alert, Box, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
-import { messageOf } from '../kit/errors';
+import { messageOf } from './errors';
 
 /** In the middle of a novel's page while that has nothing else to show. */
 export function CenteredNotice({ children }: { children: ReactNode }) {

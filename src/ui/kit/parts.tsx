@@ -1,6 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { texts } from '../i18n';
-import { AppErrorBoundary } from '../kit/AppErrorBoundary';
+import { AppErrorBoundary } from './AppErrorBoundary';
 
 /** What of the pages is fetched apart from the first screen. */
 
@@ -18,7 +18,7 @@ function untilFirstPicture(): Promise<void> {
 }
 
 /**
- * `part(() => import('../lore/LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. Where it
+ * `part(() => import('./LorePage'), 'LorePage')`: fetched when first shown, or when the page has time. Where it
  * fails, the rest of the page goes on.
  */
 export function part<Name extends string, Props extends object>(
