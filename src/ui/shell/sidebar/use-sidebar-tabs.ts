@@ -2,11 +2,11 @@ import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
 import { bridge } from '../../kit/bridge';
 import { keepEarlyKeys } from '../../kit/early-keys';
+import { enterWhenThere } from '../../kit/enter';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { useUIState } from '../../kit/UIStateProvider';
 import { usePageEvent } from '../../kit/window-events';
-import { enterWhenThere } from '../../manuscript/enter';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { type SidebarTab, tabs } from './tabs';
 
