@@ -204,6 +204,16 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('who reloads right after naming a new entry finds it once', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await eventually(async () => expect(await focused()).toBe('Lore entry name'));
+  await page.keyboard.type('Old Tom');
+  await reload();
+  expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
+});
+
 test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
   await openNovel('Note Book');
   await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });

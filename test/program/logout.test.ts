@@ -91,6 +91,28 @@ test('so does who writes in the codex', async () => {
   expect(docToPlainText(entry.description)).toBe('She rows agai');
 });
 
+test('and who has just begun an entry', async () => {
+  const started = await startProgram({ scripted: false, dataDir });
+  const { page, call } = started;
+  const { data: novel } = (await call('novels.create', { title: 'The Mill' })) as { data: { id: string } };
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novel.id}/manuscript/all`);
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await page.locator('[role=menuitem]::-p-text(Character)').click();
+  await page.waitForSelector('[aria-label="Lore entry name"]:focus');
+  const processes = startedBy(process.pid);
+  await page.keyboard.type('Old To');
+  await logOut(started, processes);
+
+  const next = await startProgram({ scripted: false, dataDir });
+  const { data: entries } = (await next.call('loreEntries.getList', { filter: { novelId: novel.id } })) as {
+    data: LoreEntry[];
+  };
+  await next.stop();
+  expect(entries.map(({ name, type }) => [name, type])).toEqual([['Old To', 'character']]);
+});
+
 test('and who names a note', async () => {
   const started = await startProgram({ scripted: false, dataDir });
   const { page, call } = started;

@@ -172,7 +172,7 @@ export class EditSaver<Value> {
     this.undoGroupId = undefined;
     if (!this.isUnsaved || this.isStored(value)) return;
     this.stored = value;
-    this.passing = this.options.save(value, undoGroupId, stepped).catch((error) => {
+    this.passing = this.send(value, undoGroupId, stepped).catch((error) => {
       this.stored = unknown;
       console.error(`Failed to save ${this.options.statusKey}`, error);
     });
@@ -300,7 +300,7 @@ export class EditSaver<Value> {
       this.report('saving');
       this.stored = value;
       try {
-        await this.options.save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
+        await this.send(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped);
       } catch (error) {
         this.stored = unknown;
         if (this.isUnsaved) this.fail(error);
@@ -310,6 +310,14 @@ export class EditSaver<Value> {
     if (edit !== this.edits) return this.report('dirty');
     this.value = value;
     this.settle();
+  }
+
+  private send(value: Value, undoGroupId: string, stepped?: HistoryStep): Promise<unknown> {
+    const { save, asRequest } = this.options;
+    const saving = save(value, undoGroupId, stepped);
+    // What is being made now must not be made once more for a page that goes away meanwhile.
+    if (asRequest && !asRequest(value, undoGroupId, stepped)) forgetWords(this.place);
+    return saving;
   }
 
   private fail(error: unknown): never {

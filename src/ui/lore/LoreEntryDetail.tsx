@@ -65,15 +65,15 @@ function EntryEditor(props: LoreEntryDetailProps & { editingKey: string }) {
   const draftType = draftTypeOf(activeEntryId);
   const [draft] = useState(() => draftType && draftOf(draftType));
   const { record, error, saved } = useOpenRecord('loreEntries', draftType ? null : activeEntryId);
-  const save = useWriter(props, saved);
+  const { save, unsent } = useWriter(props, saved);
   const isGone = record === null && !draftType;
   useEffect(() => {
     if (isGone) onClose();
   });
   const entry = record ?? draft;
   const open = useMemo(
-    () => entry && { entry, isDraft: entry === draft, editingKey, save },
-    [entry, draft, editingKey, save],
+    () => entry && { entry, isDraft: entry === draft, editingKey, save, unsent },
+    [entry, draft, editingKey, save, unsent],
   );
   if (error && !record) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!open) return <Waiting />;
@@ -121,7 +121,7 @@ function useWriter(
       },
     );
   });
-  return writer.save;
+  return writer;
 }
 
 function TypeField() {

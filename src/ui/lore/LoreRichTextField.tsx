@@ -12,7 +12,7 @@ import { useOpenNovelId } from '../kit/refreshers';
 import type { RewriteTarget } from '../kit/window-events';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { Rewriting } from '../writing/rewrite/Rewriting';
-import { type EntryChange, useEntryFailure, useOpenEntry, useUnsentChange } from './entry-writing';
+import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-writing';
 import { type RichField, useToolbarOfDetails } from './rich-fields';
 
 interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'children' | 'headerActions'> {
@@ -41,11 +41,10 @@ export function LoreRichTextField({
   minHeight,
   ...label
 }: LoreRichTextFieldProps) {
-  const { entry, editingKey, save } = useOpenEntry();
+  const { entry, editingKey, save, unsent } = useOpenEntry();
   const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
-  const unsent = useUnsentChange();
   const changeOf = (text: HostedValue, __stepped?: HistoryStep) => ({
     ...changeTo(isEmptyText(text) ? null : JSON.stringify(text)),
     __stepped,
@@ -56,7 +55,7 @@ export function LoreRichTextField({
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
     save: (changed, undoGroupId, stepped) => save(changeOf(changed, stepped), undoGroupId),
-    asRequest: unsent && ((changed, undoGroupId, stepped) => unsent(changeOf(changed, stepped), undoGroupId)),
+    asRequest: (changed, undoGroupId, stepped) => unsent(changeOf(changed, stepped), undoGroupId),
     read: async () => toEditorDocument(await read(entry.id)),
     onFailure: useEntryFailure(),
   });

@@ -1,8 +1,9 @@
 import { createContext, useContext } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import type { UnsentRequest } from '#shared/channels/last-words';
 import { loreEntries } from '#shared/channels/lore';
 import { GoneError } from '#shared/errors';
-import type { LoreEntry, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
+import type { LoreEntry, LoreEntryInput, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
 import { type AutosaveOptions, useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
@@ -29,20 +30,26 @@ export class EntryWriter {
     await this.listeners.saved(this.update(id, { ...change, __undoGroupId }));
   };
 
+  /** What the change would send, so that no word is lost with the page. */
+  readonly unsent = (change: EntryChange, __undoGroupId: string): UnsentRequest | undefined => {
+    if (this.entryId) return requestOf(loreEntries.update, this.entryId, { ...change, __undoGroupId });
+    // The entry that is just being made would be there twice.
+    return this.creation ? undefined : requestOf(loreEntries.create, this.beginWith(change));
+  };
+
   private async update(id: string, patch: LoreEntryPatch): Promise<LoreEntry> {
     const { data } = await bridge.loreEntries.update(id, patch);
     if (!data) throw new GoneError('Lore entry to update not found');
     return data;
   }
 
-  private async create({
-    changedFields,
-    removedFields: _,
-    state: __,
-    __stepped: ___,
-    ...change
-  }: EntryChange) {
-    const creating = bridge.loreEntries.create({ ...this.draft, ...change, fields: changedFields });
+  private beginWith(change: EntryChange): LoreEntryInput {
+    const { changedFields, removedFields: _, state: __, __stepped: ___, ...begun } = change;
+    return { ...this.draft, ...begun, fields: changedFields };
+  }
+
+  private async create(change: EntryChange) {
+    const creating = bridge.loreEntries.create(this.beginWith(change));
     this.creation = creating.then(({ data }) => data.id);
     try {
       const { data } = await creating;
@@ -61,6 +68,7 @@ interface OpenEntry {
   /** Under which its unsaved changes are found again. */
   editingKey: string;
   save: EntryWriter['save'];
+  unsent: EntryWriter['unsent'];
 }
 
 export const OpenEntryContext = createContext<OpenEntry | null>(null);
@@ -82,14 +90,6 @@ export function useEntryFailure() {
   };
 }
 
-/** What a change of the open entry would send, so that no word is lost with the page. A draft is nowhere yet. */
-export function useUnsentChange() {
-  const { entry, isDraft } = useOpenEntry();
-  if (isDraft) return undefined;
-  return (change: EntryChange, __undoGroupId: string) =>
-    requestOf(loreEntries.update, entry.id, { ...change, __undoGroupId });
-}
-
 /** For a plain field: the keys of undo take back what was saved in one go, wherever in the entry it was. */
 export const historyOfEntry = { 'data-undo-scope': 'lore' };
 
@@ -99,13 +99,12 @@ type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
 /** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
 export function useEntryField<Name extends Field>(name: Name) {
-  const { entry, editingKey, save } = useOpenEntry();
-  const unsent = useUnsentChange();
+  const { entry, editingKey, save, unsent } = useOpenEntry();
   return useAutosave<LoreEntry[Name]>({
     statusKey: `lore-entry-${editingKey}-${name}`,
     stored: entry[name],
     save: (value, undoGroupId) => save({ [name]: value }, undoGroupId),
-    asRequest: unsent && ((value, undoGroupId) => unsent({ [name]: value }, undoGroupId)),
+    asRequest: (value, undoGroupId) => unsent({ [name]: value }, undoGroupId),
     onFailure: useEntryFailure(),
     isSame,
   });
@@ -116,14 +115,13 @@ export function useDetailField<Value>(
   fieldId: string,
   options: Pick<AutosaveOptions<Value>, 'stored'> & { contentOf: (value: Value) => unknown },
 ) {
-  const { editingKey, save } = useOpenEntry();
-  const unsent = useUnsentChange();
+  const { editingKey, save, unsent } = useOpenEntry();
   const changeTo = (value: Value) => ({ changedFields: { [fieldId]: options.contentOf(value) } });
   return useAutosave<Value>({
     statusKey: `lore-entry-${editingKey}-detail-${fieldId}`,
     stored: useSameValue(options.stored),
     save: (value, undoGroupId) => save(changeTo(value), undoGroupId),
-    asRequest: unsent && ((value, undoGroupId) => unsent(changeTo(value), undoGroupId)),
+    asRequest: (value, undoGroupId) => unsent(changeTo(value), undoGroupId),
     onFailure: useEntryFailure(),
     isSame,
   });
