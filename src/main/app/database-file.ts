@@ -33,7 +33,11 @@ export async function prepareDatabase(dataFolder: string) {
     import('../storage/write-ahead-log'),
   ]);
   if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
-  renumber(path);
+  try {
+    renumber(path);
+  } catch {
+    // Somebody else may hold the file just now. Whatever is really wrong with it comes up when it is opened.
+  }
 }
 
 async function refuseDamagedFile(path: string, rescued: string): Promise<never> {

@@ -29,7 +29,7 @@ export async function isDamaged(path: string): Promise<boolean> {
 }
 
 export const isDamage = (error: unknown) =>
-  (error as { code?: string }).code?.startsWith('SQLITE_CORRUPT') ?? false;
+  /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '');
 
 interface Part {
   name: string;
