@@ -62,3 +62,11 @@ test('a null that the model only had to give does not reach the tool', () => {
     unknown: null,
   });
 });
+
+test('what a model nests without end in an open object is handed on as it is', () => {
+  let content: object[] = [];
+  for (let level = 0; level < 20_000; level += 1) content = [{ content }];
+  const given = { id: '1', title: null, contentJson: { content } };
+  const open = { type: 'object', properties: { ...scene.properties, contentJson: { type: 'object' } } };
+  expect((withoutForcedNulls(given, open) as typeof given).contentJson.content === content).toBe(true);
+});

@@ -60,8 +60,12 @@ function allowsNull({ type, anyOf = [], enum: values }: Schema): boolean {
   return isListed || [type].flat().includes('null') || anyOf.some(allowsNull);
 }
 
-/** Parameters as the tool knows them: a null that the model only had to give is left out. */
-export function withoutForcedNulls(value: unknown, schema: Schema = {}): unknown {
+/**
+ * Parameters as the tool knows them: a null that the model only had to give is left out. Where the schema says no more,
+ * the model was free, and may have nested without end.
+ */
+export function withoutForcedNulls(value: unknown, schema?: Schema): unknown {
+  if (!schema) return value;
   if (Array.isArray(value)) {
     const { items } = variantsOf(schema).find((variant) => variant.items) ?? {};
     return value.map((item) => withoutForcedNulls(item, items));
