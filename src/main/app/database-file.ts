@@ -1,4 +1,13 @@
-import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 /** What every SQLite file begins with. A new one is empty. */
@@ -24,7 +33,31 @@ export function refuseOtherFiles(dataFolder: string) {
   if (mark.toString('latin1') !== DATABASE_MARK) throw new Error(`This file is no database: ${path}`);
 }
 
-/** Reads the whole file. That takes a moment for a long novel, in which the browser comes up. */
+/** Stands beside the database while the program is closed, and says what it has left. */
+const closedMark = (dataFolder: string) => join(dataFolder, 'owner', 'closed');
+
+const lookOf = (dataFolder: string) => {
+  const { size, mtimeMs } = statSync(join(dataFolder, 'app.db'));
+  return `${size} ${mtimeMs}`;
+};
+
+/** The program has closed the file and has met no damage in it. */
+export function noteClosed(dataFolder: string) {
+  writeFileSync(closedMark(dataFolder), lookOf(dataFolder));
+}
+
+function isAsClosed(dataFolder: string): boolean {
+  const mark = closedMark(dataFolder);
+  if (!existsSync(mark)) return false;
+  const left = readFileSync(mark, 'utf8');
+  rmSync(mark);
+  return left === lookOf(dataFolder);
+}
+
+/**
+ * Reads the whole file, unless it is as the program has left it: after a kill, and when a copy was put in its place. For ten
+ * years of work that takes seconds, for a novel a moment in which the browser comes up.
+ */
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
   if (!existsSync(path) || statSync(path).size === 0) return;
@@ -32,7 +65,8 @@ export async function prepareDatabase(dataFolder: string) {
     import('../storage/damage'),
     import('../storage/write-ahead-log'),
   ]);
-  if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
+  if (!isAsClosed(dataFolder) && (await isDamaged(path)))
+    await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
   try {
     renumber(path);
   } catch {

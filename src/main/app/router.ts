@@ -14,6 +14,8 @@ type Handler = (payload: any, caller: Page) => unknown;
 export class Router implements Answers {
   private readonly answering = new Map<string, Handler>();
   private readonly hearing = new Map<string, Handler>();
+  /** The next start has to look through the database. */
+  hasMetDamage = false;
 
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
   answer<Member extends Ask<any, any, any>>(
@@ -38,6 +40,7 @@ export class Router implements Answers {
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
+      this.hasMetDamage ||= isDamage(error);
       throw forWriter(error);
     }
   }

@@ -6,7 +6,7 @@ import { Signal } from '#shared/signal';
 import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../storage/environment';
 import { flushLog, logger } from '../storage/logging';
 import { startCrashReporting } from './crash-reports';
-import { filledMark } from './database-file';
+import { filledMark, noteClosed } from './database-file';
 import { type Ending, runEndings } from './endings';
 import { installProcessErrorHandlers } from './faults';
 import { serveFloaterOverlay } from './floaters/channels';
@@ -92,7 +92,11 @@ export class Program {
       seeds,
     });
     this.endings.push(() => sqlite.close());
-    if (!sqlite.memory) this.afterWindows = () => giveRoomBack(this.dataFolder);
+    if (!sqlite.memory)
+      this.afterWindows = () => {
+        giveRoomBack(this.dataFolder);
+        if (!this.router.hasMetDamage) noteClosed(this.dataFolder);
+      };
     writeFileSync(filledMark(this.dataFolder), '');
     serveWindowControls(this.router, this.windows);
     this.endings.push(serveLastWords(this.router));

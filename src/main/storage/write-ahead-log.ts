@@ -38,6 +38,7 @@ export function keepLog(sqlite: Sqlite.Database, warn: (error: unknown) => void)
 
 /** From now on, the copies that were made of the file have another number than it. */
 export function renumber(path: string): void {
+  setForeignLogAside(path);
   const sqlite = new Sqlite(path);
   try {
     beginLog(sqlite);
