@@ -375,6 +375,25 @@ test('who names a new act and writes on names its first chapter, and then writes
   );
 });
 
+test('whoever opens a novel, or comes back to it from the storyboard, and types at once loses no letter', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await program.call('novels.update', novelId, { title: 'The Sluice' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' One');
+  await page.locator('[aria-label="Back to Novels"]').click();
+  await page.locator('button ::-p-text(The Sluice)').click();
+  await page.keyboard.type(' two', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two'));
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+  await page.waitForSelector('.scene-card');
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type(' three', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three'));
+});
+
 test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {
   const { page } = program;
   await page.evaluate(() => {

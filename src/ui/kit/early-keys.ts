@@ -6,6 +6,8 @@ import { pressAgain } from './press-again';
  */
 let early: KeyboardEvent[] = [];
 let isAwaited = false;
+/** How often the writer has asked for a new place. */
+let wishes = 0;
 
 const textFields = 'input, textarea, [contenteditable="true"]';
 const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === 'Backspace';
@@ -26,10 +28,14 @@ function keep(event: KeyboardEvent) {
 export function keepEarlyKeys() {
   forgetEarlyKeys();
   isAwaited = true;
+  wishes += 1;
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
   window.addEventListener('mousedown', leaveByClick, true);
 }
+
+/** Another number once the writer has asked for something else. */
+export const latestWish = () => wishes;
 
 /** Whoever clicks somewhere else means to write there from now on. The second half of a double click is no click of its own. */
 function leaveByClick({ detail }: MouseEvent) {

@@ -1,7 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
-import { forgetEarlyKeys, isWriting, keepEarlyKeys, typeEarlyKeys } from './early-keys';
+import { forgetEarlyKeys, isWriting, keepEarlyKeys, latestWish, typeEarlyKeys } from './early-keys';
 import { isNameOfNew } from './names-of-new';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
@@ -34,13 +34,20 @@ export async function enterNew(adding: Promise<{ id: string } | null>, place: (i
   }
 }
 
+/** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
+export function writeOnArrival() {
+  keepEarlyKeys();
+  enterWhenThere('.scene-text .ProseMirror:focus', 60);
+}
+
 const isTitle = (field: HTMLElement) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
 
 /** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */
-export function enterWhenThere(selector: string, attempts = 120) {
+export function enterWhenThere(selector: string, attempts = 120, wish = latestWish()) {
+  if (wish !== latestWish()) return;
   const field = document.querySelector<HTMLElement>(selector);
-  const tryAgain = (left: number) => void requestAnimationFrame(() => enterWhenThere(selector, left));
+  const tryAgain = (left: number) => void requestAnimationFrame(() => enterWhenThere(selector, left, wish));
   // Nobody can write behind an open menu or dialog. What was typed before waits until it has closed.
   if (field?.closest('[aria-hidden="true"]')) return tryAgain(attempts);
   const isOnItsWay = field?.matches('.summary-text');

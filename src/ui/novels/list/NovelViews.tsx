@@ -8,6 +8,7 @@ import {
   useTranslate,
 } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
+import { writeOnArrival } from '../../kit/enter';
 import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
 import { coverOf } from '../covers';
 import { drawNovelAhead, lookAway, prepareNovel } from '../open-path';
@@ -162,6 +163,9 @@ function useWayInto(novel: Novel | undefined) {
     onPointerLeave: leave,
     onFocus: look,
     onBlur: leave,
-    onClick: () => navigate(prepareNovel(wayIn())),
+    onClick: () => {
+      writeOnArrival();
+      navigate(prepareNovel(wayIn()));
+    },
   };
 }

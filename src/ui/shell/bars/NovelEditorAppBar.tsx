@@ -8,6 +8,7 @@ import { visuallyHidden } from '@mui/utils';
 import { useTranslate } from 'react-admin';
 import { useMatch } from 'react-router';
 import { inTightBar, noDrag, WindowTitleBar } from '../../kit/bars/WindowTitleBar';
+import { writeOnArrival } from '../../kit/enter';
 import { useLink } from '../../kit/link';
 import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
 import { useOpenNovelId } from '../../kit/refreshers';
@@ -80,14 +81,19 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const translate = useTranslate();
   const pattern = `/novels/:novelId/${mode.path}${['manuscript', 'settings'].includes(mode.path) ? '/*' : ''}`;
   const isActive = useMatch(pattern) !== null;
-  const link = useLink(`/novels/${novelId}/${mode.path}`);
+  const { role, onClick } = useLink(`/novels/${novelId}/${mode.path}`);
+  const open = () => {
+    if (mode.name === 'write' && !isActive) writeOnArrival();
+    onClick();
+  };
   const title = translate(`editor.novelEditor.appBar.${mode.name}`, { context: 'title' });
   const action = translate(`editor.novelEditor.appBar.${mode.name}Mode`, { context: 'action_command' });
   const Icon = mode.icon;
   return (
     <span data-tooltip={isActive ? title : action}>
       <Button
-        {...link}
+        role={role}
+        onClick={open}
         disabled={!novelId}
         className="main-nav-button"
         aria-label={action}

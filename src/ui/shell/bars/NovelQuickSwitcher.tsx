@@ -6,6 +6,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useGetList, useLocaleState, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { noDrag } from '../../kit/bars/WindowTitleBar';
+import { writeOnArrival } from '../../kit/enter';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
@@ -168,6 +169,7 @@ function NovelChoices({ novels, currentNovelId, onClose }: NovelMenuProps) {
 
   const open = ({ id, viewPosition }: Novel) => {
     onClose();
+    writeOnArrival();
     navigate(prepareNovel({ novelId: id, fallbackViewPosition: viewPosition }));
   };
 
