@@ -1046,6 +1046,8 @@ test('the line at the top stays there when the window becomes narrow, and wide a
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, longParagraphs, longParagraphs);
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[1]!);
+  // The writer's first move ends the arrival.
+  await page.keyboard.press('Shift');
   await page.evaluate(() => {
     const hasScrolled = new Promise((resolve) =>
       document.addEventListener('scrollend', resolve, { once: true }),

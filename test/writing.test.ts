@@ -270,6 +270,7 @@ test('a selected passage is rewritten in its place, and comes back when the writ
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late and cold.');
+  await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
 
   // What the writer deletes without a decision is in nobody's way.
   await rewrite();

@@ -10,6 +10,8 @@ export function useSteadyTop(text: RefObject<HTMLElement | null>, hasArrived: bo
     /** Once the text has another width, nobody can see any more what stood there. */
     let top: ViewPosition | null = null;
     const remember = () => {
+      // The end of a scroll may be told late, when the text has its new width already.
+      if (element.clientWidth !== width) return;
       // Whoever makes the window narrow and wide again finds the same line, not one that began the narrow ones.
       if (!isTopHeld() && !(top && isAtTop(top))) top = window.scrollY > 0 ? findTopViewPosition() : null;
     };
