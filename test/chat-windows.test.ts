@@ -99,6 +99,16 @@ test.each([
   await finds(main, 'Is he called');
 });
 
+test('a window that opens takes no words from the chat that the writer is beginning', async () => {
+  await press(main, 'Create new chat');
+  await type(main, 'Who rang');
+  await callMember(main, 'chat.openDetached', [{ conversationId: chats.Names.id }]);
+  const window = await windowOf('Names');
+  await type(window, 'Is he called');
+  await finds(main, 'Who rang');
+  await finds(window, 'Is he called');
+});
+
 test('the words that wait in a chat are there after the next start', async () => {
   await choose(main, 'Names');
   await type(main, 'Is he called');

@@ -327,6 +327,18 @@ test('a detail is made up, given to an entry and changed without the mouse', asy
   expect(await focused()).toBe('View details for Mara');
 });
 
+test('a choice that is added to an entry is made at once by keys', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[aria-label="Add custom details to this entry"]').click();
+  await choose('Add all missing details');
+  await page.waitForSelector('[role=combobox][aria-label*="Guild"]:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=listbox]');
+});
+
 test('the toolbar that the texts of an entry share is reached and left without the mouse', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await openNovel();

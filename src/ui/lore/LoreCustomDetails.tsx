@@ -8,7 +8,8 @@ import { detailsOf, useCustomDetails } from './custom-details';
 import { useEntryFailure, useOpenEntry } from './entry-writing';
 import { LoreSettingsModal } from './settings/LoreSettingsModal';
 
-const fieldOf = (detailId: string) => `[data-lore-detail="${detailId}"] :is(input, .ProseMirror)`;
+const fieldOf = (detailId: string) =>
+  `[data-lore-detail="${detailId}"] :is([role=combobox], input, .ProseMirror)`;
 
 /** What the open entry says in the details of its novel, and the way to more of them. */
 export function LoreCustomDetails() {

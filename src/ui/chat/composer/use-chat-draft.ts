@@ -7,23 +7,13 @@ import { type ChatDraft, chatDrafts, type DraftPlace, draftKey, leaveDraft, take
 
 const nothing: ChatDraft = { text: '', attachments: [] };
 
-/** Where this window's composer stood last. */
-let lastPlace: DraftPlace | null = null;
-
-/** What stands in the composer. Every change is kept at once. */
-export function useChatDraft({ conversationId, novelId }: DraftPlace) {
-  const client = useQueryClient();
-  const key = draftKey({ conversationId, novelId });
+/** What stands in the composer of a chat. Every change is kept at once. */
+export function useChatDraft(place: DraftPlace) {
+  const key = draftKey(place);
   const latest = useRef(key);
   useLayoutEffect(() => {
     latest.current = key;
-    const detached = client.getQueryData<string[]>(chatQueries.detached);
-    // A chat that has moved to a window of its own takes its words along.
-    if (lastPlace && !detached?.includes(lastPlace.conversationId ?? '') && draftKey(lastPlace) !== key)
-      leaveDraft(lastPlace);
-    lastPlace = { conversationId, novelId };
-    takeDraft(lastPlace);
-  }, [client, key, conversationId, novelId]);
+  });
   const change = useCallback((next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
     const before = chatDrafts.read(latest.current) ?? nothing;
     const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
@@ -31,6 +21,27 @@ export function useChatDraft({ conversationId, novelId }: DraftPlace) {
   }, []);
   const draft = useKeptWords(chatDrafts, key, (kept) => kept ?? nothing);
   return { draft, change, clear: () => change(nothing) };
+}
+
+/** Which chat the sidebar has shown last. */
+let lastPlace: DraftPlace | null = null;
+
+/** What was left in the last chat of the sidebar goes along to one without words. A window of its own keeps to its own. */
+export function useLeftDraft({ conversationId, novelId }: DraftPlace) {
+  const client = useQueryClient();
+  useLayoutEffect(() => {
+    const place = { conversationId, novelId };
+    const detached = client.getQueryData<string[]>(chatQueries.detached);
+    // A chat that has moved to a window of its own takes its words along.
+    if (
+      lastPlace &&
+      !detached?.includes(lastPlace.conversationId ?? '') &&
+      draftKey(lastPlace) !== draftKey(place)
+    )
+      leaveDraft(lastPlace);
+    lastPlace = place;
+    takeDraft(place);
+  }, [client, conversationId, novelId]);
 }
 
 /** What could not be said stands again before what was written since. */

@@ -8,6 +8,7 @@ import { useOpenNovelId } from '../../kit/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
 import { hasDraft } from '../composer/drafts';
+import { useLeftDraft } from '../composer/use-chat-draft';
 import { useConversations, useDetachedChats, useReading } from '../known-chats';
 import { confirmChatNavigation } from '../navigation-guard';
 import type { EnsureConversation } from '../thread/ThreadComposer';
@@ -26,6 +27,8 @@ export function useChatPanel(props: ChatSidebarProps) {
   const [isNew, setNew] = useState(false);
   const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
   const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
+
+  useLeftDraft({ conversationId: shown?.id ?? null, novelId });
 
   const isEverythingElsewhere = available?.length === 0;
   // The next one that comes back is shown at once.
