@@ -50,8 +50,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     refuseOtherFiles(dataFolder);
     const opening = openBrowser(dataFolder);
     endings.push(() => opening.then((browser) => browser.process.close()).catch(() => {}));
-    const [browser] = await Promise.all([opening, process.env.E2E !== '1' && prepareDatabase(dataFolder)]);
-    const [{ Program }] = await Promise.all([import('./run'), openLogOnce()]);
+    const [browser, { Program }] = await Promise.all([
+      opening,
+      import('./run'),
+      openLogOnce(),
+      process.env.E2E !== '1' && prepareDatabase(dataFolder),
+    ]);
     const program = new Program({ ...options, dataFolder, browser, endings });
     endings.push(ownership.onKnock(() => program.windows.comeForward()));
     await options.watch?.(program.desktop);
