@@ -82,6 +82,9 @@ const rowid = sql`${history}.rowid`;
 const newestFirst = [desc(history.createdAt), desc(rowid)];
 const latestUndoneFirst = [desc(history.undoneAt)];
 
+/** What was written in a document since goes back with it. All else is lifted off, and put back. */
+const documentActions: UndoActionType[] = ['scene.content.revision', 'note.content'];
+
 /** So many steps away an earlier state is still looked for. */
 const farthest = 100;
 
@@ -358,6 +361,7 @@ export class UndoHistoryModel {
       eq(later.entityId, own.entityId),
       eq(later.entityType, own.entityType),
       eq(later.actionType, own.actionType),
+      or(eq(later.id, own.id), inArray(own.actionType, documentActions)),
       sql`(${later.createdAt}, ${later}.rowid) >= (${own.createdAt}, ${own}.rowid)`,
     );
     const ids = this.db
