@@ -217,6 +217,12 @@ export class SceneRevisionsModel {
     return hash && hash !== named?.contentHash ? this.find(sceneId, hash) : undefined;
   }
 
+  /** Whether a version holds the text that stands in a scene. */
+  hasPresent(sceneId: string): boolean {
+    const stored = this.readStored(sceneId);
+    return stored !== undefined && this.find(sceneId, storedContentHash(stored.json)) !== undefined;
+  }
+
   private readStored(sceneId: string) {
     return this.db
       .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })

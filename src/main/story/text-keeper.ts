@@ -37,7 +37,10 @@ export class SceneTextKeeper {
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
-    const setsOut = stepped && !this.editorSteps.isUnderWay(scene.id);
+    // On its way an editor comes from a text that is kept. Where it is not, the way begins here.
+    const setsOut =
+      stepped && !(this.editorSteps.isUnderWay(scene.id) && this.revisions.hasPresent(scene.id));
+    if (setsOut) this.editorSteps.stop(scene.id);
     // What was written before a power cut may be in no version either.
     if (isUnseen || setsOut || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
     if (basedOn && !written) this.revisions.keepStart(scene);
@@ -54,7 +57,7 @@ export class SceneTextKeeper {
   /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
   keepInHistory(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
     const way = this.editorSteps.stop(sceneId);
-    if (stepped && way !== null) this.revisions.keepStep(sceneId, content, way ?? stepped);
+    if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
   }
