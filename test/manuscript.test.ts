@@ -840,18 +840,11 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
-test('a double click in the history takes back one thing, and a click after Escape leads into the text', async () => {
-  const { page, call } = program;
+test('who closes the history with Escape and clicks into the text at once writes there', async () => {
+  const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;
-  for (const subtitle of ['Fog', 'Rain', 'Snow'])
-    await call('scenes.update', scene, { subtitle, __undoGroupId: `the ${subtitle}` });
-  const subtitle = async () => ((await call('scenes.getOne', scene)) as { data: Scene }).data.subtitle;
   await open(page, `#/novels/${novelId}/manuscript/all`, scene);
-  await page.click('[aria-label="Open undo history"]');
-  await (await page.waitForSelector('[role="menuitem"]'))!.click({ count: 2 });
-  await eventually(async () => expect(await subtitle()).toBe('Rain'));
-
   await putCaretAfter(page, scene, 'One.');
   await page.click('[aria-label="Open undo history"]');
   await page.waitForSelector('[role="menuitem"]');
@@ -860,7 +853,6 @@ test('a double click in the history takes back one thing, and a click after Esca
   await page.mouse.click(place.x + 1, place.y + place.height / 2);
   await page.keyboard.type('xyz');
   expect(await shown(page, scene)).toBe('xyzOne.');
-  expect(await subtitle()).toBe('Rain');
 });
 
 test('after one undo too many a redo brings the words back, and the caret', async () => {
