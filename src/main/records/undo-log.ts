@@ -414,6 +414,15 @@ export class UndoHistoryModel {
     this.steps.markUndone.run({ id, undoneAt, updatedAt: now.toISOString() });
   }
 
+  /** The state in which a thing is has another name than the steps on either side of it tell. */
+  renamePresent(scope: Scope, state: object): void {
+    const { standing, undone } = this.getNeighbours(scope);
+    const set = (id: string, names: object) =>
+      this.db.update(history).set(names).where(eq(history.id, id)).run();
+    if (standing) set(standing.id, { afterJson: { ...standing.after, ...state } });
+    if (undone) set(undone.id, { beforeJson: { ...undone.before, ...state } });
+  }
+
   /** The entry counts as made now, after all others. */
   moveToTop(id: string): void {
     const createdAt = dateAfter(this.steps.lastChange.get());

@@ -217,6 +217,15 @@ export class SceneRevisionsModel {
     return hash && hash !== named?.contentHash ? this.find(sceneId, hash) : undefined;
   }
 
+  /** The writer's editor has come to the present version, but writes its text with other ids: the history leads to that. */
+  keepArrival(sceneId: string, content: EditorDocument | null): void {
+    const document = revisionContent(content);
+    const current = this.current(sceneId);
+    if (!current || current.contentHash === document.contentHash) return;
+    const { id } = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    this.desk.undoLog.renamePresent(stepOf(sceneId), { revisionId: id });
+  }
+
   /** Whether a version holds the text that stands in a scene. */
   hasPresent(sceneId: string): boolean {
     const stored = this.readStored(sceneId);

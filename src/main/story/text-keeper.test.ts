@@ -69,6 +69,8 @@ test('what an editor has undone to the first word stays undone, whenever it was 
   step('redo', 'One. Two.', 'One. Two. Three.');
   step('undo', 'One. Two.', 'One.', '');
   expect(steps()).toBe(0);
+  await story.undoHistory.redo();
+  expect(docToPlainText(story.scenes.getOne(sceneId)!.content)).toBe('One.');
 });
 
 test('a damaged text is set aside before its writer, who sees none, begins anew', () => {

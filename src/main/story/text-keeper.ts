@@ -57,7 +57,8 @@ export class SceneTextKeeper {
   /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
   keepInHistory(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
     const way = this.editorSteps.stop(sceneId);
-    if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
+    if (stepped && way === null) this.revisions.keepArrival(sceneId, content);
+    else if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
   }
