@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { novels } from '#shared/channels/novels';
 import type { Label } from '#shared/records/labels';
 import type { ProviderConnection } from '#shared/records/models';
 import type { Novel } from '#shared/records/novels';
@@ -10,6 +11,7 @@ import type { NovelPreferences } from '#shared/records/preferences';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import { readEntry } from './support/archive';
+import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -88,6 +90,38 @@ test('what models are told of the voice is saved, however soon the writer leaves
     tense: 'present',
     pov: { type: 'first_person' },
   });
+});
+
+test('a choice that is taken back while it is being saved stays taken back', async () => {
+  await call('novels.update', novelId, { tense: 'past' });
+  await program.go(`/novels/${novelId}/settings/writing`);
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const line = holdBack(program, novels.update.channel, () => late);
+  await press('Present Tense');
+  await eventually(() =>
+    expect(line.mock.calls.map(([channel]) => channel)).toContain(novels.update.channel),
+  );
+  await press('Past Tense');
+  release();
+  await page.waitForSelector('[data-saving-status=saved]');
+  expect(await call('novels.getOne', novelId)).toMatchObject({ tense: 'past' });
+});
+
+test('a choice that could not be saved is saved as soon as it can be', async () => {
+  await call('novels.update', novelId, { tense: 'past' });
+  await program.go(`/novels/${novelId}/settings/writing`);
+  let failures = 0;
+  holdBack(program, novels.update.channel, () => {
+    failures += 1;
+    if (failures === 1) throw new Error('The disk is full.');
+  });
+  await press('Present Tense');
+  await eventually(async () =>
+    expect(await call('novels.getOne', novelId)).toMatchObject({ tense: 'present' }),
+  );
 });
 
 test('summaries follow by the chosen rules, and without a model that has gone', async () => {

@@ -1,6 +1,6 @@
 import { Fade, Typography, type TypographyProps } from '@mui/material';
 import { useEffect, useState } from 'react';
-import { useTranslate } from 'react-admin';
+import { useRecordContext, useTranslate } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
 import { type AutosaveOptions, useAutosaver } from '../../kit/autosave';
 import { messageOf } from '../../kit/errors';
@@ -51,25 +51,35 @@ const noChanges: FieldValues = {};
 
 function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSaveProps) {
   const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
-  const { watch, getValues, getFieldState, trigger, resetField, formState } = useFormContext();
+  const { watch, getValues, getFieldState, setValue, trigger, resetField, formState } = useFormContext();
+  const record = useRecordContext() ?? noChanges;
   // The form keeps note of them for those who ask.
   void formState.dirtyFields;
 
+  /** What the program has, or is being sent, is no change. What the writer has made of it since is one. */
+  const noteStored = (values: FieldValues) => {
+    for (const [name, stored] of Object.entries(values)) {
+      const shown = getValues(name);
+      resetField(name, { defaultValue: stored, keepTouched: true, keepError: true });
+      if (!isSameValue(shown, stored)) setValue(name, shown, { shouldDirty: true });
+    }
+  };
   const store = async (changes: FieldValues) => {
     await trigger(Object.keys(changes));
     // A field that is not right says so itself, and nobody has to stay for it: its stored value holds.
     const names = Object.keys(changes).filter((name) => !getFieldState(name).error);
     if (!names.length) return;
+    const valuesIn = (source: FieldValues) =>
+      Object.fromEntries(names.map((name) => [name, source[name] ?? null]));
     setState({ phase: 'saving' });
+    noteStored(valuesIn(changes));
     try {
-      await save(Object.fromEntries(names.map((name) => [name, changes[name]])));
+      await save(valuesIn(changes));
     } catch (error) {
+      noteStored(valuesIn(record));
       setState({ phase: 'idle', failure: messageOf(error) });
       throw error;
     }
-    // The form may hold copies by now: what was saved has been read again.
-    for (const name of names)
-      if (isSameValue(getValues(name), changes[name])) resetField(name, { defaultValue: changes[name] });
     setState({ phase: 'saved' });
   };
   const { changeLater } = useAutosaver({
