@@ -95,6 +95,7 @@ test('what models are told of the voice is saved, however soon the writer leaves
 test('a choice that is taken back while it is being saved stays taken back', async () => {
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
+  await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
   let release = () => {};
   const late = new Promise<void>((resolve) => {
     release = resolve;
@@ -113,6 +114,7 @@ test('a choice that is taken back while it is being saved stays taken back', asy
 test('a choice that could not be saved is saved as soon as it can be', async () => {
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);
+  await page.waitForSelector('button[aria-pressed=true]::-p-text(Past Tense)');
   let failures = 0;
   holdBack(program, novels.update.channel, () => {
     failures += 1;

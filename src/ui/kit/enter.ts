@@ -34,11 +34,14 @@ export async function enterNew(adding: Promise<{ id: string } | null>, place: (i
   }
 }
 
-/** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
-export function writeOnArrival() {
+/** The same for a place that the page draws without asking the program. */
+export function enterNext(selector: string, attempts?: number) {
   keepEarlyKeys();
-  enterWhenThere('.scene-text .ProseMirror:focus', 60);
+  enterWhenThere(selector, attempts);
 }
+
+/** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
+export const writeOnArrival = () => enterNext('.scene-text .ProseMirror:focus', 60);
 
 const isTitle = (field: HTMLElement) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;

@@ -4,6 +4,7 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { DeletionDialog } from '../kit/DeletionDialog';
@@ -24,16 +25,18 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const closeMenu = () => setAnchor(null);
   const isArchived = entry.state === 'archived';
   const choose = (action: () => unknown) => () => {
-    closeMenu();
+    // Then the button has the focus again.
+    flushSync(closeMenu);
     action();
   };
-  const archive = () =>
-    act('archive', () => bridge.loreEntries.update(entry.id, { state: 'archived' })).then(
-      (isDone) => isDone && onClose(),
-    );
+  /** Leaves it before it leaves its place in the list: the writer goes on beside that. */
+  const putAway = (...action: Parameters<typeof act>) => {
+    onClose();
+    return act(...action);
+  };
+  const archive = () => putAway('archive', () => bridge.loreEntries.update(entry.id, { state: 'archived' }));
   const restore = () => act('restore', () => bridge.loreEntries.update(entry.id, { state: 'active' }));
-  const remove = () =>
-    act('delete', () => bridge.loreEntries.delete(entry.id)).then((isDone) => isDone && onClose());
+  const remove = () => putAway('delete', () => bridge.loreEntries.delete(entry.id));
   return (
     <>
       <IconButton
@@ -94,7 +97,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
 
 const menuId = 'lore-entry-menu';
 
-/** Answers whether it was done. What is not saved yet goes first: an undo brings back what is stored. */
+/** What is not saved yet goes first: an undo brings back what is stored. */
 function useEntryActions() {
   const translate = useTranslate();
   const notify = useNotify();
@@ -104,11 +107,9 @@ function useEntryActions() {
     try {
       await request();
       notify(`lore.entryDetail.${action}Success`, { type: 'info' });
-      return true;
     } catch (error) {
       const failure = translate(`lore.entryDetail.${action}Error`);
       notify(`${failure}: ${messageOf(error)}`, { type: 'warning' });
-      return false;
     }
   };
 }

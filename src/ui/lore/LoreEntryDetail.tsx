@@ -3,8 +3,8 @@ import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react'
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { messageOf } from '../kit/errors';
-import { isTyping } from '../kit/is-typing';
 import { Waiting } from '../kit/lists/Waiting';
+import { useNameFirst } from '../kit/name-first';
 import { useOpenNovelId } from '../kit/refreshers';
 import { TagsInput } from '../kit/TagsInput';
 import { offerNewTitle } from '../novel/heading-title';
@@ -133,12 +133,7 @@ function NameField() {
   const translate = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const name = useEntryField('name');
-  useEffect(() => {
-    const { current: field } = input;
-    if (isTyping()) return;
-    field?.focus({ preventScroll: true });
-    field?.setSelectionRange(field.value.length, field.value.length);
-  }, []);
+  useNameFirst(input);
   return (
     <InputBase
       fullWidth

@@ -7,7 +7,7 @@ import type { LoreEntry, LoreEntryInput, LoreEntryPatch, LoreEntryType } from '#
 import { type AutosaveOptions, useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
-import { useSameValue } from '../kit/same-value';
+import { isSameValue, useSameValue } from '../kit/same-value';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
 
@@ -93,8 +93,6 @@ export function useEntryFailure() {
 /** For a plain field: the keys of undo take back what was saved in one go, wherever in the entry it was. */
 export const historyOfEntry = { 'data-undo-scope': 'lore' };
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
-
 type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
 /** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
@@ -106,7 +104,7 @@ export function useEntryField<Name extends Field>(name: Name) {
     save: (value, undoGroupId) => save({ [name]: value }, undoGroupId),
     asRequest: (value, undoGroupId) => unsent({ [name]: value }, undoGroupId),
     onFailure: useEntryFailure(),
-    isSame,
+    isSame: isSameValue,
   });
 }
 
@@ -123,6 +121,6 @@ export function useDetailField<Value>(
     save: (value, undoGroupId) => save(changeTo(value), undoGroupId),
     asRequest: (value, undoGroupId) => unsent(changeTo(value), undoGroupId),
     onFailure: useEntryFailure(),
-    isSame,
+    isSame: isSameValue,
   });
 }

@@ -10,10 +10,11 @@ import { type EditSaver, type HistoryStep, useAutosaver } from '../kit/autosave'
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
+import { isSameValue } from '../kit/same-value';
 import { usePageEvent } from '../kit/window-events';
 import { endOfDeletion } from '../novel/deleted-scenes';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { isSameText, type SceneContent } from '../novel/scene-texts';
+import type { SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
 import type { TextDesk } from '../novel/text-desk';
 import { SceneRevisionKeeper } from './scene-revisions';
@@ -45,7 +46,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     statusKey: sceneId,
     stored,
     delay: saveAfter,
-    isSame: isSameText,
+    isSame: isSameValue,
     tellsOfSteps: true,
     save: (content, _undoGroupId, stepped) => inTurn(() => save(content, stepped)),
     asRequest: (content, _undoGroupId, stepped) =>
@@ -95,7 +96,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   const takeRestored = async () => {
     const [restored] = (await bridge.scenes.getTexts([sceneId])).data;
     // The undo may have been about the summary or another field.
-    if (!restored || isSameText(restored.content, texts.stored(sceneId)) || autosaver.isUnsaved) return;
+    if (!restored || isSameValue(restored.content, texts.stored(sceneId)) || autosaver.isUnsaved) return;
     texts.restored(restored);
     autosaver.discard();
     show(restored.content, restored.updatedAt);

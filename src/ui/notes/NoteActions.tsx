@@ -9,10 +9,10 @@ import { messageOf } from '../kit/errors';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useNoteName } from './note-names';
 
-export function NoteActions({ note, onDeleted }: { note: Note; onDeleted: () => void }) {
+export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void }) {
   const translate = useTranslate();
   const nameOf = useNoteName();
-  const deleteNote = useDeletion(note.id, onDeleted);
+  const deleteNote = useDeletion(note.id, onLeave);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const closeMenu = () => setAnchor(null);
@@ -49,17 +49,18 @@ export function NoteActions({ note, onDeleted }: { note: Note; onDeleted: () => 
   );
 }
 
-function useDeletion(noteId: string, onDeleted: () => void) {
+function useDeletion(noteId: string, leave: () => void) {
   const notify = useNotify();
   const translate = useTranslate();
   const { ensureSaved } = useSavingRegister();
   return async () => {
+    // Before the note leaves its place in the list: the writer goes on beside that.
+    leave();
     // An undo brings back what is stored: the last words belong to it.
     await ensureSaved().catch(() => undefined);
     try {
       await bridge.notes.delete(noteId);
       notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });
-      onDeleted();
     } catch (error) {
       notify(`${translate('notes.detail.deleteError')}: ${messageOf(error)}`, { type: 'warning' });
     }

@@ -8,9 +8,9 @@ import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { enterText } from '../kit/enter';
 import { messageOf } from '../kit/errors';
-import { isTyping } from '../kit/is-typing';
 import { requestOf } from '../kit/last-words';
 import { Waiting } from '../kit/lists/Waiting';
+import { useNameFirst } from '../kit/name-first';
 import { useOpenRecord } from '../novel/open-record';
 import { NoteActions } from './NoteActions';
 import { NoteBodyEditor } from './NoteBodyEditor';
@@ -43,7 +43,7 @@ export function NoteDetail({ activeNoteId, onClose }: NoteDetailProps) {
     <>
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, px: 2, py: 1 }}>
         <NoteName note={note} saved={saved} onEnter={enterBody} />
-        <NoteActions note={note} onDeleted={onClose} />
+        <NoteActions note={note} onLeave={onClose} />
       </Box>
       <Divider />
       <Box ref={body} sx={{ p: 2 }}>
@@ -75,12 +75,7 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
       saved(bridge.notes.update(id, changeOf(typed, undoGroupId)).then(({ data }) => data)),
     onFailure: reportFailure,
   });
-  useEffect(() => {
-    const { current: field } = input;
-    if (isTyping()) return;
-    field?.focus({ preventScroll: true });
-    field?.setSelectionRange(field.value.length, field.value.length);
-  }, []);
+  useNameFirst(input);
   return (
     <InputBase
       id={`note-name-${id}`}

@@ -3,10 +3,11 @@ import { forgetAhead } from '../kit/drawn-ahead';
 import { preferencesQuery } from '../kit/novel-preferences';
 import { queryClient } from '../kit/PageGround';
 import { fetchParts } from '../kit/parts';
+import { isSameValue } from '../kit/same-value';
 import { sceneAt, targetOf } from '../manuscript/arrival';
 import { loreQuery } from './lore-of-novel';
 import { novelQuery, outlineQuery, type StructureAct, scenesOf } from './novel-structure';
-import { isSameText, textsOf } from './scene-texts';
+import { textsOf } from './scene-texts';
 
 const parts = [
   'NovelLayout',
@@ -51,7 +52,7 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
   const [novel, acts, preferences] = records;
   if (!novel) return forgetAhead();
   const isKnown =
-    known?.path === path && records.every((record, index) => isSameText(record, known.records[index]));
+    known?.path === path && records.every((record, index) => isSameValue(record, known.records[index]));
   const edition = await readTexts(novelId, acts, path);
   if (isKnown && edition === known.edition) {
     // Another novel may have been read meanwhile.

@@ -2,11 +2,10 @@ import type { SceneText } from '#shared/channels/structure';
 import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
+import { isSameValue } from '../kit/same-value';
 import { TextDesk } from './text-desk';
 
 export type SceneContent = EditorDocument | null;
-export const isSameText = (one: unknown, other: unknown) =>
-  one === other || JSON.stringify(one) === JSON.stringify(other);
 
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
@@ -166,7 +165,7 @@ export class SceneTexts {
     for (const { id, content, updatedAt } of news) {
       const before = this.known.get(id);
       // Another field of the scene may have changed: then the text stays the same object.
-      const stored = before && isSameText(before.stored, content) ? before.stored : content;
+      const stored = before && isSameValue(before.stored, content) ? before.stored : content;
       this.known.set(id, { stored, updatedAt, typed: before?.typed, words: 0 });
     }
     if (news.length) this.count(news.map(({ id }) => id));

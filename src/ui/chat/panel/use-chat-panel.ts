@@ -2,8 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
-import { keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { useAttempt, useLoadWarning } from '../attempts';
 import { useChatActions } from '../chat-actions';
@@ -85,8 +84,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     beginNew: async () => {
       if (!(await confirmChatNavigation())) return;
       show(null);
-      keepEarlyKeys();
-      enterWhenThere('aside [data-chat=new] [data-disabled=false] .ProseMirror');
+      enterNext('aside [data-chat=new] [data-disabled=false] .ProseMirror');
     },
     beginWith: async ({ id: characterLoreEntryId }: LoreEntryOutline) => {
       const created = await actions.begin({ novelId, kind: 'character', characterLoreEntryId });

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 import { type AutosaveOptions, useAutosaver } from '../../kit/autosave';
+import { isSameValue } from '../../kit/same-value';
 import { usePageEvent } from '../../kit/window-events';
 import { documentJson, type HostedValue, replaceDocument } from '../hosted-document';
 import { writersDocument } from '../model-at-work';
@@ -16,9 +17,6 @@ interface TextSavingOptions
   read: () => Promise<HostedValue>;
 }
 
-const isSame = (one: HostedValue, other: HostedValue) =>
-  one === other || JSON.stringify(one) === JSON.stringify(other);
-
 /** As it is before anybody writes in it. */
 export function isEmptyText(text: HostedValue): boolean {
   const { content = [] } = toEditorDocument(text);
@@ -29,13 +27,13 @@ export function isEmptyText(text: HostedValue): boolean {
 
 function isShown(editor: Editor, text: HostedValue): boolean {
   const shown = documentJson(writersDocument(editor.state));
-  return isSame(shown, text) || (isEmptyText(shown) && isEmptyText(text));
+  return isSameValue(shown, text) || (isEmptyText(shown) && isEmptyText(text));
 }
 
 /** Properties for the field of a text that belongs to a note or a lore entry, and saves itself. */
 export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   const { stored } = options;
-  const autosaver = useAutosaver<HostedValue>({ ...options, isSame });
+  const autosaver = useAutosaver<HostedValue>({ ...options, isSame: isSameValue });
   /** At first also what could not be saved when the text was last on screen. */
   const [value, setValue] = useState(autosaver.value);
   const [editor, setEditor] = useState<Editor | null>(null);

@@ -1,8 +1,7 @@
 import Delete from '@mui/icons-material/DeleteOutline';
 import { Box, type BoxProps, IconButton, Tooltip } from '@mui/material';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { DeletionDialog } from '../DeletionDialog';
-import { typeEarlyKeys } from '../early-keys';
 import { DragHandle } from '../sorting/DragHandle';
 
 interface KeptRowProps extends BoxProps {
@@ -48,21 +47,4 @@ export function KeptRow({ name, handle, deletion, children, ...box }: KeptRowPro
       )}
     </Box>
   );
-}
-
-/** The name of a row that was just added is there to be typed over. */
-export function useFocusOfNewRow(isNew: boolean, onFocused: () => void) {
-  const input = useRef<HTMLInputElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new row takes the focus once
-  useEffect(() => {
-    const { current: field } = input;
-    if (!isNew || !field) return;
-    field.scrollIntoView({ behavior: 'smooth', block: 'center' });
-    field.focus({ preventScroll: true });
-    field.select();
-    // A field takes no letters before its first drawing is through.
-    queueMicrotask(() => typeEarlyKeys(field));
-    onFocused();
-  }, []);
-  return input;
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useNotify, useRefresh } from 'react-admin';
-import { forgetEarlyKeys, keepEarlyKeys } from '../early-keys';
+import { enterNew } from '../enter';
 import { messageOf } from '../errors';
 import { usePendingWork } from '../pending-work';
 
@@ -17,6 +17,8 @@ interface KeptListOptions<Row, Change> {
   };
   /** `createError`, `updateError`, `deleteError`, `reorderError` and `reorderSuccess`. */
   text: (name: string) => string;
+  /** Where the name of a row is written. */
+  nameField: (id: string) => string;
   /** After each change that was stored. */
   onStored?: () => void;
 }
@@ -28,7 +30,7 @@ const none: never[] = [];
  * the writer when it fails.
  */
 export function useKeptList<Row extends { id: string }, Change>(options: KeptListOptions<Row, Change>) {
-  const { statusKey, list, store, text, onStored } = options;
+  const { statusKey, list, store, text, nameField, onStored } = options;
   const notify = useNotify();
   const refresh = useRefresh();
   const track = usePendingWork(statusKey);
@@ -42,17 +44,18 @@ export function useKeptList<Row extends { id: string }, Change>(options: KeptLis
     onStored?.();
   };
 
-  const add = async () => {
-    keepEarlyKeys();
+  const create = async () => {
     try {
       const { data: added } = await track(store.add(shown.length));
       setNewId(added.id);
       settle();
+      return added;
     } catch {
-      forgetEarlyKeys();
       tell(text('createError'));
+      return null;
     }
   };
+  const add = () => enterNew(create(), nameField);
 
   const update = async (id: string, change: Change) => {
     try {
@@ -87,6 +90,5 @@ export function useKeptList<Row extends { id: string }, Change>(options: KeptLis
     settle();
   };
 
-  const forgetNew = () => setNewId(null);
-  return { rows: shown, isPending, error, newId, forgetNew, add, update, remove, reorder };
+  return { rows: shown, isPending, error, newId, add, update, remove, reorder };
 }

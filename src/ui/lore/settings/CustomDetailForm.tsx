@@ -31,7 +31,7 @@ import { LabeledField } from '../../kit/LabeledField';
 import { requestOf } from '../../kit/last-words';
 import { useRequiredText } from '../../kit/required-text';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
-import { useSameValue } from '../../kit/same-value';
+import { isSameValue, useSameValue } from '../../kit/same-value';
 import { detailTypes } from '../custom-detail-types';
 import { Described } from '../Described';
 import { loreEntryTypes } from '../entry-types';
@@ -87,7 +87,7 @@ function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreFi
     statusKey: `lore-custom-detail-${id}`,
     stored: useSameValue({ type, aiContext, showInList, collects }),
     delay: 0,
-    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    isSame: isSameValue,
     async save(settings, __undoGroupId) {
       await bridge.loreFields.update(id, { ...settings, __undoGroupId });
       notify('lore.customDetailForm.saveSuccess', { type: 'info', autoHideDuration: 2000 });

@@ -8,6 +8,7 @@ import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
 import { requestOf } from '../../kit/last-words';
 import { useWebLink } from '../../kit/link';
+import { isSameValue } from '../../kit/same-value';
 import { ConnectionFields } from './ConnectionFields';
 import { StatusChip } from './ConnectionList';
 import { ConnectionModels } from './ConnectionModels';
@@ -16,7 +17,6 @@ import {
   connectionToForm,
   formToPatch,
   hasReadableAddress,
-  isSameForm,
   leadsElsewhere,
   missingFields,
 } from './connection-form';
@@ -43,7 +43,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
   const form = useAutosave({
     statusKey: `llm-provider-${id}`,
     stored,
-    isSame: isSameForm,
+    isSame: isSameValue,
     delay: 400,
     save: (edited) => bridge.llmProviders.update(id, formToPatch(connection, edited)),
     asRequest: (edited) => requestOf(llmProviders.update, id, formToPatch(connection, edited)),

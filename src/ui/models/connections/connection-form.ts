@@ -112,6 +112,3 @@ export function leadsElsewhere(connection: ProviderConnection, form: ConnectionF
     (row) => !choosesModel(row) && stored[row.key] !== form.values[row.key],
   );
 }
-
-export const isSameForm = (one: ConnectionForm, other: ConnectionForm) =>
-  JSON.stringify(one) === JSON.stringify(other);

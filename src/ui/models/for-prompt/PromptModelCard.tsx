@@ -8,6 +8,7 @@ import type { PromptModel } from '#shared/records/prompts';
 import { useAutosave } from '../../kit/autosave';
 import { DeletionDialog } from '../../kit/DeletionDialog';
 import { requestOf } from '../../kit/last-words';
+import { isSameValue } from '../../kit/same-value';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { useModels } from '../use-models';
 import { ModelChoice } from './ModelChoice';
@@ -34,7 +35,7 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
   const draft = useAutosave<PromptModelDraft>({
     statusKey: `prompt-model-${id}`,
     stored,
-    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    isSame: isSameValue,
     delay: 400,
     save: (edited, undoGroupId) => changes.update(id, edited, undoGroupId),
     asRequest: (edited, __undoGroupId) => requestOf(promptModels.update, id, { ...edited, __undoGroupId }),

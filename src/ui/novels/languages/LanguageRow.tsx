@@ -5,7 +5,7 @@ import { languages } from '#shared/channels/labels';
 import type { Language } from '#shared/records/languages';
 import { useAutosave } from '../../kit/autosave';
 import { requestOf } from '../../kit/last-words';
-import { KeptRow, useFocusOfNewRow } from '../../kit/lists/KeptRow';
+import { KeptRow } from '../../kit/lists/KeptRow';
 import { isoLanguageOptions, type LanguageSuggestion } from './iso-languages';
 import { useLanguageTexts } from './texts';
 
@@ -16,7 +16,6 @@ interface LanguageRowProps {
   others: readonly Language[];
   onUpdate: (id: string, name: string) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
-  onNewRowFocused: () => void;
   /** The writer has thought better of it, and the row is gone. */
   onNewRowCancelled: () => void;
 }
@@ -70,21 +69,20 @@ export function LanguageRow(props: LanguageRowProps) {
 
 const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ name }) => name });
 
-type NameFieldProps = Pick<LanguageRowProps, 'isNew' | 'onNewRowFocused'> & {
+type NameFieldProps = Pick<LanguageRowProps, 'isNew'> & {
   name: ReturnType<typeof useAutosave<string>>;
   /** Whether a language can have this name. */
   isFit: (name: string) => boolean;
   onCancel: () => void;
 };
 
-function NameField({ name, isNew, isFit, onNewRowFocused, onCancel }: NameFieldProps) {
+function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
   const [wasAdded] = useState(isNew);
   const isFirstVisit = useRef(isNew);
   const nameBefore = useRef(name.value);
-  const input = useFocusOfNewRow(isNew, onNewRowFocused);
   const [isOpen, setOpen] = useState(false);
 
   /** From here on Escape leads back to this name. */
@@ -135,7 +133,8 @@ function NameField({ name, isNew, isFit, onNewRowFocused, onCancel }: NameFieldP
         if (isFirstVisit.current) onCancel();
         else choose(nameBefore.current);
       }}
-      onFocus={() => {
+      onFocus={({ target }) => {
+        if (isFirstVisit.current) (target as HTMLInputElement).select();
         nameBefore.current = name.value;
       }}
       onBlur={() => {
@@ -147,7 +146,6 @@ function NameField({ name, isNew, isFit, onNewRowFocused, onCancel }: NameFieldP
           {...params}
           error={name.value.trim() !== '' && !isFit(name.value)}
           margin="none"
-          inputRef={input}
           placeholder={text('namePlaceholder')}
         />
       )}

@@ -12,7 +12,7 @@ import { useLanguages } from './use-languages';
 export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
   const text = useLanguageTexts();
   const [locale] = useLocaleState();
-  const { rows: languages, isPending, error, newId, forgetNew, ...changes } = useLanguages();
+  const { rows: languages, isPending, error, newId, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
   if (isPending) return <Waiting />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
@@ -56,7 +56,6 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
               others={languages.filter(({ id }) => id !== language.id)}
               onUpdate={changes.update}
               onDelete={changes.remove}
-              onNewRowFocused={forgetNew}
               onNewRowCancelled={() => addButton.current?.focus()}
             />
           ))}

@@ -18,6 +18,7 @@ export function useLanguages() {
     statusKey: 'languages-manager',
     list,
     text,
+    nameField: (id) => `[data-language-id="${id}"] input`,
     store: {
       add: (position) => bridge.languages.create({ name: newName(), position }),
       update: (id, name: string) => bridge.languages.update(id, { name }),

@@ -1,17 +1,15 @@
 import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useTranslate } from 'react-admin';
-import { keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
 import { useLink } from '../../kit/link';
 
 export function CreateNovelButton() {
   const translate = useTranslate();
   const { role, onClick } = useLink('/novels/create');
   const begin = () => {
-    keepEarlyKeys();
+    enterNext('input[name="title"]');
     onClick();
-    enterWhenThere('input[name="title"]');
   };
   return (
     <Button role={role} onClick={begin} variant="contained" startIcon={<Add />}>

@@ -3,6 +3,7 @@ import { Alert, AlertTitle, Box } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { PromptInput } from '#shared/records/prompts';
+import { isSameValue } from '../../kit/same-value';
 import { buildPromptEditorContext } from '../language/schema';
 import { TemplateEditor } from './TemplateEditor';
 
@@ -31,14 +32,12 @@ export function MessageContentEditor({ inputs, isSystem, ...editor }: MessageCon
         schema={schema}
         height={height}
         placeholder={translate(`prompts.messageEditor.${isSystem ? 'systemPlaceholder' : 'placeholder'}`)}
-        onProblems={(found) => setProblems((shown) => (isSame(shown, found) ? shown : found))}
+        onProblems={(found) => setProblems((shown) => (isSameValue(shown, found) ? shown : found))}
       />
       {problems.length > 0 && <Problems problems={problems} />}
     </Box>
   );
 }
-
-const isSame = (shown: Diagnostic[], found: Diagnostic[]) => JSON.stringify(shown) === JSON.stringify(found);
 
 function Problems({ problems }: { problems: Diagnostic[] }) {
   const translate = useTranslate();

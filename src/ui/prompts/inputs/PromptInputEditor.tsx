@@ -6,6 +6,7 @@ import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
 import { useAutosave } from '../../kit/autosave';
 import { requestOf } from '../../kit/last-words';
+import { isSameValue } from '../../kit/same-value';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import type { PartChanges } from '../editor/use-prompt';
 import { withAllowedDefault } from './default-value';
@@ -69,7 +70,7 @@ function useInputDraft(input: PromptInput, changes: PartChanges<'inputs'>) {
   return useAutosave({
     statusKey: `prompt-input-${input.id}`,
     stored: input,
-    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    isSame: isSameValue,
     save: (changed, undoGroupId) => changes.update(input.id, fieldsOf(changed), undoGroupId),
     asRequest: (changed, __undoGroupId) =>
       requestOf(promptInputs.update, input.id, { ...fieldsOf(changed), __undoGroupId }),

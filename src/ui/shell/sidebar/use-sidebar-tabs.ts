@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
 import { bridge } from '../../kit/bridge';
-import { keepEarlyKeys } from '../../kit/early-keys';
-import { enterWhenThere } from '../../kit/enter';
+import { enterNext } from '../../kit/enter';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { useUIState } from '../../kit/UIStateProvider';
@@ -29,9 +28,7 @@ export function useSidebarTabs() {
   /** Whoever asks for the chat has something to say. */
   const choose = (next: Panel) => {
     open(next);
-    if (next !== 'chat') return;
-    keepEarlyKeys();
-    enterWhenThere('aside [data-disabled=false] .ProseMirror');
+    if (next === 'chat') enterNext('aside [data-disabled=false] .ProseMirror');
   };
   useSearchShortcut(open);
   useOpenChat(open);

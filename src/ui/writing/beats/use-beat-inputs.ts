@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
+import { isSameValue } from '../../kit/same-value';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
 
 const keepAfter = 1000;
 const nothing: PromptInputValues = {};
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 /** What the writer enters for the prompt. Typing in a field does not change the scene at every key. */
 export function useBeatInputs(kept: PromptInputValues | null, keep: (values: PromptInputValues) => void) {
@@ -15,7 +15,7 @@ export function useBeatInputs(kept: PromptInputValues | null, keep: (values: Pro
 
   // An undo, or another view of the beat.
   useEffect(() => {
-    if (!waiting.current) setValues((present) => (isSame(present, stored) ? present : stored));
+    if (!waiting.current) setValues((present) => (isSameValue(present, stored) ? present : stored));
   }, [stored]);
 
   const forget = () => {

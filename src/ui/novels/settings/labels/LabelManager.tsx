@@ -17,7 +17,7 @@ const labelOrder = { sort: { field: 'position', order: 'ASC' } } as const;
 export function LabelManager() {
   const text = useLabelTexts();
   const [locale] = useLocaleState();
-  const { rows: labels, isPending, error, newId, forgetNew, ...changes } = useLabels();
+  const { rows: labels, isPending, error, newId, ...changes } = useLabels();
   if (isPending) return <Loading />;
   if (error) return <Typography color="error">{text('couldNotLoad')}</Typography>;
 
@@ -54,7 +54,6 @@ export function LabelManager() {
             isNew={label.id === newId}
             onUpdate={changes.update}
             onDelete={changes.remove}
-            onNewRowFocused={forgetNew}
           />
         ))}
       </SortableList>
@@ -68,6 +67,7 @@ function useLabels() {
     statusKey: 'label-manager',
     list: useWholeList('labels', labelOrder),
     text,
+    nameField: (id) => `[data-label-id="${id}"] input`,
     onStored: useHistoryRefresh(),
     store: {
       add: (position) => bridge.labels.create({ label: text('untitledLabel'), position }),

@@ -4,7 +4,8 @@ import { isLabelColor, type Label, type LabelPatch } from '#shared/records/label
 import { useAutosave } from '../../../kit/autosave';
 import { ColorPickerMenu } from '../../../kit/ColorPickerMenu';
 import { requestOf } from '../../../kit/last-words';
-import { KeptRow, useFocusOfNewRow } from '../../../kit/lists/KeptRow';
+import { KeptRow } from '../../../kit/lists/KeptRow';
+import { useRequiredText } from '../../../kit/required-text';
 import { useLabelTexts } from './texts';
 
 interface LabelRowProps {
@@ -12,20 +13,18 @@ interface LabelRowProps {
   isNew: boolean;
   onUpdate: (id: string, change: LabelPatch) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
-  onNewRowFocused: () => void;
 }
 
-export function LabelRow({ label, isNew, onUpdate, onDelete, onNewRowFocused }: LabelRowProps) {
+export function LabelRow({ label, isNew, onUpdate, onDelete }: LabelRowProps) {
   const text = useLabelTexts();
-  const input = useFocusOfNewRow(isNew, onNewRowFocused);
   const name = useAutosave({
     statusKey: `label-${label.id}`,
     stored: label.label,
     delay: 1000,
     save: (typed, __undoGroupId) => onUpdate(label.id, { label: typed, __undoGroupId }),
-    asRequest: (typed, __undoGroupId) =>
-      typed ? requestOf(labels.update, label.id, { label: typed, __undoGroupId }) : undefined,
+    asRequest: (typed, __undoGroupId) => requestOf(labels.update, label.id, { label: typed, __undoGroupId }),
   });
+  const field = useRequiredText(name, isNew);
   const remove = () => {
     name.discard();
     onDelete(label.id);
@@ -47,16 +46,8 @@ export function LabelRow({ label, isNew, onUpdate, onDelete, onNewRowFocused }: 
           size="small"
           margin="none"
           sx={{ flex: '1 1 240px' }}
-          inputRef={input}
           placeholder={text('untitledLabel')}
-          value={name.value}
-          onChange={(event) => name.change(event.target.value)}
-          {...name.visit}
-          onBlur={() => {
-            // No label goes without a name.
-            if (name.value === '') name.discard();
-            name.visit.onBlur();
-          }}
+          {...field}
           slotProps={{ htmlInput: { 'aria-label': shownName, 'data-undo-scope': 'labels' } }}
         />
         <ColorPickerMenu

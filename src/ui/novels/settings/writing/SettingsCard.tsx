@@ -7,6 +7,7 @@ import { useAutosave } from '../../../kit/autosave';
 import { messageOf } from '../../../kit/errors';
 import { requestOf } from '../../../kit/last-words';
 import { useNovelPreferences } from '../../../kit/novel-preferences';
+import { isSameValue } from '../../../kit/same-value';
 
 interface SettingsCardProps {
   novelId: string;
@@ -75,7 +76,7 @@ export function useKeptSettings<Value>({ novelId, name, ...options }: KeptSettin
   return useAutosave<Value>({
     ...options,
     novelId,
-    isSame: (one, other) => JSON.stringify(one) === JSON.stringify(other),
+    isSame: isSameValue,
     save: (settings) => save({ [name]: settings }),
     asRequest: (settings) => requestOf(novelPreferences.save, { novelId, [name]: settings }),
     onFailure: (message) => notify(message, { type: 'warning' }),
