@@ -114,8 +114,11 @@ export class NovelRevisionsModel {
         JSON.stringify(newest.structureJson) === JSON.stringify(structureJson) &&
         this.isSameSceneRevisionMap(newest.sceneRevisionMap, sceneRevisionMap);
       if (skipIfUnchanged && unchanged) return this.toRevision(newest);
-      if (newest && newest.id === inPlaceOf && !newest.label?.trim())
-        tx.delete(novelRevisionsTable).where(eq(id, newest.id)).run();
+      if (inPlaceOf) {
+        const { source, label } = novelRevisionsTable;
+        const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
+        tx.delete(novelRevisionsTable).where(isOwn).run();
+      }
       const now = dateAfter(newest);
       const values = {
         novelId,

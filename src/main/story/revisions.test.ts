@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { SceneRevisionCreateInput } from '#shared/records/revisions';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
 import { DeferredLogger } from '../storage/logging';
@@ -138,6 +139,28 @@ it('makes one step and one version of a change that comes in parts, and keeps wh
   expect(present()).toBe('new, typed, new, beat');
   await undoHistory.undo();
   expect(present()).toBe('new, typed, new');
+});
+
+it('makes one version of a change that comes in parts, also when the writer has paused between them', () => {
+  const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  write('old, old');
+  const apply = (words: string, __undoGroupId: string, __continues?: object) => {
+    scenes.update(sceneId, { content: text(words) });
+    const part = { sceneId, content: text(words), source: 'ai', __undoGroupId, __continues };
+    sceneRevisions.create(part as SceneRevisionCreateInput);
+  };
+  const snapshots = novelRevisions.history(novel.id).length;
+  apply('new, old', 'first');
+  write('new, typed, old');
+  apply('new, typed, new', 'second', { undoGroupId: 'first', textBefore: text('old, typed, old') });
+  const versions = sceneRevisions.list({ filter: { sceneId } }).data;
+  expect(versions.map(({ source, contentText }) => `${source}: ${contentText}`)).toEqual([
+    'ai: new, typed, new',
+    'auto: old, typed, old',
+    'auto: new, typed, old',
+    'auto: old, old',
+  ]);
+  expect(novelRevisions.history(novel.id)).toHaveLength(snapshots + 2);
 });
 
 it('takes the text that undo has put back for the present one', async () => {

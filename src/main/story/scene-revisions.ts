@@ -74,7 +74,8 @@ export class SceneRevisionsModel {
       const earlier = continued && this.takeUp(input.sceneId, continued);
       return { ...this.add(input, groupId, options), earlier };
     });
-    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId, continued?.undoGroupId);
+    const continuedId = earlier ? continued?.undoGroupId : undefined;
+    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, groupId, continuedId);
     if (isNew && earlier && earlier.id !== revision.id) this.forget(earlier);
     return revision;
   }
@@ -309,7 +310,8 @@ export class SceneRevisionsModel {
     const earlier = isSameChange ? lastSnapshot.id : undefined;
     try {
       const { id } = this.desk.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
-      this.lastSnapshot = groupId ? { groupId, id } : undefined;
+      // The writer may pause between two changes of a group, and what they typed leaves a snapshot too.
+      if (groupId) this.lastSnapshot = { groupId, id };
     } catch (error) {
       log.error('Failed to create automatic novel snapshot', error);
     }
