@@ -97,8 +97,9 @@ describe('closing the window', () => {
 
   test('is not held by a page that crashed', async () => {
     const { page, program } = await startProgram();
+    const crashed = new Promise((resolve) => program.windows.main!.onCrashed(resolve));
     page.goto('chrome://crash').catch(() => {});
-    await eventually(() => expect(program.windows.main?.isResponsive).toBe(false));
+    await crashed;
     program.quit();
     await program.ended;
   });

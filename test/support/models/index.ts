@@ -38,10 +38,11 @@ export async function startModels(given: Partial<Setting> = {}) {
   await player.start();
 
   const server = createServer(async (request, response) => {
-    const body = await readBody(request);
-    asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
+    // Who asks may have gone before the question has come whole.
     answering.add(response);
     response.on('close', () => answering.delete(response));
+    const body = await readBody(request);
+    asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
       return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
