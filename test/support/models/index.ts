@@ -41,7 +41,8 @@ export async function startModels(given: Partial<Setting> = {}) {
     // Who asks may have gone before the question has come whole.
     answering.add(response);
     response.on('close', () => answering.delete(response));
-    const body = await readBody(request);
+    const body = await readBody(request).catch(() => null);
+    if (body === null) return;
     asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
