@@ -153,7 +153,10 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   const answered: string[] = [];
   const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, payload, asking) => {
     const answer = await ask(channel, payload, asking);
-    if (channel === loreEntries.getOne.channel) answered.push('read');
+    if (channel === loreEntries.getOne.channel) {
+      const { data: entry } = answer as { data: LoreEntry };
+      answered.push(`read: ${docToPlainText(entry.description)}`);
+    }
     if (channel !== loreEntries.update.channel) return answer;
     const field = Object.keys((payload as { data: object }).data)[0]!;
     if (field === 'name') await isLetGo;
@@ -168,7 +171,7 @@ test('an answer to an earlier save that comes late takes nothing from the field 
   await page.click('[role=dialog] .ProseMirror');
   await page.keyboard.type('She rows');
   // The page has read the entry again, so that nothing else puts it right.
-  await eventually(() => expect(answered.join()).toMatch(/description.*read/));
+  await eventually(() => expect(answered).toEqual(expect.arrayContaining(['description', 'read: She rows'])));
   await call('appInfo.getInfo');
   letGo();
   await page.waitForSelector('[data-saving-status=saved]');
