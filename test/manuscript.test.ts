@@ -892,6 +892,28 @@ test('who goes on in another scene while an undo takes its time finds each lette
   );
 });
 
+test('the keys that move the caret and mark words wait for an undo too', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'Low');
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, undoHistory.list.channel, () => late);
+  await press(page, 'z');
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.down('Shift');
+  for (const _ of 'tide') await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('fog');
+  release();
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low fog.'));
+});
+
 test('what is typed while an undo takes its time is there also when the writer leaves at once', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

@@ -107,16 +107,25 @@ export function callMember(page: Page, member: string, args: unknown[]): Promise
 }
 
 async function followLink(page: Page, path: string) {
-  await page.evaluate((address) => {
+  const visit = await page.evaluate((address) => {
+    const visit = { isThere: location.hash === `#${address}`, before: history.state?.key };
     const link = document.createElement('a');
     link.href = `#${address}`;
     document.body.append(link);
     link.click();
     link.remove();
+    return visit;
   }, path);
+  if (visit.isThere) return;
   // What a page is asked to show it may take out of its address at once.
   const place = path.replace(/\?.*/, '');
-  await page.waitForFunction((address) => location.hash.startsWith(`#${address}`), {}, place);
+  // The place may lie above the present one, which is left only when all is saved.
+  await page.waitForFunction(
+    (address, before) => location.hash.startsWith(`#${address}`) && history.state?.key !== before,
+    {},
+    place,
+    visit.before,
+  );
 }
 
 /** Returns what sets the environment back. */

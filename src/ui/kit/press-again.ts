@@ -1,3 +1,13 @@
+/** Where these keys lead a caret. */
+const ways = {
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+} as const;
+
 /** Presses a key that a listener has kept from the page. */
 export function pressAgain(key: KeyboardEvent) {
   const place = document.activeElement ?? document.body;
@@ -17,4 +27,11 @@ export function pressAgain(key: KeyboardEvent) {
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
   else if (key.key === 'Delete') document.execCommand('forwardDelete');
+  else if (key.key in ways) moveCaret(ways[key.key as keyof typeof ways], shiftKey);
+}
+
+function moveCaret([direction, step]: readonly [string, string], isMarking: boolean) {
+  getSelection()!.modify(isMarking ? 'extend' : 'move', direction, step);
+  // The text's editor would hear of it only after the next key.
+  document.dispatchEvent(new Event('selectionchange'));
 }
