@@ -268,6 +268,52 @@ test('what another author adds to a note stays, though the writer stands in it',
   });
 });
 
+test('what another author has added is gone for good when the writer undoes it where they stand', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const text = '[role=dialog] .ProseMirror';
+  const shows = (words: string) =>
+    eventually(async () => expect(await page.$eval(text, (editor) => editor.textContent)).toBe(words));
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(text).click();
+  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  await shows('Boats. A flood.');
+  await press('z');
+  await shows('Boats.');
+  await page.keyboard.press('End');
+  await page.keyboard.type(' A bridge.');
+  await eventually(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Boats. A bridge.');
+  });
+  await shows('Boats. A bridge.');
+});
+
+test('who replaces the same words as another author keeps theirs, is told, and finds the others by undo', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  let letGo = () => {};
+  const isChanged = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, notes.getOne.channel, () => isChanged);
+  await page.keyboard.press('End');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('Rafts.');
+  await call('notes.update', id, { content: paragraph('Ships.') });
+  letGo();
+  await page.waitForSelector('::-p-text(This text was changed elsewhere while you wrote.)');
+  await eventually(async () => expect(await stored()).toBe('Rafts.'));
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]').click();
+  await eventually(async () => expect(await stored()).toBe('Ships.'));
+});
+
 test('one kind of entries goes into a file', async () => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });
   await call('loreEntries.create', { novelId, name: 'The weir', type: 'location' });

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import { type DocumentNode, richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import { PROVIDER_KEYS } from '#shared/records/models';
 import type { Note } from '#shared/records/notes';
@@ -160,45 +160,109 @@ test.each(PROVIDER_KEYS)(
   },
 );
 
-test('a character gets another name also in the scene in which the writer goes on writing', async () => {
-  const connection = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
-  await call('llmProviders.test', connection.id);
-  const { id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Heron at night' });
-  const [act] = await call<Act[]>('acts.getOutline', novelId);
-  const { id } = act!.chapters![0]!.scenes![0]!;
-  const lines = ['Ann woke.', 'It rained on Ann', 'Ann slept.'];
-  const content = doc(...lines.map((line) => block('paragraph', words(line))));
-  await call('scenes.update', id, { content });
-  let isRenamed = false;
-  models.setting.pace = 20;
-  models.setting.play = ({ messages, tools }) => {
-    if (!tools.length) return { text: 'A new name' };
-    const [read, written] = messages.filter(({ role }) => role === 'tool');
-    isRenamed = Boolean(written);
-    if (!read) return { text: 'I read it first. '.repeat(9), calls: [asking('get_scenes', { ids: [id] })] };
-    const contentText = JSON.parse(read.content).scenes[0].manuscript.replaceAll('Ann', 'Bea');
-    return written ? { text: 'Done.' } : { calls: [asking('update_scene', { id, contentText })] };
-  };
+const textOfCard = async (tab: string, id: string) => {
+  await page.locator(`aside [role=tab][aria-label="${tab}"]`).click();
+  await page.locator(`[data-stop="${id}"]`).click();
+  return '[role=dialog] .ProseMirror';
+};
 
-  await program.go(`/novels/${novelId}/manuscript/all`);
-  await page.locator('aside [role=tab][aria-label="Chat"]').click();
-  await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
-  await page.keyboard.type('Ann is called Bea now.');
-  await page.keyboard.press('Enter');
-  const scene = `[data-scene-id="${id}"] .scene-text .ProseMirror`;
-  await page.focus(scene);
-  await page.$eval(`${scene} p:nth-child(2)`, (line) => getSelection()!.selectAllChildren(line));
-  await page.keyboard.press('ArrowRight');
-  let typed = '';
-  for (let number = 1; !isRenamed || number % 20; number += 1) {
-    typed += ` ${number}`;
-    await page.keyboard.type(` ${number}`, { delay: 20 });
-  }
-  models.setting.pace = 0;
-  const together = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
-  const stored = async () => docToPlainText((await call<Scene>('scenes.getOne', id)).content);
-  await eventually(async () => expect(await stored()).toBe(together));
-  const shown = await page.$$eval(`${scene} > p`, (all) => all.map((line) => line.textContent).join('\n\n'));
-  expect(shown).toBe(together);
-  await call('llmProviders.remove', connection.id);
-});
+/** How a text is stored, how a model reads it and writes it back, and where the writer finds it. */
+const textsOfNovel = {
+  async scene(novelId: string, content: object) {
+    const [act] = await call<Act[]>('acts.getOutline', novelId);
+    const { id } = act!.chapters![0]!.scenes![0]!;
+    await call('scenes.update', id, { content });
+    return {
+      stored: async () => (await call<Scene>('scenes.getOne', id)).content,
+      reading: asking('get_scenes', { ids: [id] }),
+      textIn: ({ scenes: [scene] }) => scene.manuscript,
+      writing: (contentText) => asking('update_scene', { id, contentText }),
+      open: async () => `[data-scene-id="${id}"] .scene-text .ProseMirror`,
+    };
+  },
+  async note(novelId: string, content: object) {
+    const { id } = await call<Note>('notes.create', { novelId, content });
+    return {
+      stored: async () => (await call<Note>('notes.getOne', id)).content,
+      reading: asking('get_notes', { ids: [id] }),
+      textIn: ({ notes: [note] }) => note.content,
+      writing: (contentText) => asking('update_note', { id, contentText }),
+      open: () => textOfCard('Note Book', id),
+    };
+  },
+  async 'codex entry'(novelId: string, content: object) {
+    const values = { novelId, name: 'Ann', type: 'character', description: JSON.stringify(content) };
+    const { id } = await call<LoreEntry>('loreEntries.create', values);
+    return {
+      stored: async () => (await call<LoreEntry>('loreEntries.getOne', id)).description,
+      reading: asking('list_lore_entries', {}),
+      textIn: ({ matches: [entry] }) => entry.description,
+      writing: (description) => asking('update_lore_entry', { id, patch: { description } }),
+      open: () => textOfCard('Lore Book', id),
+    };
+  },
+} satisfies Record<string, (novelId: string, content: object) => Promise<TextOfNovel>>;
+
+/** What the tools answer. */
+interface Readings {
+  scenes: [{ manuscript: string }];
+  notes: [{ content: string }];
+  matches: [{ description: string }];
+}
+
+interface TextOfNovel {
+  stored: () => Promise<unknown>;
+  reading: Call;
+  textIn: (result: Readings) => string;
+  writing: (text: string) => Call;
+  /** Answers where its editor is. */
+  open: () => Promise<string>;
+}
+
+test.each(Object.entries(textsOfNovel))(
+  'a character gets another name also in the %s in which the writer goes on writing',
+  async (_, write) => {
+    const connection = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+    await call('llmProviders.test', connection.id);
+    const { id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Heron at night' });
+    const lines = ['Ann woke.', 'It rained on Ann', 'Ann slept.'];
+    const text: TextOfNovel = await write(
+      novelId,
+      doc(...lines.map((line) => block('paragraph', words(line)))),
+    );
+    let typed = '';
+    let [isWritten, isRenamed] = [false, false];
+    models.setting.pace = 20;
+    models.setting.play = ({ messages, tools }) => {
+      if (!tools.length) return { text: 'A new name' };
+      const read = messages.findLast(({ role }) => role === 'tool');
+      isRenamed = isWritten;
+      if (isWritten) return { text: 'Done.' };
+      // It is at it until the writer is.
+      if (!read || !typed) return { text: 'I read it first. '.repeat(9), calls: [text.reading] };
+      isWritten = true;
+      return { calls: [text.writing(text.textIn(JSON.parse(read.content)).replaceAll('Ann', 'Bea'))] };
+    };
+
+    await program.go(`/novels/${novelId}/manuscript/all`);
+    await page.locator('aside [role=tab][aria-label="Chat"]').click();
+    await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
+    await page.keyboard.type('Ann is called Bea now.');
+    await page.keyboard.press('Enter');
+    const editor = await text.open();
+    await page.locator(`${editor} p:nth-child(2)`).wait();
+    await page.focus(editor);
+    await page.$eval(`${editor} p:nth-child(2)`, (line) => getSelection()!.selectAllChildren(line));
+    await page.keyboard.press('ArrowRight');
+    for (let number = 1; !isRenamed || number % 20; number += 1) {
+      typed += ` ${number}`;
+      await page.keyboard.type(` ${number}`, { delay: 20 });
+    }
+    models.setting.pace = 0;
+    const together = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
+    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
+    const shown = await page.$$eval(`${editor} > p`, (all) => all.map((line) => line.textContent));
+    expect(shown.join('\n\n')).toBe(together);
+    await call('llmProviders.remove', connection.id);
+  },
+);

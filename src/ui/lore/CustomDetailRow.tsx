@@ -3,7 +3,6 @@ import { type MouseEvent, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { LoreEntryOutline, LoreField } from '#shared/records/lore';
-import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { goOnBeside } from '../kit/go-on-beside';
 import { LabeledField } from '../kit/LabeledField';
@@ -55,10 +54,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
           changeTo={(contents) => ({
             changedFields: { [detail.id]: contents === null ? null : { textarea: { contents } } },
           })}
-          read={async (entryId) => {
-            const { data: entry } = await bridge.loreEntries.getOne(entryId);
-            return textIn(entry ? detailsOf(entry).get(detail.id) : null);
-          }}
+          textOf={(entry) => textIn(detailsOf(entry).get(detail.id))}
           fieldKind="custom_text"
           fieldId={detail.id}
           fieldLabel={detail.name}

@@ -5,7 +5,6 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { FieldTools } from '../editor/field/FieldTools';
 import { SteadyEditorToolbar } from '../editor/field/SteadyEditorToolbar';
-import { bridge } from '../kit/bridge';
 import { LabeledField } from '../kit/LabeledField';
 import { historyOfEntry, useEntryField, useOpenEntry } from './entry-writing';
 import { LoreCustomDetails } from './LoreCustomDetails';
@@ -155,7 +154,7 @@ function Description() {
     <LoreRichTextField
       stored={entry.description ?? ''}
       changeTo={(description) => ({ description })}
-      read={async (id) => (await bridge.loreEntries.getOne(id)).data?.description ?? ''}
+      textOf={({ description }) => description ?? ''}
       fieldKind="description"
       fieldLabel={text('Label')}
       staticLabel={text('Label')}

@@ -3,10 +3,12 @@ import { IconButton, Tooltip } from '@mui/material';
 import { useMemo } from 'react';
 import { useTranslate } from 'react-admin';
 import { toEditorDocument } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { isEmptyText, useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
 import type { HistoryStep } from '../kit/autosave';
+import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
 import { useOpenNovelId } from '../kit/refreshers';
 import type { RewriteTarget } from '../kit/window-events';
@@ -19,8 +21,8 @@ interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'chi
   /** The text as it is stored: a document's JSON, or older HTML or plain text. */
   stored: string;
   changeTo: (stored: string | null) => EntryChange;
-  /** Reads the same text from the entry again. */
-  read: (entryId: string) => Promise<string>;
+  /** Finds the same text in the entry as it is by now. */
+  textOf: (entry: LoreEntry) => string;
   fieldKind: 'description' | 'custom_text';
   fieldId?: string;
   fieldLabel: string;
@@ -33,7 +35,7 @@ interface LoreRichTextFieldProps extends Omit<LabeledFieldProps, 'source' | 'chi
 export function LoreRichTextField({
   stored,
   changeTo,
-  read,
+  textOf,
   fieldKind,
   fieldId,
   fieldLabel,
@@ -56,7 +58,10 @@ export function LoreRichTextField({
     stored: document,
     save: (changed, undoGroupId, stepped) => save(changeOf(changed, stepped), undoGroupId),
     asRequest: (changed, undoGroupId, stepped) => unsent(changeOf(changed, stepped), undoGroupId),
-    read: async () => toEditorDocument(await read(entry.id)),
+    read: async () => {
+      const { data: present } = await bridge.loreEntries.getOne(entry.id);
+      return present ? toEditorDocument(textOf(present)) : undefined;
+    },
     onFailure: useEntryFailure(),
   });
   const target: RewriteTarget = { type: 'loreEntry', id: entry.id, fieldKind, fieldId, fieldLabel };

@@ -1,3 +1,4 @@
+import { lineOfRequests } from '../kit/in-turn';
 import type { SceneContent } from './scene-texts';
 
 /**
@@ -10,7 +11,6 @@ export class TextDesk {
   /** The stored text of which the writer makes theirs, whatever has come since, and its date. */
   base: SceneContent | undefined;
   basedOn: string | undefined;
-  private last: Promise<unknown> | undefined;
 
   show(text: SceneContent, date: string | undefined) {
     this.shown = text;
@@ -19,13 +19,5 @@ export class TextDesk {
   }
 
   /** Each request about a text builds on the one before: a save says on which text it is based. */
-  readonly inTurn = <Answer>(request: () => Promise<Answer>): Promise<Answer> => {
-    const turn = this.last ? this.last.then(request) : request();
-    const done = turn.catch(() => undefined);
-    this.last = done;
-    done.then(() => {
-      if (this.last === done) this.last = undefined;
-    });
-    return turn;
-  };
+  readonly inTurn = lineOfRequests();
 }

@@ -1,11 +1,13 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useState } from 'react';
+import { useNotify } from 'react-admin';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
-import { type AutosaveOptions, useAutosaver } from '../../kit/autosave';
+import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../../kit/autosave';
+import { lineOfRequests } from '../../kit/in-turn';
 import { isSameValue } from '../../kit/same-value';
 import { usePageEvent } from '../../kit/window-events';
-import { documentJson, type HostedValue, replaceDocument } from '../hosted-document';
+import { documentJson, type HostedValue, joinTexts, replaceDocument, takeChanges } from '../hosted-document';
 import { writersDocument } from '../model-at-work';
 import { useHistorySteps } from '../transactions';
 
@@ -13,8 +15,23 @@ interface TextSavingOptions
   extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'asRequest' | 'onFailure'> {
   /** What the text belongs to. */
   thing: ChangedThing;
-  /** Asks the program for the text, after an undo that changed the thing. */
+  /** Asks the program for the text as it is by now. Undefined when the thing is gone. */
   read: () => Promise<HostedValue>;
+}
+
+/** Where a text passes between its field and the program. A field that is drawn anew goes on with it. */
+class FieldDesk {
+  readonly inTurn = lineOfRequests();
+  /** @param base The stored text from which the writer has gone on. */
+  constructor(public base: HostedValue) {}
+}
+
+const desks = new WeakMap<EditSaver<HostedValue>, FieldDesk>();
+
+function deskOf(autosaver: EditSaver<HostedValue>): FieldDesk {
+  const desk = desks.get(autosaver) ?? new FieldDesk(autosaver.value);
+  desks.set(autosaver, desk);
+  return desk;
 }
 
 /** As it is before anybody writes in it. */
@@ -25,27 +42,69 @@ export function isEmptyText(text: HostedValue): boolean {
   );
 }
 
-function isShown(editor: Editor, text: HostedValue): boolean {
-  const shown = documentJson(writersDocument(editor.state));
-  return isSameValue(shown, text) || (isEmptyText(shown) && isEmptyText(text));
+/** An empty text is stored in more than one way. */
+const saysTheSame = (one: HostedValue, other: HostedValue) =>
+  isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
+
+const isShown = (editor: Editor, text: HostedValue) =>
+  saysTheSame(documentJson(writersDocument(editor.state)), text);
+
+/** Another author has changed the text while the writer typed. Answers whether all of that has found its place. */
+async function saveBeside(
+  editor: Editor,
+  desk: FieldDesk,
+  own: HostedValue,
+  present: HostedValue,
+  save: (both: HostedValue) => Promise<unknown>,
+): Promise<boolean> {
+  const { text, isWhole } = joinTexts(editor, desk.base, own, present);
+  const isShown = !editor.isDestroyed && !editor.view.composing;
+  if (isShown) {
+    takeChanges(editor, desk.base, present);
+    desk.base = present;
+  }
+  await save(text);
+  // What could not be shown yet is still news for the next save.
+  desk.base = isShown ? text : own;
+  return isWhole;
 }
 
 /** Properties for the field of a text that belongs to a note or a lore entry, and saves itself. */
 export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   const { stored } = options;
-  const autosaver = useAutosaver<HostedValue>({ ...options, isSame: isSameValue });
+  const notify = useNotify();
+  const save = async (text: HostedValue, undoGroupId: string, stepped?: HistoryStep) => {
+    // Of a draft there is nothing to read yet.
+    const present = thing.entityId ? await read() : undefined;
+    if (editor && present !== undefined && !saysTheSame(present, desk.base)) {
+      const isWhole = await saveBeside(editor, desk, text, present, (both) =>
+        options.save(both, undoGroupId),
+      );
+      if (!isWhole) notify('editor.textDisplaced', { type: 'info' });
+      return;
+    }
+    if (present === undefined || !isSameValue(text, present)) await options.save(text, undoGroupId, stepped);
+    desk.base = text;
+  };
+  const autosaver = useAutosaver<HostedValue>({
+    ...options,
+    isSame: isSameValue,
+    save: (...change) => desk.inTurn(() => save(...change)),
+  });
+  const desk = deskOf(autosaver);
   /** At first also what could not be saved when the text was last on screen. */
   const [value, setValue] = useState(autosaver.value);
   const [editor, setEditor] = useState<Editor | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(() => {
-    if (autosaver.isUnsaved) return;
+    // The next save finds it.
+    if (autosaver.isUnsaved || (editor?.isFocused && editor.view.composing)) return;
     // Not `stored` itself: what has been typed and saved since is newer.
     const { value: latest } = autosaver;
     setValue(latest);
+    desk.base = latest;
     // A text that another author has changed reaches the writer where they stand in it: the next key would undo it.
-    if (editor?.isFocused && !editor.view.composing && !isShown(editor, latest))
-      replaceDocument(editor, latest ?? '');
+    if (editor?.isFocused && !isShown(editor, latest)) replaceDocument(editor, latest ?? '');
   }, [autosaver, stored]);
 
   const takeStep = useHistorySteps(editor);
@@ -59,6 +118,7 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
     const restored = await read();
     if (autosaver.isUnsaved) return;
     autosaver.discard();
+    desk.base = restored;
     if (editor && !editor.isDestroyed) replaceDocument(editor, restored ?? '');
   };
   return {
