@@ -538,6 +538,25 @@ test('a card that opens late leaves the focus to somebody who types; a press bes
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
+test.each([
+  ['an entry', 'Lore Book', loreEntries, 'Lore entry name'],
+  ['a note', 'Note Book', notes, 'Note name'],
+] as const)('%s takes what is typed while its card opens', async (_, tab, { getOne }, name) => {
+  const members = { 'Lore Book': 'loreEntries.create', 'Note Book': 'notes.create' };
+  const { id } = await call<{ id: string }>(members[tab], { novelId, name: 'Mara' });
+  await openNovel(tab);
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, getOne.channel, () => late);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.keyboard.type(' of the weir');
+  release();
+  await page.waitForSelector(field(name));
+  await eventually(async () => expect(await typedIn(name)).toBe('Mara of the weir'));
+});
+
 test('Escape closes a card from its text too, and a menu does not stay over the next page', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();

@@ -394,6 +394,41 @@ test('whoever opens a novel, or comes back to it from the storyboard, and types 
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three'));
 });
 
+test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Fog.');
+  await page.click('nav ::-p-text(Storyboard)');
+  for (let letter = 0; letter < 150 && !(await page.$('.scene-card')); letter += 1)
+    await page.keyboard.type('x', { delay: 10 });
+  expect(await page.$('.scene-card')).not.toBeNull();
+  expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog."');
+});
+
+test('what is typed on the way out stands in the text when it turns out that nobody can leave', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Fog');
+  let fail = () => {};
+  const full = new Promise<void>((_, reject) => {
+    fail = () => reject(new Error('The disk is full'));
+  });
+  const line = holdBack(program, scenes.update.channel, () => full);
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.keyboard.type(' came.');
+  expect(await shown(page, sceneIds[0]!)).toBe('Low tide. Fog');
+  fail();
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. Fog came.'));
+  line.mockRestore();
+  await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
+});
+
 test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {
   const { page } = program;
   await page.evaluate(() => {

@@ -2,7 +2,9 @@ import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
+import { isWriting } from './early-keys';
 import { messageOf } from './errors';
+import { setOut } from './keys-on-the-way';
 import { useSavingRegister } from './SavingStatusProvider';
 
 /** Holds every way out of a page until its pending work is saved; when that fails, the page stays and says why. */
@@ -72,11 +74,20 @@ export function useLateNavigate() {
   };
 }
 
+/** Two addresses with the same beginning are views of one screen, where the writer goes on with what they are at. */
+const screenOf = (pathname: string) => pathname.split('/', 4).join('/');
+
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
+  const arrive = useRef(() => {});
+  const { key } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every address is an arrival
+  useEffect(() => arrive.current(), [key]);
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastWish = createPath(nextLocation);
     wishes += 1;
+    const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
+    if (leavesScreen && historyAction !== 'REPLACE' && isWriting()) arrive.current = setOut();
     if (isFree()) return false;
     // A screen that leads on to its first tab has nothing to show by itself.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
@@ -94,6 +105,7 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
       else {
         lastWish = undefined;
         blocker.reset();
+        arrive.current();
       }
     });
     return () => {

@@ -1,8 +1,9 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
+import { setOut } from '../kit/keys-on-the-way';
 
 interface Records {
   notes: Note;
@@ -19,6 +20,8 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
     queryFn: async () => (await bridge[name].getOne(id!)).data as Row | null,
     enabled: id !== null,
   });
+  const isOnItsWay = id !== null && record === undefined && !error;
+  useEffect(() => (isOnItsWay ? setOut() : undefined), [isOnItsWay]);
   const saved = useCallback(
     async (save: Promise<Row>) => {
       const { current: known } = saves;
