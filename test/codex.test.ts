@@ -579,17 +579,21 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await page.waitForSelector('[role=menu]', { hidden: true });
 });
 
-test('after a deletion the undo key and Enter bring the entry back', async () => {
-  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
-  await openNovel();
+test.each([
+  ['entry', 'Lore Book', 'loreEntries', 'Lore entry options', 'Delete Entry'],
+  ['note', 'Note Book', 'notes', 'Note actions', 'Delete note'],
+] as const)('after a deletion the undo key and Enter bring the %s back', async (_, tab, area, menu, item) => {
+  const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara' });
+  const count = async () => (await call<object[]>(`${area}.getList`, { filter: { novelId } })).length;
+  await openNovel(tab);
   await page.locator(`[data-stop="${id}"]`).click();
-  await page.locator(field('Lore entry options')).click();
-  await choose('Delete Entry');
+  await page.locator(field(menu)).click();
+  await choose(item);
   await page.locator('[role=dialog] button::-p-text(Delete)').click();
-  await eventually(async () => expect(await entries()).toEqual([]));
+  await eventually(async () => expect(await count()).toBe(0));
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await press('z');
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('Enter');
-  await eventually(async () => expect(await entries()).toHaveLength(1));
+  await eventually(async () => expect(await count()).toBe(1));
 });

@@ -180,6 +180,24 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
+  test('after a deletion the undo key and Enter bring the scene back', async () => {
+    const actions = (await handleOf('two')).evaluateHandle(
+      (handle) => handle.closest('.scene-card')!.querySelector<HTMLElement>('[aria-label$="Actions"]')!,
+    );
+    await (await actions).focus();
+    await page.keyboard.press('Enter');
+    await page.locator('[role=menuitem]::-p-text(Delete)').click();
+    await page.locator('[role=dialog] button::-p-text(Delete)').click();
+    await isEverywhere(['one', 'three four']);
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await pressWithControl('z');
+    await page.waitForSelector('[role=menu]');
+    await page.keyboard.press('Enter');
+    await eventually(async () => expect(await stored()).toEqual(['one two', 'three four']));
+    await go(`/novels/${id}/storyboard`);
+    await isEverywhere(['one two', 'three four']);
+  });
+
   test('after a scene was put down where it lay, the next click arrives', async () => {
     const place = await (await handleOf('one')).boundingBox();
     const [x, y] = [place!.x + 10, place!.y + 10];

@@ -1,4 +1,6 @@
-const stops = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled)';
+/** A choice keeps its value in a field that nobody sees. */
+const stops =
+  'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled)';
 
 /**
  * What is deleted takes the focus with it. Call it before, with the button that deletes: the next key then goes to

@@ -4,13 +4,14 @@ import { enterWhenThere } from '../../kit/enter';
 
 /** A card that an undo puts into another list is drawn anew there. The next key is still for that card. */
 export function useStayingFocus(cards: unknown) {
-  const held = useRef<string | null>(null);
+  const held = useRef<PlaceInCard | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards are drawn anew when these change
   useLayoutEffect(() => {
-    const place = held.current;
-    if (!place || document.activeElement !== document.body) return;
+    const { card, part } = held.current ?? {};
+    // A card that was deleted keeps no key from what comes next.
+    if (!card || document.activeElement !== document.body || !document.querySelector(card)) return;
     keepEarlyKeys();
-    const picture = requestAnimationFrame(() => enterWhenThere(place));
+    const picture = requestAnimationFrame(() => enterWhenThere(`${card} > header ${part}`));
     return () => cancelAnimationFrame(picture);
   }, [cards]);
   return {
@@ -24,12 +25,17 @@ export function useStayingFocus(cards: unknown) {
   };
 }
 
+interface PlaceInCard {
+  card: string;
+  part: string;
+}
+
 /** How the title or the handle of the smallest card around an element is found again. */
-function placeInCardAround(element: Element): string | null {
+function placeInCardAround(element: Element): PlaceInCard | null {
   for (const kind of ['scene', 'chapter', 'act']) {
     const id = element.closest(`.${kind}-card`)?.getAttribute(`data-${kind}-id`);
     const part = element.matches('.card-title') ? '.card-title' : `.${kind}-drag-handle`;
-    if (id) return `.${kind}-card[data-${kind}-id="${id}"] > header ${part}`;
+    if (id) return { card: `.${kind}-card[data-${kind}-id="${id}"]`, part };
   }
   return null;
 }
