@@ -139,6 +139,26 @@ test('a message that is being changed goes with its chat from window to window',
   await isEdited(main, 'The ferryman did. So he says.');
 });
 
+test('a question that waits does not go along to a chat where a message is being changed', async () => {
+  await type(main, 'Who rang it?');
+  await main.keyboard.press('Enter');
+  await main.waitForSelector('article::-p-text(The ferryman did.)');
+  await press(main, 'Edit this reply');
+  await main.keyboard.type(' So');
+  const edited = '[role=textbox][aria-label="Editing assistant reply"]';
+  await main.waitForSelector(`${edited}::-p-text(So)`);
+  await press(main, 'Open chat in separate window');
+  await shows(main, 'Names');
+  await type(main, 'Is he called');
+  await callMember(main, 'chat.closeDetached', [{ conversationId: chats.Plot.id }]);
+  await isAlone();
+  await choose(main, 'Plot');
+  await main.waitForSelector(edited);
+  await press(main, 'Open chat in separate window');
+  await shows(main, 'Names');
+  await finds(main, 'Is he called');
+});
+
 test('a reply goes on while a window shows its chat, and says so when it breaks off', async () => {
   const answer = Array.from({ length: 400 }, (_, line) => `line ${line}`).join(', ');
   Object.assign(models.setting, { pace: 5, play: () => ({ text: answer }) });

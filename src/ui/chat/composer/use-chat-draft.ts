@@ -26,8 +26,11 @@ export function useChatDraft(place: DraftPlace) {
 /** Which chat the sidebar has shown last. */
 let lastPlace: DraftPlace | null = null;
 
-/** What was left in the last chat of the sidebar goes along to one without words. A window of its own keeps to its own. */
-export function useLeftDraft({ conversationId, novelId }: DraftPlace) {
+/**
+ * What was left in the last chat of the sidebar goes along to one without words, unless a message that is being changed
+ * would cover them there. A window of its own keeps to its own.
+ */
+export function useLeftDraft({ conversationId, novelId }: DraftPlace, isCovered: boolean) {
   const client = useQueryClient();
   useLayoutEffect(() => {
     const place = { conversationId, novelId };
@@ -40,8 +43,8 @@ export function useLeftDraft({ conversationId, novelId }: DraftPlace) {
     )
       leaveDraft(lastPlace);
     lastPlace = place;
-    takeDraft(place);
-  }, [client, conversationId, novelId]);
+    if (!isCovered) takeDraft(place);
+  }, [client, conversationId, novelId, isCovered]);
 }
 
 /** What could not be said stands again before what was written since. */

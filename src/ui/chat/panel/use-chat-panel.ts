@@ -10,6 +10,7 @@ import { hasDraft } from '../composer/drafts';
 import { useLeftDraft } from '../composer/use-chat-draft';
 import { useConversations, useDetachedChats, useReading } from '../known-chats';
 import { confirmChatNavigation } from '../navigation-guard';
+import { useOpenEdit } from '../thread/open-edits';
 import type { EnsureConversation } from '../thread/ThreadComposer';
 import type { ChatSidebarProps } from './ChatSidebar';
 
@@ -27,7 +28,9 @@ export function useChatPanel(props: ChatSidebarProps) {
   const available = conversations?.filter(({ id }) => !detachedIds.includes(id));
   const shown = available?.find(({ id }) => id === activeConversationId) ?? null;
 
-  useLeftDraft({ conversationId: shown?.id ?? null, novelId });
+  const branchId = shown?.activeBranchId ?? null;
+  const isEdited = useOpenEdit(branchId).messageId !== null;
+  useLeftDraft({ conversationId: shown?.id ?? null, novelId }, isEdited);
 
   const isEverythingElsewhere = available?.length === 0;
   // The next one that comes back is shown at once.
@@ -40,7 +43,6 @@ export function useChatPanel(props: ChatSidebarProps) {
     if (needsChoice) onSelectConversation(nextId);
   }, [needsChoice, nextId, onSelectConversation]);
   if (isNew && activeConversationId) setNew(false);
-  const branchId = shown?.activeBranchId ?? null;
   useEffect(() => onSelectBranch(branchId), [onSelectBranch, branchId]);
 
   const show = (id: string | null) => {
