@@ -314,6 +314,29 @@ test('who replaces the same words as another author keeps theirs, is told, and f
   await eventually(async () => expect(await stored()).toBe('Ships.'));
 });
 
+test('what another author adds stays also when the writer closes the card right after the last key', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  const text = '[role=dialog] .ProseMirror';
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(text).click();
+  let letGo = () => {};
+  const isChanged = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, notes.getOne.channel, () => isChanged);
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Many ');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(text, { hidden: true });
+  await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  letGo();
+  await eventually(async () => {
+    const { content } = await call<Note>('notes.getOne', id);
+    expect(docToPlainText(content as EditorDocument)).toBe('Many Boats. A flood.');
+  });
+});
+
 test('one kind of entries goes into a file', async () => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });
   await call('loreEntries.create', { novelId, name: 'The weir', type: 'location' });

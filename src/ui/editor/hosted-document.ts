@@ -111,7 +111,7 @@ export function takeChanges(editor: Editor, known: HostedValue, incoming: Hosted
 }
 
 /** The same for a text that is on its way to the program, whatever its editor shows by now. */
-export function joinTexts({ schema }: Editor, known: HostedValue, own: HostedValue, incoming: HostedValue) {
+export function joinTexts(schema: Schema, known: HostedValue, own: HostedValue, incoming: HostedValue) {
   const joined = new Transform(readDocument(schema, own));
   const isWhole = bringChanges(joined, readDocument(schema, known), readDocument(schema, incoming));
   return { text: documentJson(joined.doc), isWhole };

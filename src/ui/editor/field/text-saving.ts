@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import type { Schema } from '@tiptap/pm/model';
 import { useEffect, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
@@ -22,6 +23,8 @@ interface TextSavingOptions
 /** Where a text passes between its field and the program. A field that is drawn anew goes on with it. */
 class FieldDesk {
   readonly inTurn = lineOfRequests();
+  /** Of the editor, which gives it up when it goes. */
+  schema: Schema | undefined;
   /** @param base The stored text from which the writer has gone on. */
   constructor(public base: HostedValue) {}
 }
@@ -49,24 +52,20 @@ const saysTheSame = (one: HostedValue, other: HostedValue) =>
 const isShown = (editor: Editor, text: HostedValue) =>
   saysTheSame(documentJson(writersDocument(editor.state)), text);
 
-/** Another author has changed the text while the writer typed. Answers whether all of that has found its place. */
-async function saveBeside(
-  editor: Editor,
-  desk: FieldDesk,
-  own: HostedValue,
-  present: HostedValue,
-  save: (both: HostedValue) => Promise<unknown>,
-): Promise<boolean> {
-  const { text, isWhole } = joinTexts(editor, desk.base, own, present);
-  const isShown = !editor.isDestroyed && !editor.view.composing;
-  if (isShown) {
-    takeChanges(editor, desk.base, present);
-    desk.base = present;
+/** Puts what another author has changed while the writer typed beside their words, there and in what is saved. */
+function bringNews(desk: FieldDesk, editor: Editor, own: HostedValue, present: HostedValue) {
+  const { base, schema } = desk;
+  try {
+    const joined = joinTexts(schema!, base, own, present);
+    const isShown = !editor.isDestroyed && !editor.view.composing;
+    if (isShown) takeChanges(editor, base, present);
+    if (isShown) desk.base = present;
+    // What could not be shown yet is still news for the next save.
+    return { ...joined, nextBase: isShown ? joined.text : own };
+  } catch (error) {
+    console.error('Another author’s changes could not be brought into a text', error);
+    return { text: own, isWhole: false, nextBase: own };
   }
-  await save(text);
-  // What could not be shown yet is still news for the next save.
-  desk.base = isShown ? text : own;
-  return isWhole;
 }
 
 /** Properties for the field of a text that belongs to a note or a lore entry, and saves itself. */
@@ -77,9 +76,9 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
     // Of a draft there is nothing to read yet.
     const present = thing.entityId ? await read() : undefined;
     if (editor && present !== undefined && !saysTheSame(present, desk.base)) {
-      const isWhole = await saveBeside(editor, desk, text, present, (both) =>
-        options.save(both, undoGroupId),
-      );
+      const { text: both, isWhole, nextBase } = bringNews(desk, editor, text, present);
+      await options.save(both, undoGroupId);
+      desk.base = nextBase;
       if (!isWhole) notify('editor.textDisplaced', { type: 'info' });
       return;
     }
@@ -124,7 +123,10 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   return {
     value,
     onChange: (text: EditorDocument) => autosaver.change(text, takeStep()),
-    onEditorReady: setEditor,
+    onEditorReady(ready: Editor | null) {
+      if (ready) desk.schema = ready.schema;
+      setEditor(ready);
+    },
     editor,
   };
 }
