@@ -35,11 +35,16 @@ export const colorNames = Object.fromEntries(
 export const colorOptions = LABEL_COLORS.map((value) => ({ name: colorNames[value], value }));
 
 /** A colour as text on the page's paper, also where that is tinted with it: only as much darker or lighter as it must be. */
-export function readableColor(color: string, { palette }: Theme): string {
+export const readableColor = (color: string, theme: Theme) => standOut(color, theme, 5.5);
+
+/** The same for a stripe at the edge of a card: black would not be seen on a dark page. */
+export const stripeColor = (color: LabelColor, theme: Theme) => standOut(solid[color], theme, 1.8);
+
+function standOut(color: string, { palette }: Theme, contrast: number): string {
   const change = palette.mode === 'dark' ? lighten : darken;
-  let readable = color;
-  while (getContrastRatio(readable, palette.background.paper) < 5.5) readable = change(readable, 0.1);
-  return readable;
+  let visible = color;
+  while (getContrastRatio(visible, palette.background.paper) < contrast) visible = change(visible, 0.1);
+  return visible;
 }
 
 /** The same, named in the page's language. */

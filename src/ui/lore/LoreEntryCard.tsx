@@ -1,9 +1,7 @@
 import { IconButton } from '@mui/material';
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
-import { isLabelColor } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
-import { colorPalette } from '../kit/label-colors';
 import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {
@@ -49,7 +47,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
         aria-current={isActive || undefined}
         onClick={() => onSelect(id)}
         className={canPin ? 'with-pin' : undefined}
-        style={isLabelColor(color) ? { borderLeftColor: colorPalette[color].backgroundColor } : undefined}
+        data-color={color ?? undefined}
       >
         <span className="lore-card-name">
           <span className="lore-card-type" data-type={type} />

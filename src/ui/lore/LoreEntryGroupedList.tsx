@@ -2,7 +2,9 @@ import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { useDeferredValue, useMemo } from 'react';
 import { useTranslate } from 'react-admin';
+import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { stripeColor } from '../kit/label-colors';
 import { useListStops } from '../kit/lists/stops';
 import { stretchesOf } from '../kit/lists/stretches';
 import { useCardParts } from './card-parts';
@@ -85,8 +87,16 @@ export function LoreEntryGroupedList({
   );
 }
 
+const stripesOf = (theme: Theme): Record<string, { borderLeftColor: string }> =>
+  Object.fromEntries(
+    LABEL_COLORS.map((color) => [
+      `.lore-card > button[data-stop][data-color=${color}]`,
+      { borderLeftColor: stripeColor(color, theme) },
+    ]),
+  );
+
 /** One sheet for hundreds of cards. */
-const look: SxProps<Theme> = ({ palette, typography }) => ({
+const look: SxProps<Theme> = (theme) => ({
   h2: {
     display: 'flex',
     alignItems: 'baseline',
@@ -106,10 +116,10 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     display: 'block',
     width: '100%',
     p: 1.25,
-    border: `1px solid ${palette.divider}`,
+    border: `1px solid ${theme.palette.divider}`,
     borderLeftWidth: 4,
     borderRadius: 1,
-    font: `0.875rem/1.43 ${typography.fontFamily}`,
+    font: `0.875rem/1.43 ${theme.typography.fontFamily}`,
     textAlign: 'left',
     color: 'text.primary',
     background: 'none',
@@ -119,12 +129,13 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
     '&[aria-current] .lore-card-text': { color: 'text.primary' },
     '&:focus-visible': { outlineOffset: -2 },
   },
+  ...stripesOf(theme),
   '.lore-card > button.with-pin[data-stop]': { pr: 5.5 },
   '.lore-card > .MuiIconButton-root': { placeSelf: 'start end', m: 0.5 },
   // Until somebody presses it, it needs no layer, which would cost the browser time at every key.
   '.lore-card > .MuiIconButton-root:not(:has(> .MuiTouchRipple-root))': { position: 'static' },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
-  ...picturesOf(palette),
+  ...picturesOf(theme.palette),
   '.lore-card-name > :is(b, i)': { fontWeight: 500 },
   '.lore-card-text': { display: 'block', color: 'text.secondary' },
   '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },
@@ -143,6 +154,6 @@ const look: SxProps<Theme> = ({ palette, typography }) => ({
   '&[data-hidden~=details][data-hidden~=tags] .lore-card-tags': { display: 'none' },
   '.lore-card-tags > .lore-card-detail': {
     backgroundColor: 'transparent',
-    boxShadow: `inset 0 0 0 1px ${palette.divider}`,
+    boxShadow: `inset 0 0 0 1px ${theme.palette.divider}`,
   },
 });
