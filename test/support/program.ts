@@ -108,7 +108,7 @@ export function callMember(page: Page, member: string, args: unknown[]): Promise
 
 async function followLink(page: Page, path: string) {
   const visit = await page.evaluate((address) => {
-    const visit = { isThere: location.hash === `#${address}`, before: history.state?.key };
+    const visit = { from: location.hash, key: history.state?.key };
     const link = document.createElement('a');
     link.href = `#${address}`;
     document.body.append(link);
@@ -116,15 +116,16 @@ async function followLink(page: Page, path: string) {
     link.remove();
     return visit;
   }, path);
-  if (visit.isThere) return;
+  if (visit.from === `#${path}`) return;
   // What a page is asked to show it may take out of its address at once.
   const place = path.replace(/\?.*/, '');
   // The place may lie above the present one, which is left only when all is saved.
+  const isAbove = visit.from.startsWith(`#${place}`);
   await page.waitForFunction(
     (address, before) => location.hash.startsWith(`#${address}`) && history.state?.key !== before,
     {},
     place,
-    visit.before,
+    isAbove ? visit.key : null,
   );
 }
 
