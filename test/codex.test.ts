@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { loreEntries, notes } from '#shared/channels/lore';
+import { loreEntries, loreFields, notes } from '#shared/channels/lore';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
@@ -403,8 +403,17 @@ test('a choice that is added to an entry is made at once by keys', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   await call('loreFields.create', { novelId, name: 'Guild', type: 'dropdown' });
   await openNovel();
+  let letGo = () => {};
+  const late = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, loreFields.getList.channel, () => late);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Add custom details to this entry"]').click();
+  await page.waitForSelector('[aria-label="Add custom details to this entry"][aria-expanded=true]');
+  // What comes later would push the items away from under the mouse.
+  expect(await page.$$('[role=menuitem]')).toEqual([]);
+  letGo();
   await choose('Add all missing details');
   await page.waitForSelector('[role=combobox][aria-label*="Guild"]:focus');
   await page.keyboard.press('Enter');

@@ -11,6 +11,8 @@ import { useOpenEntry } from './entry-writing';
 
 interface AddDetailsMenuProps {
   details: readonly LoreField[];
+  /** Until then the menu waits: its items would move away from under the mouse. */
+  areDetailsKnown: boolean;
   onAdd: (contents: Record<string, LoreFieldValueContent>) => void;
   /** Opens the settings of one detail, or of all. */
   onManage: (detailId?: string) => void;
@@ -19,7 +21,7 @@ interface AddDetailsMenuProps {
 const menuId = 'add-details-menu';
 
 /** Offers the details that the open entry does not have yet. */
-export function AddDetailsMenu({ details, onAdd, onManage }: AddDetailsMenuProps) {
+export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: AddDetailsMenuProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`lore.tabDetails.${key}`);
   const { entry } = useOpenEntry();
@@ -45,7 +47,12 @@ export function AddDetailsMenu({ details, onAdd, onManage }: AddDetailsMenuProps
       >
         {text('addDetailsButton')}
       </Button>
-      <Menu id={menuId} open={Boolean(anchor)} anchorEl={anchor} onClose={choose(() => undefined)}>
+      <Menu
+        id={menuId}
+        open={anchor !== null && areDetailsKnown}
+        anchorEl={anchor}
+        onClose={choose(() => undefined)}
+      >
         {missing.map((detail) =>
           detail.type === 'dropdown' ? (
             <SideMenuItem

@@ -15,7 +15,7 @@ const fieldOf = (detailId: string) =>
 export function LoreCustomDetails() {
   const { entry, save } = useOpenEntry();
   const reportFailure = useEntryFailure();
-  const { data: details = [] } = useCustomDetails();
+  const { data: details = [], isPending } = useCustomDetails();
   const locale = useLocale();
   /** The detail whose settings are shown; empty for all of them. */
   const [managed, setManaged] = useState<string | null>(null);
@@ -48,7 +48,12 @@ export function LoreCustomDetails() {
           />
         </div>
       ))}
-      <AddDetailsMenu details={details} onAdd={add} onManage={(detailId = '') => setManaged(detailId)} />
+      <AddDetailsMenu
+        details={details}
+        areDetailsKnown={!isPending}
+        onAdd={add}
+        onManage={(detailId = '') => setManaged(detailId)}
+      />
       {managed !== null && (
         <LoreSettingsModal
           open
