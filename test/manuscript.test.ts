@@ -384,6 +384,8 @@ test('whoever opens a novel, or comes back to it from the storyboard, and types 
   await page.keyboard.press('End');
   await page.keyboard.type(' One');
   await page.locator('[aria-label="Back to Novels"]').click();
+  // The bar of the novel has a button of the same name.
+  await page.waitForFunction(() => location.hash === '#/novels');
   await page.locator('button ::-p-text(The Sluice)').click();
   await page.keyboard.type(' two', { delay: 20 });
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two'));

@@ -261,8 +261,8 @@ test.each(Object.entries(textsOfNovel))(
     models.setting.pace = 0;
     const together = `Bea woke.\n\nIt rained on Bea${typed}\n\nBea slept.`;
     await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
-    const shown = await page.$$eval(`${editor} > p`, (all) => all.map((line) => line.textContent));
-    expect(shown.join('\n\n')).toBe(together);
+    const shown = () => page.$$eval(`${editor} > p`, (all) => all.map((line) => line.textContent));
+    await eventually(async () => expect((await shown()).join('\n\n')).toBe(together));
     await call('llmProviders.remove', connection.id);
   },
 );
