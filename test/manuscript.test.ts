@@ -403,6 +403,8 @@ test('who leaves the text while they type is taken away at once, and writes noth
   await page.click(textIn(sceneIds[0]!));
   await page.keyboard.press('End');
   await page.keyboard.type(' Fog.');
+  // Long enough for the next letter.
+  holdBack(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.click('nav ::-p-text(Storyboard)');
   for (let letter = 0; letter < 150 && !(await page.$('.scene-card')); letter += 1)
     await page.keyboard.type('x', { delay: 10 });
