@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, gte, inArray, lt, or, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, gte, inArray, lt, or, type SQL, sql } from 'drizzle-orm';
 import type { ListParams, ListResult } from '#shared/records/common';
 import {
   type HistoryReach,
@@ -58,25 +58,31 @@ export class NovelRevisionsModel {
   /** A stretch of a novel's revisions and, however many have followed them, all older ones with a name; the last one first. */
   history(novelId: string, { before, ids }: HistoryReach = {}): RevisionEntry[] {
     const { id, source, label, createdAt } = novelRevisionsTable;
+    const ofNovel = eq(novelRevisionsTable.novelId, novelId);
+    // Each row holds the whole structure: only those that are listed are read, the others stand in an index.
     const placed = this.db
       .select({
         row: sql<number>`rowid`.as('row'),
         number: sql<number>`row_number() over (order by created_at, rowid)`.as('number'),
-        total: sql<number>`count(*) over ()`.as('total'),
       })
       .from(novelRevisionsTable)
-      .where(eq(novelRevisionsTable.novelId, novelId))
+      .where(ofNovel)
       .as('placed');
-    const end = before ?? sql`${placed.total} + 1`;
+    const isOneOf = (wanted: SQL) =>
+      inArray(
+        placed.row,
+        this.db.select({ row: sql`rowid` }).from(novelRevisionsTable).where(and(ofNovel, wanted)),
+      );
+    const end = before ?? sql`${this.db.$count(novelRevisionsTable, ofNovel)} + 1`;
     const isInStretch = and(
       lt(placed.number, end),
-      or(gte(placed.number, sql`${end} - ${REVISIONS_AT_ONCE}`), sql`trim(${label}) <> ''`),
+      or(gte(placed.number, sql`${end} - ${REVISIONS_AT_ONCE}`), isOneOf(sql`trim(${label}) <> ''`)),
     );
     return this.db
       .select({ id, source, label, createdAt, number: placed.number })
       .from(placed)
       .innerJoin(novelRevisionsTable, eq(placed.row, sql`${novelRevisionsTable}.rowid`))
-      .where(ids ? inArray(id, ids) : isInStretch)
+      .where(ids ? isOneOf(inArray(id, ids)) : isInStretch)
       .orderBy(desc(placed.number))
       .all()
       .map((row) => readRow(RevisionEntry, 'novel revision', row));
