@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
@@ -102,9 +102,9 @@ async function stored({ call }: Program, sceneId: string): Promise<string> {
   return JSON.stringify(data.content);
 }
 
-const press = async (page: Page, letter: 'a' | 'z' | 'y' | 'f') => {
+const press = async (page: Page, key: KeyInput) => {
   await page.keyboard.down('Control');
-  await page.keyboard.press(letter);
+  await page.keyboard.press(key);
   await page.keyboard.up('Control');
 };
 
@@ -951,6 +951,33 @@ test('the keys that move the caret and mark words wait for an undo too', async (
   await page.keyboard.type('fog');
   release();
   await eventually(async () => expect(await shown(page, scene)).toBe('Low fog.'));
+});
+
+test('words are passed, erased, cut and pasted in their order while an undo takes its time', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Fog. The old weir stood', 'Two.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'weir');
+  let release = () => {};
+  const late = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, undoHistory.list.channel, () => late);
+  await press(page, 'z');
+  await press(page, 'Backspace');
+  await press(page, 'ArrowLeft');
+  await page.keyboard.type('very ');
+  await page.keyboard.down('Shift');
+  await press(page, 'ArrowRight');
+  await page.keyboard.up('Shift');
+  await press(page, 'x');
+  await press(page, 'End');
+  await page.keyboard.type(' So ');
+  await press(page, 'v');
+  await page.keyboard.type('!');
+  release();
+  await eventually(async () => expect(await shown(page, scene)).toBe('Fog. The very   stoodTwo. So old!'));
 });
 
 test('what is typed while an undo takes its time is there also when the writer leaves at once', async () => {

@@ -99,10 +99,11 @@ export function writingPlace(): WritingPlace | undefined {
   return { field, enter };
 }
 
-/** Writes where the writer was, and leaves them where they are. */
-export function writeIn(place: WritingPlace, write: () => void) {
+/** Writes where the writer was, and leaves them where they are. Answers what `write` does, if that takes time. */
+export function writeIn(place: WritingPlace, write: () => unknown) {
   const present = writingPlace();
   place.enter();
-  write();
+  const writing = write();
+  if (writing instanceof Promise) return writing.finally(() => present?.enter());
   present?.enter();
 }

@@ -1,15 +1,22 @@
-/** Where these keys lead a caret. */
+import { letterOf } from '#shared/keyboard';
+import type { EditCommand } from '#shared/records/windows';
+import { bridge } from './bridge';
+import { isMacPlatform } from './platform';
+
+/** Where these keys lead a caret, and how far with the key that goes from word to word. */
 const ways = {
-  ArrowLeft: ['left', 'character'],
-  ArrowRight: ['right', 'character'],
-  ArrowUp: ['backward', 'line'],
-  ArrowDown: ['forward', 'line'],
-  Home: ['backward', 'lineboundary'],
-  End: ['forward', 'lineboundary'],
+  ArrowLeft: ['left', 'character', 'word'],
+  ArrowRight: ['right', 'character', 'word'],
+  ArrowUp: ['backward', 'line', 'paragraph'],
+  ArrowDown: ['forward', 'line', 'paragraph'],
+  Home: ['backward', 'lineboundary', 'documentboundary'],
+  End: ['forward', 'lineboundary', 'documentboundary'],
 } as const;
 
-/** Presses a key that a listener has kept from the page. */
-export function pressAgain(key: KeyboardEvent) {
+const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'cut', v: 'paste' };
+
+/** Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time. */
+export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   const place = document.activeElement ?? document.body;
   const { code, ctrlKey, metaKey, altKey, shiftKey } = key;
   const modifiers = { ctrlKey, metaKey, altKey, shiftKey };
@@ -20,18 +27,36 @@ export function pressAgain(key: KeyboardEvent) {
     bubbles: true,
     cancelable: true,
   });
-  if (!place.dispatchEvent(again) || ctrlKey || metaKey || altKey) return;
+  if (!place.dispatchEvent(again)) return;
   // What the browser does by itself it does only for keys that were really pressed.
-  if (key.key.length === 1) document.execCommand('insertText', false, key.key);
+  const isFar = isMacPlatform() ? altKey : ctrlKey;
+  const isPlain = !ctrlKey && !metaKey && !altKey;
+  if (key.key in ways && (isPlain || isFar)) moveCaret(key.key as keyof typeof ways, isFar, shiftKey);
+  else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
+  else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
+  else if (ctrlKey || metaKey) return edit(commands[letterOf(key) ?? ''], shiftKey);
+  else if (altKey) return;
+  else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
   else if (key.key === 'Enter' && place instanceof HTMLInputElement) place.form?.requestSubmit();
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
   else if (key.key === 'Delete') document.execCommand('forwardDelete');
-  else if (key.key in ways) moveCaret(ways[key.key as keyof typeof ways], shiftKey);
 }
 
-function moveCaret([direction, step]: readonly [string, string], isMarking: boolean) {
-  getSelection()!.modify(isMarking ? 'extend' : 'move', direction, step);
+function moveCaret(key: keyof typeof ways, isFar: boolean, isMarking: boolean) {
+  const [direction, near, far] = ways[key];
+  getSelection()!.modify(isMarking ? 'extend' : 'move', direction, isFar ? far : near);
   // The text's editor would hear of it only after the next key.
   document.dispatchEvent(new Event('selectionchange'));
+}
+
+/** The word beside the caret, or what is marked. */
+function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
+  if (!String(getSelection())) moveCaret(key, true, true);
+  pressAgain(new KeyboardEvent('keydown', { key: 'Delete' }));
+}
+
+function edit(command: EditCommand | undefined, isPlainText: boolean): Promise<unknown> | undefined {
+  if (command !== 'paste') return void (command && document.execCommand(command));
+  return bridge.windowControls.edit(isPlainText ? 'pasteAndMatchStyle' : command);
 }

@@ -1,7 +1,8 @@
 import { type WritingPlace, writeIn, writingPlace } from '../early-keys';
 import { pressAgain } from '../press-again';
 
-const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
+/** They do nothing by themselves. The last is none: the browser is pasting. */
+const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
 
 interface HeldKey {
   event: KeyboardEvent;
@@ -45,8 +46,9 @@ export class HeldKeys {
     this.steps -= 1;
     while (!this.steps && this.keys.length) {
       const { place } = this.keys[0]!;
-      if (place?.field.isConnected) writeIn(place, () => this.release(place));
-      else this.release(place);
+      const release = () => this.release(place);
+      const lasting = place?.field.isConnected ? writeIn(place, release) : release();
+      if (lasting) return this.during(lasting);
     }
     if (!this.steps) for (const goOn of this.waiters.splice(0)) goOn();
   }
@@ -56,9 +58,11 @@ export class HeldKeys {
     if (this.steps) await new Promise<void>((resolve) => this.waiters.push(resolve));
   };
 
-  /** One of them may be the next step. */
-  private release(place: WritingPlace | undefined) {
-    while (!this.steps && this.keys.length && this.keys[0]!.place === place)
-      pressAgain(this.keys.shift()!.event);
+  /** One of them may be the next step. Answers what the others have to wait for. */
+  private release(place: WritingPlace | undefined): Promise<unknown> | undefined {
+    while (!this.steps && this.keys.length && this.keys[0]!.place === place) {
+      const lasting = pressAgain(this.keys.shift()!.event);
+      if (lasting) return lasting;
+    }
   }
 }
