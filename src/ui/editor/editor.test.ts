@@ -193,8 +193,12 @@ describe('the text and its host', () => {
     await press('Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab');
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
     expect(await hasFocus()).toBe(true);
-    await press('Escape', 'Tab');
-    expect(await hasFocus()).toBe(false);
+    for (const way of ['Tab', 'Shift+Tab']) {
+      await withEditor((editor) => editor.commands.focus('end'));
+      await press('Escape', way);
+      expect(await hasFocus()).toBe(false);
+    }
+    expect(await html()).toContain('One</p></li></ul><p>Two</p>');
   });
 
   test('a block that cannot be read keeps its words', async () => {
