@@ -58,7 +58,8 @@ export async function composeServices(ground: Ground): Promise<void> {
   gate.serve(router);
   await gate.pass(ground.openMainWindowOnce);
 
-  const { entitySearchIndex, languages } = services;
+  const { entitySearchIndex, languages, novels } = services;
+  await novels.finishRemovals();
   if (entitySearchIndex.isBackgroundRebuildRequired())
     entitySearchIndex
       .rebuildAllDocuments()

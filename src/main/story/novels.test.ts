@@ -1,7 +1,11 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
+import { openDatabase } from '../storage/database';
 import { DeferredLogger } from '../storage/logging';
 import {
   actsTable,
@@ -204,8 +208,8 @@ it('changes only what a patch names', () => {
   expect(() => novels.update('none', { title: 'X' })).toThrow('Novel with id none not found');
 });
 
-it('removes a novel with everything that belongs to it, and nothing else', () => {
-  const { novels, db, sqlite, acts } = world;
+it('removes a novel with everything that belongs to it, and nothing else', async () => {
+  const { novels, db, sqlite, acts, mentions } = world;
   const [kept, gone] = [novels.create({ title: 'Kept' }), novels.create({ title: 'Gone' })];
   const keptScene = acts.list({ filter: { novelId: kept.id } }).data[0]!.chapters![0]!.scenes![0]!;
   for (const novelId of [kept.id, gone.id]) {
@@ -216,6 +220,11 @@ it('removes a novel with everything that belongs to it, and nothing else', () =>
     db.insert(notesTable).values({ id: note, novelId }).run();
     db.insert(chatConversationsTable).values({ title: 'Chat', novelId, characterLoreEntryId: entry }).run();
     db.insert(scenesToLoreEntries).values({ sceneId: keptScene.id, loreEntryId: entry }).run();
+  }
+  // The texts are searched for the new names.
+  await mentions.whenSearched();
+  for (const novelId of [kept.id, gone.id]) {
+    const [entry, note] = [`entry-${novelId}`, `note-${novelId}`];
     const match = { startIndex: 0, endIndex: 1, matchedText: 'x', loreEntryId: entry };
     db.insert(loreMatchesTable)
       .values([
@@ -237,15 +246,38 @@ it('removes a novel with everything that belongs to it, and nothing else', () =>
     );
   const both = counts();
 
-  expect(novels.remove(gone.id).title).toBe('Gone');
+  expect((await novels.remove(gone.id)).title).toBe('Gone');
   const shared = { undo_history: 0, undo_rows: 0, novel_revisions: 0, scene_revisions: 0 };
   const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
   expect(counts()).toEqual({ ...half, ...shared });
   expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);
-  expect(() => novels.remove(gone.id)).toThrow(`Novel with id ${gone.id} not found`);
+  await expect(novels.remove(gone.id)).rejects.toThrow(`Novel with id ${gone.id} not found`);
 });
 
-it('keeps a series as long as a novel is part of it', () => {
+it('finishes at the next start what it was deleting', async () => {
+  const { novels, acts, sqlite } = world;
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-test-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  novels.create({ title: 'Kept' });
+  const gone = novels.create({ title: 'Gone' });
+  const removal = novels.remove(gone.id);
+  const shelf = { data: [{ title: 'Kept' }], total: 1 };
+  expect(novels.list()).toMatchObject(shelf);
+  const file = join(folder, 'app.db');
+  writeFileSync(file, sqlite.serialize());
+  await removal;
+
+  const copy = openDatabase(file);
+  onTestFinished(() => void copy.sqlite.close());
+  const next = buildStory(copy);
+  expect(next.novels.list()).toMatchObject(shelf);
+  expect(next.acts.list().total).toBe(2);
+  await next.novels.finishRemovals();
+  expect(next.novels.getOne(gone.id)).toBeNull();
+  expect(next.acts.list()).toEqual(acts.list());
+});
+
+it('keeps a series as long as a novel is part of it', async () => {
   const { novels, db } = world;
   const series = new SeriesModel(db);
   const saga = series.create({ title: 'Saga' });
@@ -258,7 +290,7 @@ it('keeps a series as long as a novel is part of it', () => {
   const novel = novels.create({ title: 'Novel', seriesId: saga.id });
   expect(novels.getOne(novel.id)?.series?.title).toBe('Saga');
   expect(() => series.remove(saga.id)).toThrow(/FOREIGN KEY/);
-  novels.remove(novel.id);
+  await novels.remove(novel.id);
   expect(series.remove(saga.id).title).toBe('Saga');
   expect(() => series.update(saga.id, { title: 'X' })).toThrow();
 });

@@ -1,4 +1,4 @@
-import { eq, inArray, or, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Novel, NovelInput, NovelPatch, type PointOfView, type StructureMode } from '#shared/records/novels';
@@ -34,6 +34,7 @@ import {
   sceneTextChecksTable,
   undoHistoryTable,
 } from '../storage/schema';
+import { writeInSlices } from '../turns';
 import type { NovelRevisionsModel } from './novel-revisions';
 import type { NovelPreferencesModel } from './preferences';
 import {
@@ -69,10 +70,10 @@ export class NovelsModel {
   list(params: ListParams<{ q?: string; sort_by?: string }> = {}): ListResult<Novel> {
     const { q, sort_by } = params.filter ?? {};
     const sort = { ...params.sort, field: params.sort?.field ?? sort_by };
-    const titled = q ? contains(novelsTable.title, q) : undefined;
+    const wanted = and(ne(novelsTable.state, 'leaving'), q ? contains(novelsTable.title, q) : undefined);
     const sortable = { ...listRules.sortable };
     if (sort.field === 'title') sortable.title = byAlphabet(this.db, id, title);
-    return listPage(this.db, novelsTable, { ...listRules, sortable }, { ...params, sort }, titled, (page) =>
+    return listPage(this.db, novelsTable, { ...listRules, sortable }, { ...params, sort }, wanted, (page) =>
       readEach(
         this.db.query.novelsTable.findMany({ ...page, with: { series: true, viewPosition: true } }).sync(),
         (novel) => readRow(Novel, 'novel', novel),
@@ -151,16 +152,36 @@ export class NovelsModel {
     });
   }
 
-  /** Deletes the novel with everything that belongs to it, for good. */
-  remove(id: string): Novel {
+  /**
+   * Deletes the novel with everything that belongs to it, for good. Years of its past take longer than others can wait, so
+   * its rows go bit by bit. From the first of them on nobody finds it any more.
+   */
+  async remove(id: string): Promise<Novel> {
+    this.db.transaction((tx) => {
+      tx.update(novelsTable).set({ state: 'leaving' }).where(eq(novelsTable.id, id)).run();
+      removeLoreLinks(tx, id);
+    });
+    for (const table of ownedTables) {
+      const rows = this.db.select({ row: sql`rowid` }).from(table).where(eq(table.novelId, id)).all();
+      const isRow = eq(sql`rowid`, sql.placeholder('row'));
+      const deletion = this.db.delete(table).where(isRow).prepare();
+      await writeInSlices(this.db, rows, (row) => deletion.run(row));
+    }
     return this.db.transaction((tx) => {
-      removeMentionsOfNovel(tx, id);
+      // A reply that went on may have written in it meanwhile.
       removeLoreLinks(tx, id);
       for (const table of ownedTables) tx.delete(table).where(eq(table.novelId, id)).run();
       const novel = tx.delete(novelsTable).where(eq(novelsTable.id, id)).returning().get();
       if (!novel) throw notFound(id);
       return Novel.parse(novel);
     });
+  }
+
+  /** What the last run of the program was still deleting when it ended. */
+  async finishRemovals(): Promise<void> {
+    const { id, state } = novelsTable;
+    for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
+      await this.remove(novel.id);
   }
 
   /** The revision to which the undo of a change of structure mode leads back. */
@@ -185,6 +206,8 @@ const ownedTables = [
   ignoredGrammarOccurrencesTable,
   sceneTextChecksTable,
   chatConversationsTable,
+  // No text is left in which anybody would look for the entries.
+  actsTable,
   notesTable,
   novelViewPositionsTable,
   novelRevisionsTable,
@@ -192,22 +215,15 @@ const ownedTables = [
   loreGroupsTable,
   loreEntriesTable,
   loreFieldsTable,
-  actsTable,
 ];
 
-/** Mentions in notes and lore entries name their source without a reference that the database could follow. */
-function removeMentionsOfNovel(connection: Connection, novelId: string): void {
-  for (const table of [notesTable, loreEntriesTable]) {
-    const sources = connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
-    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
-  }
-}
-
-/** Also those from scenes of other novels. */
+/** What the database does not remove by itself: links from scenes of other novels too. */
 function removeLoreLinks(connection: Connection, novelId: string): void {
-  const ids = (table: typeof loreEntriesTable | typeof loreFieldsTable) =>
+  const ids = (table: typeof notesTable | typeof loreEntriesTable | typeof loreFieldsTable) =>
     connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
   const entries = ids(loreEntriesTable);
+  for (const sources of [ids(notesTable), entries])
+    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
   connection.delete(scenesToLoreEntries).where(inArray(scenesToLoreEntries.loreEntryId, entries)).run();
   const related: SQL | undefined = or(
     inArray(loreEntriesRelations.loreEntryId, entries),

@@ -12,7 +12,8 @@ export function generateUniqueString(): string {
 
 export const idColumn = () => text('id').primaryKey().$defaultFn(generateUniqueString);
 
-export const stateColumn = () => text('state').$type<EntityState>().notNull().default('active');
+export const stateColumn = <Other extends string = never>() =>
+  text('state').$type<EntityState | Other>().notNull().default('active');
 
 export const positionColumn = () => integer('position').notNull().default(0);
 

@@ -14,7 +14,8 @@ export const seriesTable = sqliteTable('series', {
 
 export const novelsTable = sqliteTable('novels', {
   id: idColumn(),
-  state: stateColumn(),
+  /** One that is leaving is being deleted, and nobody sees it any more. */
+  state: stateColumn<'leaving'>(),
   title: text('title').notNull(),
   author: text('author'),
   tense: text('tense').notNull(),

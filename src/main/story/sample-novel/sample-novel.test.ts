@@ -91,14 +91,14 @@ test('the sample novel opens like one that has been written here', () => {
   );
 });
 
-test('a novel that is there is opened; a deleted one comes back with its labels as they were', () => {
+test('a novel that is there is opened; a deleted one comes back with its labels as they were', async () => {
   const importer = importerOf(sampleFolder);
   importer.importOrOpen(neonVale);
   const mentions = rowsOf(loreMatchesTable);
   // The bundle is not read again.
   expect(importerOf('/nowhere').importOrOpen(neonVale)).toEqual({ novelId, created: false });
 
-  story.novels.remove(novelId);
+  await story.novels.remove(novelId);
   const labels = db.select().from(labelsTable).all();
   db.update(labelsTable).set({ label: 'Renamed' }).run();
   expect(importer.importOrOpen(neonVale).created).toBe(true);
