@@ -423,6 +423,11 @@ export class UndoHistoryModel {
     if (undone) set(undone.id, { beforeJson: { ...undone.before, ...state } });
   }
 
+  /** The entry leads from somewhere else, or to somewhere else, than when it was recorded. */
+  rewrite(id: string, change: Partial<Pick<Row, 'beforeJson' | 'afterJson' | 'createdAt'>>): void {
+    this.db.update(history).set(change).where(eq(history.id, id)).run();
+  }
+
   /** The entry counts as made now, after all others. */
   moveToTop(id: string): void {
     const createdAt = dateAfter(this.steps.lastChange.get());

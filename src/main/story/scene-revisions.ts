@@ -223,7 +223,7 @@ export class SceneRevisionsModel {
     const document = revisionContent(content);
     const current = this.current(sceneId);
     if (!current || current.contentHash === document.contentHash) return;
-    const { id } = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    const { id } = this.keep(sceneId, content);
     this.desk.undoLog.renamePresent(stepOf(sceneId), { revisionId: id });
   }
 
@@ -277,9 +277,15 @@ export class SceneRevisionsModel {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestSceneRevision(this.db).get({ sceneId });
     if (!current || current.contentHash === document.contentHash) return;
-    const revision = this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     this.desk.undoLog.recordEditorStep({ ...changeOf(revision), ...states }, direction);
+  }
+
+  /** A version of a text that makes no step of it. */
+  keep(sceneId: string, content: EditorDocument | null): SceneRevision {
+    const document = revisionContent(content);
+    return this.find(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }
 
   private find(sceneId: string, hash: string): SceneRevision | undefined {

@@ -2,7 +2,7 @@ import { sql } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { docToPlainText } from '../../shared/documents/index';
+import { docToPlainText, type EditorDocument } from '../../shared/documents/index';
 import { buildStory } from '../app/story';
 
 let handles: ReturnType<typeof createTestDatabase>;
@@ -99,7 +99,7 @@ test('one undo takes back what a reply has written, and leads to the words that 
 });
 
 test.each(['dawn', 'noon'])(
-  'one undo takes a reply back from every scene, one redo brings it and what was typed in %s meanwhile',
+  'one undo takes a reply back from every scene and leaves what was typed in %s meanwhile, one redo brings it again',
   async (typedIn) => {
     const options = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
     const texts = () => story.scenes.texts(['dawn', 'noon']).map(({ content }) => docToPlainText(content));
@@ -107,10 +107,50 @@ test.each(['dawn', 'noon'])(
     for (const id of ['dawn', 'noon']) story.scenes.update(id, { content: paragraph('Rain.') }, options);
     sitDown(typedIn)('Rain. It stops.');
     const typed = texts();
+    const left =
+      typedIn === 'dawn' ? ['Ann rows. It stops.', before[1]] : [before[0], 'Tom waits. It stops.'];
+    for (let round = 0; round < 2; round += 1) {
+      await story.undoHistory.undo({ novelId: 'novel' });
+      expect(texts()).toEqual(left);
+      await story.undoHistory.redo({ novelId: 'novel' });
+      expect(texts()).toEqual(typed);
+    }
+    await story.undoHistory.undo({ novelId: 'novel' });
     await story.undoHistory.undo({ novelId: 'novel' });
     expect(texts()).toEqual(before);
-    expect(versions(typedIn)).toContain('Rain. It stops.');
-    await story.undoHistory.redo({ novelId: 'novel' });
+    for (let step = 0; step < 2; step += 1) await story.undoHistory.redo({ novelId: 'novel' });
     expect(texts()).toEqual(typed);
   },
 );
+
+const lines = (text: string): EditorDocument => ({
+  type: 'doc',
+  content: text.split('|').flatMap((line) => paragraph(line).content!),
+});
+
+test.each<[where: string, reply: string[], typed: string, left: string]>([
+  ['between its paragraphs', ['Ann rows.|Rain.|Wind.'], 'Ann rows.|Rain.|Tom!|Wind.', 'Ann rows.|Tom!'],
+  ['behind its words', ['Ann rows.|Rain.'], 'Ann rows.|Rain. Tom came', 'Ann rows.|Tom came'],
+  ['in a word of it', ['Ann rows.|Rain.'], 'Ann rows.|Rains.', 'Ann rows.'],
+  ['before it goes on', ['Bea rows.', 'Bea rows.|Rain.'], 'Bea rows. Far.', 'Ann rows. Far.'],
+])('what the writer types %s is theirs when a reply is undone', async (_, [first, second], typed, left) => {
+  for (const kind of ['scenes', 'notes'] as const) {
+    const id =
+      kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel', content: lines('Ann rows.') }).id;
+    const options = { source: 'chat_tool', undoGroupId: `chat_message:${kind}` } as const;
+    const words = () =>
+      docToPlainText(story[kind].getOne(id)!.content as EditorDocument).replace(/\n+/g, '|');
+    const write = (text: string, author?: typeof options) =>
+      story[kind].update(id, { content: lines(text) }, author);
+    write(first!, options);
+    write(typed);
+    if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: lines(typed) });
+    write(`${typed}|${second ?? 'The end.'}`, options);
+    const end = words();
+    const change = story.undoHistory.list().find(({ groupId }) => groupId === options.undoGroupId)!;
+    await story.undoHistory.undo({ id: change.id });
+    expect(words()).toBe(left);
+    await story.undoHistory.redo();
+    expect(words()).toBe(end);
+  }
+});

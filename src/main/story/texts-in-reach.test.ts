@@ -78,7 +78,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
     let said = 0;
     const word = () => {
       said += 1;
-      return `w${said}`;
+      return `w${said}.`;
     };
     const done: string[] = [];
 

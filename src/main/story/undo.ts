@@ -9,6 +9,7 @@ import type {
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import type { EditorSteps } from './editor-steps';
+import { StepParting } from './parted-steps';
 import { StepWriter, type StoryDesk } from './step-writer';
 import { containersOf } from './structure';
 
@@ -21,6 +22,7 @@ interface Collaborators extends StoryDesk {
 export class UndoHistoryService {
   private readonly undoLog: UndoHistoryModel;
   private readonly writer: StepWriter;
+  private readonly parting: StepParting;
   /** A power cut may have kept the last texts from becoming steps. */
   private isWhole = false;
 
@@ -30,6 +32,7 @@ export class UndoHistoryService {
   ) {
     this.undoLog = services.undoLog;
     this.writer = new StepWriter(db, services.undoLog, services);
+    this.parting = new StepParting(services.undoLog, services.sceneRevisionsModel);
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
@@ -50,6 +53,7 @@ export class UndoHistoryService {
     // The page may not know yet what has come on top.
     const latest = isOneStep ? (this.rangeOf(asked)[0] ?? asked) : asked;
     this.keepTexts(latest.groupId ? this.rangeOf(latest) : [latest]);
+    if (latest.groupId) this.db.transaction(() => this.parting.part(latest.groupId!));
     if (isOneStep && latest.groupId) this.undoLog.joinWhatIsOnTop(latest.groupId);
     const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
     const range = this.rangeOf(entry);

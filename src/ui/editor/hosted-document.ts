@@ -1,6 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
 import { Transform } from '@tiptap/pm/transform';
+import { bringChanges } from '#shared/documents/changes-of-others';
 import {
   type DocumentNode,
   docToPlainText,
@@ -8,7 +9,6 @@ import {
   plainTextToDoc,
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
-import { bringChanges } from './changes-of-others';
 import { isHistory } from './library-insides';
 import { changeFromElsewhere, replaceWritersDocument, withoutMarks, writersDocument } from './model-at-work';
 import { readCaret } from './transactions';

@@ -1,0 +1,147 @@
+import { Fragment, type Node, Slice } from '@tiptap/pm/model';
+import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
+import { lcsDiff } from '../sequence-diff';
+
+/** Blocks of a text, from one to before another, and what has taken their place. */
+interface Change {
+  from: number;
+  to: number;
+  blocks: Node[];
+}
+
+/** Its words and their form: a block that has just got its id is no other one. */
+const keyOf = (block: Node) =>
+  JSON.stringify(block.toJSON(), (name, value) => (name === 'id' ? undefined : value));
+
+function changesBetween(before: Node, after: Node): Change[] {
+  const changes: Change[] = [];
+  let [from, to, isOpen] = [0, 0, false];
+  for (const { type } of lcsDiff(before.children.map(keyOf), after.children.map(keyOf))) {
+    if (type !== 'equal') {
+      if (!isOpen) changes.push({ from, to: from, blocks: [] });
+      const change = changes.at(-1)!;
+      if (type === 'insert') change.blocks.push(after.child(to));
+      else change.to += 1;
+    }
+    isOpen = type !== 'equal';
+    if (type !== 'insert') from += 1;
+    if (type !== 'delete') to += 1;
+  }
+  return changes.flatMap(blockByBlock);
+}
+
+const blockByBlock = (change: Change): Change[] =>
+  change.blocks.length === change.to - change.from
+    ? change.blocks.map((block, at) => ({
+        from: change.from + at,
+        to: change.from + at + 1,
+        blocks: [block],
+      }))
+    : [change];
+
+export interface Manners {
+  /** Sentences that were added to a block stand also without it. */
+  keepsSentences?: boolean;
+}
+
+/**
+ * Brings into a text what another author has changed in the one from which its writer has gone on. Where both have changed
+ * the same words, the writer's stay. Answers whether everything has found its place.
+ */
+export function bringChanges(tr: Transform, known: Node, incoming: Node, manners: Manners = {}): boolean {
+  const own = changesBetween(known, tr.doc);
+  const starts = [0];
+  tr.doc.forEach(({ nodeSize }) => void starts.push(starts.at(-1)! + nodeSize));
+  const put = (from: number, to: number, blocks: Node[]) =>
+    tr.step(new ReplaceStep(starts[from]!, starts[to]!, new Slice(Fragment.from(blocks), 0, 0)));
+  let isWhole = true;
+  for (const change of changesBetween(known, incoming).toReversed()) {
+    const { from, to, blocks } = change;
+    /** How many blocks the writer has more by then. */
+    const shift = own
+      .filter((other) => other.to <= from)
+      .reduce((sum, other) => sum + other.blocks.length - (other.to - other.from), 0);
+    const [other] = own.filter((other) => other.from < to && from < other.to);
+    if (!other) {
+      put(from + shift, to + shift, blocks);
+      continue;
+    }
+    const areWords = isOneBlock(change) && isOneBlock(other);
+    if (areWords && bringWords(tr, starts[from + shift]!, known.child(from), blocks[0]!)) continue;
+    // Blocks that are new have their place also where those around them have gone.
+    const isNew = from === to;
+    const added = manners.keepsSentences && isOneBlock(change) && addedTo(known.child(from), blocks[0]!);
+    const behind = other.from + shift + other.blocks.length;
+    if (isNew || added) put(behind, behind, added ? [added] : blocks);
+    if (!isNew) isWhole = false;
+  }
+  return isWhole;
+}
+
+const isOneBlock = ({ from, to, blocks }: Change) => to - from === 1 && blocks.length === 1;
+
+/** The same within a block, if one has changed words before or behind those of the other. */
+function bringWords(tr: Transform, start: number, known: Node, incoming: Node): boolean {
+  const block = tr.doc.nodeAt(start)!;
+  const [typed, change] = [whatDiffers(known, block), whatDiffers(known, incoming)];
+  if (!block.isTextblock || !incoming.sameMarkup(known) || !typed || !change) return false;
+  const isBehind = typed.to <= change.from;
+  if (!isBehind && typed.from < change.to) return false;
+  const [own, theirs] = [wordsOf(known, block, typed), wordsOf(known, incoming, change)];
+  const isStuck = isBehind
+    ? typed.to === change.from && areOneWord(own, theirs)
+    : change.to === typed.from && areOneWord(theirs, own);
+  if (isStuck) return false;
+  const at = start + 1 + (isBehind ? typed.toAfter - typed.to : 0);
+  // The sentence before it has gone.
+  const isFirst = at + change.from === start + 1 && change.from > 0;
+  const from = change.from + (isFirst ? spaceBefore(theirs.written) : 0);
+  tr.step(new ReplaceStep(at + change.from, at + change.to, incoming.slice(from, change.toAfter)));
+  return true;
+}
+
+/** What was written behind the last sentence of a block, as one of its own. */
+function addedTo(known: Node, block: Node): Node | null {
+  const change = whatDiffers(known, block);
+  const isBehind =
+    block.isTextblock && change && change.from === change.to && change.to === known.content.size;
+  if (!isBehind) return null;
+  const { written } = wordsOf(known, block, change);
+  if (!areSentences(known.textContent, written)) return null;
+  const start = change.from + spaceBefore(written);
+  return block.type.create({ ...block.attrs, id: null }, block.slice(start).content);
+}
+
+const spaceBefore = (words: string) => words.length - words.trimStart().length;
+
+interface Words {
+  removed: string;
+  written: string;
+}
+
+type Difference = NonNullable<ReturnType<typeof whatDiffers>>;
+
+const wordsOf = (known: Node, block: Node, { from, to, toAfter }: Difference): Words => ({
+  removed: known.textBetween(from, to, null, '\n'),
+  written: block.textBetween(from, toAfter, null, '\n'),
+});
+
+/** Nobody can tell what becomes of a word from which one has taken letters and to which the other has added some. */
+function areOneWord(first: Words, next: Words): boolean {
+  if (first.written && next.written)
+    return /[\p{L}\p{M}\p{N}]$/u.test(first.written) && /^[\p{L}\p{M}\p{N}]/u.test(next.written);
+  return !areSentences(first.written || first.removed, next.written || next.removed);
+}
+
+const areSentences = (first: string, next: string) =>
+  /[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next));
+
+/** From the first place inside a node where another is not the same to the last, there and here. Null where they are. */
+export function whatDiffers(before: Node, after: Node): { from: number; to: number; toAfter: number } | null {
+  const from = before.content.findDiffStart(after.content);
+  const end = before.content.findDiffEnd(after.content);
+  if (from === null || !end) return null;
+  // What was repeated or taken out once of several can be found equal from both sides.
+  const overlap = Math.max(0, from - Math.min(end.a, end.b));
+  return { from, to: end.a + overlap, toAfter: end.b + overlap };
+}
