@@ -157,6 +157,7 @@ test('who restores the revision that the page has found stays with it', async ()
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await shows(['Night.', 'Night.']);
   expect(await chosen()).toBe(found);
+  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('Restore revision');
 });
 
 test('older revisions follow on demand, and the comparison opens the first of them', async () => {
@@ -165,19 +166,28 @@ test('older revisions follow on demand, and the comparison opens the first of th
     const { novelRevisions } = globalThis as unknown as {
       novelRevisions: { create: (revision: object) => Promise<unknown> };
     };
-    for (let count = 0; count < 203; count += 1) await novelRevisions.create({ novelId });
+    for (let count = 0; count < 403; count += 1) await novelRevisions.create({ novelId });
   }, id);
   await go(`/novels/${id}/revisions`);
   const last = () => page.$eval('tr:last-child strong', ({ textContent }) => textContent);
+  await eventually(async () => expect(await last()).toBe('Revision 204'));
+  await press('Show older revisions');
   await eventually(async () => expect(await last()).toBe('Revision 4'));
+  await page.keyboard.press('Tab');
+  const row = () =>
+    page.evaluate(() => document.activeElement!.closest('tr')?.querySelector('strong')?.textContent);
+  expect(await row()).toBe('Revision 203');
   await press('Show older revisions');
   await eventually(async () => expect(await last()).toBe('Revision 1'));
   await page.locator('tr:last-child [role=link]').click();
   await page.waitForFunction(() => location.hash.includes('/diff?revisionId='));
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   await page.locator('#main-content [role=combobox]::-p-text(Revision 1 -)').click();
-  await page.keyboard.press('End');
-  await page.keyboard.press('Enter');
+  for (const revision of [4, 2]) {
+    await page.keyboard.press('End');
+    await page.keyboard.press('Enter');
+    await page.locator(`[role=option]::-p-text(Revision ${revision} -)`).wait();
+  }
   await page.locator('[role=option]::-p-text(Revision 2 -)').click();
   await page.waitForSelector('#main-content [role=combobox]::-p-text(Revision 2 -)');
 });

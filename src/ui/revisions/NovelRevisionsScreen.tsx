@@ -72,7 +72,7 @@ function RevisionTable({ novel }: { novel: NovelStructure }) {
   return (
     <>
       <Rows novel={novel} history={history} />
-      {showOlder && <OlderButton onClick={showOlder} />}
+      {showOlder && <OlderButton key={history.at(-1)!.id} onClick={showOlder} />}
     </>
   );
 }
@@ -83,7 +83,7 @@ function OlderButton({ onClick }: { onClick: () => void }) {
     <Box sx={{ textAlign: 'center', mt: 2 }}>
       <Button
         onClick={({ currentTarget }) => {
-          // With the oldest ones the button goes.
+          // When the older ones have come, the next key leads to the first of them.
           goOnBeside(currentTarget);
           onClick();
         }}

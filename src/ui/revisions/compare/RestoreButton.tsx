@@ -42,8 +42,10 @@ export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonP
       <Button
         variant="contained"
         startIcon={<Restore />}
-        disabled={!sceneId || !revisionId || isRestoring}
-        onClick={() => sceneId && revisionId && ask({ sceneId, revisionId })}
+        disabled={!sceneId || !revisionId}
+        // Disabled, it would lose the focus that comes back to it from the dialog.
+        aria-disabled={isRestoring}
+        onClick={() => sceneId && revisionId && !isRestoring && ask({ sceneId, revisionId })}
       >
         {text('restore')}
       </Button>
