@@ -80,7 +80,7 @@ describe('closing the window', () => {
     await first.program.ended;
 
     const second = await startProgram({ dataDir });
-    expect(await textOf(second.page)).toBe('It was a dark night.');
+    await expect.poll(() => textOf(second.page)).toBe('It was a dark night.');
   });
 
   test('is refused while the page cannot save, and asked for again the next time', async () => {

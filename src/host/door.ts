@@ -1,26 +1,25 @@
 import { createServer } from 'node:net';
+import { ORIGIN } from './page-server';
 
 /**
- * The browser's only way to any network, and it leads nowhere. Behind it is nothing but the address that the first
- * window begins with: the answer is that there is no page. The window then keeps the process that it has for the
- * program's page, where any other first page would cost it a new one.
+ * The browser's only way to any network, and it leads nowhere. The first window begins with the address of the program's
+ * pages and waits here until the program itself loads one there: so it keeps the process that it has, where a page of any
+ * other address would cost it a new one.
  */
 export interface Door {
   port: number;
   close(): void;
 }
 
-/** A Linux desktop knows the window by this name, whatever it shows later. */
-export const FIRST_ADDRESS = 'http://tamberlyn/';
+export const FIRST_ADDRESS = `${ORIGIN}/`;
 
-const NO_PAGE = 'HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n';
+const FIRST_WORDS = `CONNECT ${new URL(ORIGIN).hostname}:443 `;
 
 export async function openDoor(): Promise<Door> {
   const server = createServer((visitor) => {
     visitor.on('error', () => {});
     visitor.once('data', (request) => {
-      if (request.toString('latin1').startsWith(`GET ${FIRST_ADDRESS} `)) visitor.end(NO_PAGE);
-      else visitor.destroy();
+      if (!request.toString('latin1').startsWith(FIRST_WORDS)) visitor.destroy();
     });
   });
   // Nobody needs the program only because its door is open.
