@@ -32,7 +32,7 @@ export function isBuilt() {
   const installed = join(programFolder, packageLists[1]);
   if (!existsSync(builtMark) || !existsSync(installed)) return false;
   const built = statSync(builtMark).mtimeMs;
-  return ['src', 'scripts/parts.js', ...packageLists].every(
+  return ['src', 'resources/prompt-library', 'scripts/parts.js', ...packageLists].every(
     (path) => newestChange(join(programFolder, path)) <= built,
   );
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
+import { runnerImport } from 'vite';
 import { programFolder } from './ground.js';
 
 /** How each part of the program is built. */
@@ -113,10 +114,21 @@ const pauses = {
   },
 };
 
+/** To read the 170 files of the prompt library would take a tenth of every start. */
+const promptLibrary = {
+  name: 'prompt-library',
+  async load(id) {
+    if (!id.endsWith('/app/bundled-library.ts')) return null;
+    const { module } = await runnerImport(id, { configFile: false });
+    const library = JSON.stringify(module.readBundledLibrary());
+    return `export const readBundledLibrary = () => JSON.parse(${JSON.stringify(library)});`;
+  },
+};
+
 export const program = {
   ...common,
   root: programFolder,
-  plugins: [pauses],
+  plugins: [pauses, promptLibrary],
   ssr: { noExternal: packedIn },
   build: {
     outDir: inProgram('dist/main'),

@@ -1,13 +1,11 @@
-import { join } from 'node:path';
-import { programFolder } from '#host';
 import type { LlmService } from '../llm/generation';
-import { findPromptLibrary, loadPromptLibraryFiles } from '../prompts/library/files';
 import { seedPromptLibrary } from '../prompts/library/seed';
 import { AiOrchestrator } from '../prompts/orchestrator';
 import { PromptLibraryModel } from '../prompts/prompt-library';
 import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from '../prompts/prompt-parts';
 import type { PromptsModel } from '../prompts/prompts';
 import type { Database } from '../storage/database';
+import { readBundledLibrary } from './bundled-library';
 
 export function buildPrompts(db: Database, prompts: PromptsModel, llm: LlmService) {
   return {
@@ -21,6 +19,5 @@ export function buildPrompts(db: Database, prompts: PromptsModel, llm: LlmServic
 
 /** Brings the stored library in step with the one that this version ships. */
 export function updatePromptLibrary(db: Database): void {
-  const places = [join(programFolder(), 'resources'), process.cwd()];
-  seedPromptLibrary(db, loadPromptLibraryFiles(findPromptLibrary(places)));
+  seedPromptLibrary(db, readBundledLibrary());
 }
