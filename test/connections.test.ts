@@ -147,7 +147,7 @@ test('a connection that is deleted during its test is not spoken of any more', a
   // Whoever asks for the same test hears of its end after the dialog has.
   const ended = call('llmProviders.test', id).catch(String);
   models.setting.fault = null;
-  for (const answer of models.answering) (answer as ServerResponse).destroy();
+  for (const answer of models.answering.keys()) (answer as ServerResponse).destroy();
   expect(await ended).toContain('not found');
   // One notice waits for the other.
   await page.waitForSelector('::-p-text(Connection removed.)', { hidden: true });

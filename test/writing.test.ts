@@ -206,13 +206,19 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   models.setting.pace = 150;
   await generate();
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
+  const place = () =>
+    page.$eval('.scene ::-p-text(Discard)', (button) => button.getBoundingClientRect().toJSON());
+  const whileWriting = await place();
   await press('Stop');
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  // Whoever reaches for a button in this moment presses that one.
+  expect(await place()).toEqual(whileWriting);
   await press('Retry');
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
   await press('Discard');
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   expect(await shown(scene)).toBe('It was late.');
-  await expect.poll(() => models.answering.size, patience).toBe(0);
+  await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
   models.setting.pace = 20;
   expect(await stored(scene)).toBe('It was late.');
 });
@@ -483,7 +489,7 @@ test('who leaves while a model writes finds the words of a beat again, and no ot
     await page.waitForSelector(isWriting);
     await program.go('/settings');
     await page.waitForSelector(textIn(scene), { hidden: true });
-    await expect.poll(() => models.answering.size, patience).toBe(0);
+    await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
     await page.goBack();
     await page.waitForSelector(textIn(scene));
   };

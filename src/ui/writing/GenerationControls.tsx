@@ -30,12 +30,18 @@ export function GenerationControls(props: GenerationControlsProps) {
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
       {isAtWork ? (
-        <Button size="small" variant="outlined" color="warning" onClick={props.onStop}>
+        <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
           {text('stop')}
         </Button>
       ) : (
         canApply && (
-          <Button size="small" variant="contained" color="success" onClick={thenLeave(props.onApply)}>
+          <Button
+            size="small"
+            variant="contained"
+            color="success"
+            onClick={thenLeave(props.onApply)}
+            sx={firstButton}
+          >
             {text('apply')}
           </Button>
         )
@@ -55,3 +61,6 @@ export function GenerationControls(props: GenerationControlsProps) {
     </Box>
   );
 }
+
+/** One takes the other's place, and the buttons beside it stay where they are. */
+const firstButton = { minWidth: 84 };

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { request as ask, createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type ChatCompletionRequest, LLMock, upgradeToWebSocket } from '@copilotkit/aimock';
 import type { ProviderConnectionInput, ProviderKey } from '#shared/records/models';
@@ -31,7 +32,8 @@ export async function startModels(given: Partial<Setting> = {}) {
   };
   const loaded = new LoadedModels();
   const asked: { path: string; headers: IncomingMessage['headers']; body: unknown }[] = [];
-  const answering = new Set<object>();
+  /** Each with the question, once it has come whole. */
+  const answering = new Map<ServerResponse | Duplex, string>();
 
   const player = new LLMock({ port: 0, chunkSize: 4 });
   player.addFixture({ match: { predicate: () => true }, response: (request) => answerAs(setting, request) });
@@ -39,10 +41,11 @@ export async function startModels(given: Partial<Setting> = {}) {
 
   const server = createServer(async (request, response) => {
     // Who asks may have gone before the question has come whole.
-    answering.add(response);
+    answering.set(response, request.url!);
     response.on('close', () => answering.delete(response));
     const body = await readBody(request).catch(() => null);
     if (body === null) return;
+    if (answering.has(response)) answering.set(response, `${request.url} ${body}`);
     asked.push({ path: request.url!, headers: request.headers, body: body && JSON.parse(body) });
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
@@ -62,7 +65,7 @@ export async function startModels(given: Partial<Setting> = {}) {
   server.on('upgrade', (request, socket) => {
     asked.push({ path: request.url!, headers: request.headers, body: null });
     if (setting.fault === 'web page') return socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
-    answering.add(socket);
+    answering.set(socket, request.url!);
     socket.on('end', () => socket.destroy());
     socket.on('close', () => answering.delete(socket));
     new LmStudioLine(upgradeToWebSocket(request, socket as never), setting, loaded);
@@ -78,7 +81,7 @@ export async function startModels(given: Partial<Setting> = {}) {
     loaded,
     /** Every request, in the order of arrival. */
     asked,
-    /** The answers that are not yet complete, and the sockets that are still open. */
+    /** The answers that are not yet complete, and the sockets that are still open, each with what was asked there. */
     answering,
     address: `http://${place}`,
     /** What it takes to connect to one of the services. */

@@ -20,8 +20,6 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
   }, []);
   return (
     <Box ref={place} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1, px: 2, pb: 1.5 }}>
-      {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}
-      {error && <Alert severity="warning">{messageOf(error)}</Alert>}
       <GenerationControls
         isAtWork={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}
@@ -31,6 +29,9 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
         onDiscard={() => run.drop()}
         onLeave={() => beat.editor.view.focus()}
       />
+      {/* Below the buttons: what comes and goes here moves none from under the pointer. */}
+      {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}
+      {error && <Alert severity="warning">{messageOf(error)}</Alert>}
       <Reasoning text={reasoning} />
     </Box>
   );
