@@ -51,11 +51,7 @@ export function BeatContextBadge({ estimate, isEstimating }: BeatContextBadgePro
     );
   }
   return (
-    <Typography
-      variant="caption"
-      title={summary.full}
-      sx={{ color: colorOf(summary.percent), whiteSpace: 'nowrap' }}
-    >
+    <Typography variant="caption" title={summary.full} sx={{ color: colorOf(summary.percent) }}>
       <Box component="span" sx={shownFrom(640)}>
         {summary.full}
         {estimate.isEstimate && (

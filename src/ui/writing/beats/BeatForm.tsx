@@ -42,10 +42,18 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
       <Warnings beat={beat} />
       {!model.hasProviders && <NoProviders />}
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
-        <Box sx={{ flex: '1 1 200px', minWidth: 0 }}>
+        <Box
+          sx={{
+            maxWidth: '100%',
+            '& .MuiButtonGroup-root > :first-of-type': { width: 'clamp(185px, 34cqw, 320px)' },
+          }}
+        >
           <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
-        <Context beat={beat} isOnScreen={isOnScreen} />
+        {/* What is known late takes the room that is left, and moves no button from under the pointer. */}
+        <Box sx={{ flex: '1 1 0', minWidth: 0, lineHeight: 1 }}>
+          <Context beat={beat} isOnScreen={isOnScreen} />
+        </Box>
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
           <Button size="small" color="inherit" onClick={beat.clear}>
             {translate('editor.beatBlock.clearBeat', { context: 'action_command' })}
