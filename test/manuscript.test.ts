@@ -136,7 +136,28 @@ test('the caret is remembered while the writer types, before a power cut could a
   await putCaretAfter(page, scene, 'Low');
   await page.keyboard.type(' tide');
   const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
-  await eventually(async () => expect(await remembered()).toBe(JSON.stringify([scene, 9])));
+  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+});
+
+test('the caret stands behind the last words, also when they came after it was remembered', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs('Fog.', 'The river rose'));
+  const [scene] = sceneIds as [string];
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(first.page, address, scene);
+  await putCaretAfter(first.page, scene, 'rose');
+  await first.go(`/novels/${novelId}/storyboard`);
+  const content = paragraphs('Fog.', 'The river rose in the nig');
+  content.content![0]!.content![0]!.text = 'Fog, and more fog.';
+  await first.call('scenes.update', scene, { content });
+  await first.stop();
+
+  const second = await startAgain();
+  await open(second.page, address, scene);
+  await second.page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await second.page.keyboard.type('ht.');
+  expect(await shown(second.page, scene)).toBe('Fog, and more fog.The river rose in the night.');
 });
 
 test('a right click in the text offers to cut and to paste', async () => {

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../kit/bridge';
 import { edgeOfText, enterText } from '../kit/enter';
@@ -14,8 +15,7 @@ const saveAfter = 400;
 
 const offsetKey = (novelId: string) => `manuscript.view.offset:${novelId}`;
 const caretKey = (novelId: string) => `manuscript.caret:${novelId}`;
-const readPlace = (key: string): [id?: string, place?: number, letter?: number] =>
-  JSON.parse(localStorage.getItem(key) ?? '[]');
+const readPlace = (key: string) => JSON.parse(localStorage.getItem(key) ?? '[]');
 
 export async function saveViewPosition(novelId: string | null | undefined, position: ViewPosition | null) {
   if (!novelId || !position) return null;
@@ -26,7 +26,7 @@ export async function saveViewPosition(novelId: string | null | undefined, posit
 
 /** The line within a long paragraph, for the place that was saved last in the novel. */
 export function savedLine(novelId: string, entryId: string): Pick<ViewPosition, 'letter' | 'offset'> {
-  const [savedId, offset, letter] = readPlace(offsetKey(novelId));
+  const [savedId, offset, letter]: [string?, number?, number?] = readPlace(offsetKey(novelId));
   return savedId === entryId ? { offset, letter: letter ?? undefined } : {};
 }
 
@@ -120,7 +120,23 @@ const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog
 
 function rememberCaret(novelId: string) {
   const caret = getTrackedCaret();
-  if (caret) localStorage.setItem(caretKey(novelId), JSON.stringify([caret.sceneId, caret.from]));
+  if (!caret) return;
+  const { parent, parentOffset } = caret.editor.state.doc.resolve(caret.from);
+  const place: CaretPlace = [caret.sceneId, caret.from, parent.attrs.id, parent.content.size - parentOffset];
+  localStorage.setItem(caretKey(novelId), JSON.stringify(place));
+}
+
+/** A block has no lasting id before the writer has changed its scene. */
+type CaretPlace = [sceneId?: string, position?: number, blockId?: string, lettersAfter?: number];
+
+/** The last words may have come after the caret was remembered, and others may have written elsewhere in the scene. */
+function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlace): number | undefined {
+  let caret = position;
+  doc.descendants((node, start) => {
+    if (node.isTextblock && node.attrs.id === blockId)
+      caret = start + 1 + Math.max(node.content.size - lettersAfter, 0);
+  });
+  return caret;
 }
 
 /**
@@ -129,13 +145,14 @@ function rememberCaret(novelId: string) {
  * still to come.
  */
 function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, firstSceneId: string) {
-  const [lastSceneId = firstSceneId, last] = readPlace(caretKey(novelId));
+  const last: CaretPlace = readPlace(caretKey(novelId));
+  const [lastSceneId = firstSceneId] = last;
   const sceneId = chosenSceneId || lastSceneId;
   let end = () => {};
   const resume = (editor: Editor) => {
     if (document.activeElement?.closest(elsewhere)) return;
     const start = edgeOfText(editor.state.doc, 'start').head;
-    const place = sceneId === lastSceneId ? (last ?? start) : start;
+    const place = sceneId === lastSceneId ? (findCaret(editor.state.doc, last) ?? start) : start;
     if (isOnScreen(editor, place)) enterText(editor, place);
     else if (chosenSceneId) enterText(editor);
   };
