@@ -180,6 +180,29 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('One a bolder wo newrd');
   });
 
+  test('undo takes back a sentence of a quick writer, and gives back what they deleted at once', async () => {
+    await open({ value: doc(paragraph('Low tide.', 'a')) });
+    await type(' It rose. "Run!" she said.');
+    await press('Enter');
+    await type('Nobody ran');
+    await press('Control+Backspace', 'Backspace', 'Backspace');
+    await type('y moved.');
+    const steps: string[] = [];
+    for (let step = 0; step < 6; step += 1) {
+      steps.push(await plainText());
+      await press('Control+z');
+    }
+    const before = 'Low tide. It rose. "Run!"';
+    expect(steps).toEqual([
+      `${before} she said.|Nobody moved.`,
+      `${before} she said.|Nobody ran`,
+      `${before} she said.`,
+      before,
+      'Low tide. It rose.',
+      'Low tide.',
+    ]);
+  });
+
   test('Tab moves a list item in and nobody out of the text, unless Escape came first', async () => {
     const list = block(
       'bulletList',

@@ -17,7 +17,6 @@ import { GrammarCheck } from './grammar-marks';
 import { KeptSelection } from './kept-selection';
 import { LoreAddition } from './lore-addition';
 import { LoreHighlight } from './lore-highlight';
-import { MarkedText } from './marked-text';
 import { ModelAtWork } from './model-at-work';
 import { NearText } from './near-text';
 import { PastedHtml } from './pasted-html';
@@ -30,6 +29,7 @@ import { StyleAutocorrect } from './style-autocorrect';
 import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
+import { UndoSteps } from './undo-steps';
 import { WayOut } from './way-out';
 
 export interface EditorExtensionOptions {
@@ -112,7 +112,7 @@ export function buildEditorExtensions({
     UniqueID,
     ...(enableSceneBeats ? [Beat.configure({ sceneId, ...(beatView && { view: beatView }) })] : []),
     SelectAllCycle.configure({ sceneId }),
-    MarkedText,
+    UndoSteps,
     AiInteraction,
     ModelAtWork,
     KeptSelection,

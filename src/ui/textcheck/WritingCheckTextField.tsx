@@ -6,11 +6,11 @@ import { useConfiguration } from '../editor/configuration';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { forgetHistory } from '../editor/hosted-document';
 import { historyStep } from '../editor/library-insides';
-import { MarkedText } from '../editor/marked-text';
 import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
 import { StyleAutocorrect } from '../editor/style-autocorrect';
+import { UndoSteps } from '../editor/undo-steps';
 import { useNovelPreferences } from '../kit/novel-preferences';
 import { type CheckedThing, takeMarksAway, useTextChecker } from './text-checker';
 
@@ -122,7 +122,7 @@ function createEditor(latest: { current: Latest }): Editor {
       Text,
       UndoRedo,
       NewLine,
-      MarkedText,
+      UndoSteps,
       Spellcheck,
       GrammarCheck,
       SearchHighlight,
