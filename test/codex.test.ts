@@ -207,6 +207,41 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('what another author adds stays also when the page goes away with unsaved words', async () => {
+  const content = paragraph('Boats.');
+  const description = JSON.stringify(content);
+  const entry = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description });
+  const note = await call<Note>('notes.create', { novelId, name: 'Ideas', content });
+  const type = async (tab: 'Lore Book' | 'Note Book', id: string) => {
+    await openNovel(tab);
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    await page.keyboard.press('Home');
+    await page.keyboard.type('Many ');
+    // One save has passed when the next words are typed.
+    await page.waitForSelector('[data-saving-status=saved]');
+    await page.keyboard.type('old ');
+  };
+  for (const channel of [notes.getOne.channel, loreEntries.getOne.channel]) {
+    const isNote = channel === notes.getOne.channel;
+    const { id } = isNote ? note : entry;
+    await type(isNote ? 'Note Book' : 'Lore Book', id);
+    const stored = async () =>
+      docToPlainText(
+        isNote
+          ? ((await call<Note>('notes.getOne', id)).content as EditorDocument)
+          : (await call<LoreEntry>('loreEntries.getOne', id)).description,
+      );
+    const line = holdBack(program, channel, () => page.waitForNavigation());
+    const changed = paragraph('Many Boats. A flood.');
+    if (isNote) await call('notes.update', id, { content: changed });
+    else await call('loreEntries.update', id, { description: JSON.stringify(changed) });
+    await reload();
+    line.mockRestore();
+    expect(await stored()).toBe('Many old Boats. A flood.');
+  }
+});
+
 test('who reloads right after naming a new entry finds it once', async () => {
   await openNovel();
   await page.locator('[aria-label="Create new lore entry"]').click();

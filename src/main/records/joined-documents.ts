@@ -1,7 +1,8 @@
 import { Transform } from '@tiptap/pm/transform';
 import { bringChanges, type Manners } from '#shared/documents/changes-of-others';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
-import type { EditorDocument } from '#shared/documents/index';
+import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { same } from './patches';
 
 type Text = EditorDocument | null | undefined;
 
@@ -12,7 +13,7 @@ type Text = EditorDocument | null | undefined;
 export function bringIntoText(
   kind: EditorKind,
   text: Text,
-  [known, changed]: [Text, Text],
+  [known, changed]: readonly [Text, Text],
   manners?: Manners,
 ): EditorDocument | undefined {
   const schema = editorSchemas[kind];
@@ -30,3 +31,26 @@ export function bringIntoText(
     return undefined;
   }
 }
+
+/**
+ * What a writer has made of texts that they know, together with what somebody else has made of them since. A record may
+ * hold them: what is not known of it stays as the writer has it.
+ */
+export function joinWithPresent<Own>(own: Own, known: unknown, present: unknown): Own;
+export function joinWithPresent(own: unknown, known: unknown, present: unknown): unknown {
+  if (!own || known === undefined || !present || same(known, present)) return own;
+  if (typeof own === 'object' && !isDocument(own)) {
+    const [before, now] = [known, present] as [Values | null, Values];
+    const join = ([name, value]: [string, unknown]) =>
+      [name, joinWithPresent(value, before === null ? null : before[name], now[name])] as const;
+    return Object.fromEntries(Object.entries(own).map(join));
+  }
+  const change = [toEditorDocument(known), toEditorDocument(present)] as const;
+  const joined = bringIntoText('plain', toEditorDocument(own), change);
+  if (!joined) return own;
+  return typeof own === 'string' ? JSON.stringify(joined) : joined;
+}
+
+type Values = Record<string, unknown>;
+
+const isDocument = (value: object) => 'type' in value && value.type === 'doc';

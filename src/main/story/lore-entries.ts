@@ -9,6 +9,7 @@ import {
   type LoreFieldValueContent,
 } from '#shared/records/lore';
 import { dateOfChange } from '../records/dates';
+import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
@@ -113,10 +114,14 @@ export class LoreEntriesModel {
 
   /** Answers once the novel's texts are searched for the entry's present names. */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
-    const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } =
-      LoreEntryPatch.parse(patch);
+    const { __known, ...sent } = LoreEntryPatch.parse(patch);
     this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
+      const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = joinWithPresent(
+        sent,
+        __known,
+        before && { ...before, changedFields: before.fields },
+      );
       if (before && Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);
         tx.update(loreEntriesTable)

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
+import { docToPlainText, toEditorDocument } from '../../shared/documents/index';
 import { buildStory } from '../app/story';
 import type { UndoHistoryModel } from '../records/undo-log';
 import { loreEntriesRelations, novelsTable, scenesToLoreEntries, seriesTable } from '../storage/schema';
@@ -38,6 +39,19 @@ afterEach(() => {
 const steps = () => undo.list().map(({ actionType }) => actionType);
 const addField = (name: string, type = 'text') => fields.create({ name, type, novelId: 'novel' }).id;
 const textarea = (contents: string) => ({ textarea: { contents } });
+
+test.each([
+  ['Grey.', 'Grey. Tired.', 'Dark grey.', 'Dark grey. Tired.'],
+  ['Grey.', 'Blue.', 'Green.', 'Green.'],
+  [null, 'Tired.', 'Grey.', 'Grey.\n\nTired.'],
+])('the last words of a page leave what others have made of %s since', async (known, theirs, own, both) => {
+  const eyes = addField('Eyes');
+  const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
+  const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
+  const entry = await entries.update(id, { ...changeTo(own), __known: changeTo(known) });
+  const { textarea: text } = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea>;
+  expect(docToPlainText(toEditorDocument(text.contents))).toBe(both);
+});
 
 test('an entry carries its custom details, and an update replaces them only when it names them', async () => {
   const [eyes, home] = [addField('Eyes'), addField('Home')];

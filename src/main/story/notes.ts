@@ -5,6 +5,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
 import type { UndoActionType } from '#shared/records/undo';
 import { dateOfChange } from '../records/dates';
+import { joinWithPresent } from '../records/joined-documents';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { groupOf, same } from '../records/patches';
 import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
@@ -76,11 +77,12 @@ export class NotesModel {
   }
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
-    const { __undoGroupId: _, __stepped, ...fields } = NotePatch.parse(patch);
+    const { __undoGroupId: _, __known, __stepped, ...fields } = NotePatch.parse(patch);
     return this.db.transaction((tx) => {
       const before = findNote(tx, id);
       if (!before) throw new GoneError('Note to update not found');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
+      fields.content = joinWithPresent(fields.content, __known, before.content);
       const note = tx
         .update(notesTable)
         .set({

@@ -70,6 +70,8 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
       true,
     ],
     ['no end of a sentence that has gone', 'Ann ran. Bo', 'Ann ran.', 'Ann ran. Bo fell', 'Ann ran.', false],
+    ['a text that both have begun', '', 'Ann ran.', 'It rained.', 'Ann ran.|It rained.', true],
+    ['nothing that the writer has written too', 'Ann|Bo', 'Ann|ran|Bea', 'Ann|ran|Bea', 'Ann|ran|Bea', true],
     ['the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
     ['one that the writer has taken out', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
   ],

@@ -57,6 +57,7 @@ export function bringChanges(tr: Transform, known: Node, incoming: Node, manners
   let isWhole = true;
   for (const change of changesBetween(known, incoming).toReversed()) {
     const { from, to, blocks } = change;
+    if (own.some((other) => isSame(other, change))) continue;
     /** How many blocks the writer has more by then. */
     const shift = own
       .filter((other) => other.to <= from)
@@ -66,17 +67,23 @@ export function bringChanges(tr: Transform, known: Node, incoming: Node, manners
       put(from + shift, to + shift, blocks);
       continue;
     }
-    const areWords = isOneBlock(change) && isOneBlock(other);
-    if (areWords && bringWords(tr, starts[from + shift]!, known.child(from), blocks[0]!)) continue;
-    // Blocks that are new have their place also where those around them have gone.
-    const isNew = from === to;
-    const added = manners.keepsSentences && isOneBlock(change) && addedTo(known.child(from), blocks[0]!);
     const behind = other.from + shift + other.blocks.length;
-    if (isNew || added) put(behind, behind, added ? [added] : blocks);
-    if (!isNew) isWhole = false;
+    // What is new has its place also where the blocks around it have gone, or where both have begun.
+    const isNew = known.children.slice(from, to).every((block) => block.isTextblock && !block.childCount);
+    const areWords = !isNew && isOneBlock(change) && isOneBlock(other);
+    if (isNew) put(behind, behind, blocks);
+    else if (!areWords || !bringWords(tr, starts[from + shift]!, known.child(from), blocks[0]!)) {
+      isWhole = false;
+      const added = manners.keepsSentences && isOneBlock(change) && addedTo(known.child(from), blocks[0]!);
+      if (added) put(behind, behind, [added]);
+    }
   }
   return isWhole;
 }
+
+const isSame = (one: Change, other: Change) =>
+  one.from === other.from && one.to === other.to && keysOf(one) === keysOf(other);
+const keysOf = ({ blocks }: Change) => blocks.map(keyOf).join();
 
 const isOneBlock = ({ from, to, blocks }: Change) => to - from === 1 && blocks.length === 1;
 
@@ -84,7 +91,7 @@ const isOneBlock = ({ from, to, blocks }: Change) => to - from === 1 && blocks.l
 function bringWords(tr: Transform, start: number, known: Node, incoming: Node): boolean {
   const block = tr.doc.nodeAt(start)!;
   const [typed, change] = [whatDiffers(known, block), whatDiffers(known, incoming)];
-  if (!block.isTextblock || !incoming.sameMarkup(known) || !typed || !change) return false;
+  if (!block.isTextblock || !isOfOneForm(known, incoming) || !typed || !change) return false;
   const isBehind = typed.to <= change.from;
   if (!isBehind && typed.from < change.to) return false;
   const [own, theirs] = [wordsOf(known, block, typed), wordsOf(known, incoming, change)];
@@ -99,6 +106,11 @@ function bringWords(tr: Transform, start: number, known: Node, incoming: Node): 
   tr.step(new ReplaceStep(at + change.from, at + change.to, incoming.slice(from, change.toAfter)));
   return true;
 }
+
+/** Each window gives its own id to a block that has none. */
+const isOfOneForm = (one: Node, other: Node) =>
+  one.type === other.type &&
+  JSON.stringify({ ...one.attrs, id: 0 }) === JSON.stringify({ ...other.attrs, id: 0 });
 
 /** What was written behind the last sentence of a block, as one of its own. */
 function addedTo(known: Node, block: Node): Node | null {

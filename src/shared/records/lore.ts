@@ -128,6 +128,8 @@ export const LoreEntryPatch = z.object({
   removedFields: texts.optional(),
   state: z.enum(['active', 'deleted', 'act_deleted', 'chapter_deleted', 'archived']).optional(),
   ...undoGroup,
+  /** The change that would put the text there again from which the writer has gone on, as in a note. */
+  __known: z.record(z.string(), z.unknown()).optional(),
   /** The writer has come to a text of the entry through the history of their editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
 });

@@ -13,6 +13,8 @@ export type NoteInput = z.infer<typeof NoteInput>;
 export const NotePatch = z.object({
   ...NoteInput.shape,
   __undoGroupId: z.string().nullish(),
+  /** The text from which the writer has gone on, where nobody can ask any more what stands there by now. */
+  __known: z.unknown().optional(),
   /** The writer has come to the text through the history of their editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
 });

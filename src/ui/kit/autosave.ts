@@ -254,11 +254,17 @@ export class EditSaver<Value> {
     this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
-    const { asRequest } = this.options;
-    if (asRequest) keepWords(this.place, asRequest(this.read(), this.undoGroupId, this.stepped));
+    this.keepWords();
     this.report('dirty');
     this.schedule();
   }
+
+  /** Call it too when something else would have to be sent. */
+  readonly keepWords = () => {
+    const { asRequest } = this.options;
+    if (!asRequest || !this.isUnsaved) return;
+    keepWords(this.place, asRequest(this.read(), this.undoGroupId ?? crypto.randomUUID(), this.stepped));
+  };
 
   private schedule() {
     const { delay = 500 } = this.options;

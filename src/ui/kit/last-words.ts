@@ -2,6 +2,7 @@ import type { Ask } from '#shared/channels/define';
 import type { ChangedBlocks, UnsentRequest } from '#shared/channels/last-words';
 import type { DocumentNode } from '#shared/documents/index';
 import { bridge } from './bridge';
+import { isSameValue } from './same-value';
 
 const kept = new Map<string, UnsentRequest>();
 
@@ -34,7 +35,7 @@ function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined
   const { content: old, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
   const { content: text, ...data } = (now as TextUpdate).data ?? {};
   const [was, is] = [old?.content, text?.content];
-  if (!was || !is || JSON.stringify(oldData) !== JSON.stringify(data)) return undefined;
+  if (!was || !is || !areSame(oldData, data)) return undefined;
   let from = 0;
   while (from < Math.min(was.length, is.length) && was[from] === is[from]) from += 1;
   let [to, end] = [was.length, is.length];
@@ -44,3 +45,6 @@ function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined
   }
   return { from, to, blocks: is.slice(from, end) };
 }
+
+const areSame = (one: Record<string, unknown>, other: Record<string, unknown>) =>
+  Object.keys({ ...one, ...other }).every((name) => isSameValue(one[name], other[name]));

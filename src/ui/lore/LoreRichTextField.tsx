@@ -7,7 +7,6 @@ import type { LoreEntry } from '#shared/records/lore';
 import { SteadyEditor } from '../editor/field/SteadyEditor';
 import { isEmptyText, useTextSaving } from '../editor/field/text-saving';
 import type { HostedValue } from '../editor/hosted-document';
-import type { HistoryStep } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/LabeledField';
 import { useOpenNovelId } from '../kit/refreshers';
@@ -47,17 +46,15 @@ export function LoreRichTextField({
   const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
-  const changeOf = (text: HostedValue, __stepped?: HistoryStep) => ({
-    ...changeTo(isEmptyText(text) ? null : JSON.stringify(text)),
-    __stepped,
-  });
+  const changeOf = (text: HostedValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
   const { editor, ...text } = useTextSaving({
     statusKey: `lore-entry-${editingKey}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
-    save: (changed, undoGroupId, stepped) => save(changeOf(changed, stepped), undoGroupId),
-    asRequest: (changed, undoGroupId, stepped) => unsent(changeOf(changed, stepped), undoGroupId),
+    save: (changed, undoGroupId, __stepped) => save({ ...changeOf(changed), __stepped }, undoGroupId),
+    asRequest: (changed, undoGroupId, known, __stepped) =>
+      unsent({ ...changeOf(changed), __known: changeOf(known), __stepped }, undoGroupId),
     read: async () => {
       const { data: present } = await bridge.loreEntries.getOne(entry.id);
       return present ? toEditorDocument(textOf(present)) : undefined;

@@ -44,7 +44,7 @@ export class EntryWriter {
   }
 
   private beginWith(change: EntryChange): LoreEntryInput {
-    const { changedFields, removedFields: _, state: __, __stepped: ___, ...begun } = change;
+    const { changedFields, removedFields: _, state: __, __known, __stepped, ...begun } = change;
     return { ...this.draft, ...begun, fields: changedFields };
   }
 

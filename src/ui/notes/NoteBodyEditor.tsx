@@ -18,8 +18,8 @@ export function NoteBodyEditor({ note: { id, novelId, name, content }, saved }: 
     statusKey: `note-${id}`,
     thing: { entityType: 'note', entityId: id },
     stored: content as HostedValue,
-    asRequest: (changed, __undoGroupId, __stepped) =>
-      requestOf(notes.update, id, { content: changed, __undoGroupId, __stepped }),
+    asRequest: (changed, __undoGroupId, __known, __stepped) =>
+      requestOf(notes.update, id, { content: changed, __undoGroupId, __known, __stepped }),
     save: (content, __undoGroupId, __stepped) =>
       saved(bridge.notes.update(id, { content, __undoGroupId, __stepped }).then(({ data }) => data)),
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,

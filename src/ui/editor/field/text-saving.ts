@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import type { Schema } from '@tiptap/pm/model';
 import { useEffect, useState } from 'react';
 import { useNotify } from 'react-admin';
+import type { UnsentRequest } from '#shared/channels/last-words';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { ChangedThing } from '#shared/records/undo';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../../kit/autosave';
@@ -13,7 +14,14 @@ import { writersDocument } from '../model-at-work';
 import { useHistorySteps } from '../transactions';
 
 interface TextSavingOptions
-  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'asRequest' | 'onFailure'> {
+  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'onFailure'> {
+  /** What would be sent for a page that goes away. The program brings in what others have changed in the known text. */
+  asRequest: (
+    text: HostedValue,
+    undoGroupId: string,
+    known: HostedValue,
+    stepped?: HistoryStep,
+  ) => UnsentRequest | undefined;
   /** What the text belongs to. */
   thing: ChangedThing;
   /** Asks the program for the text as it is by now. Undefined when the thing is gone. */
@@ -72,23 +80,38 @@ function bringNews(desk: FieldDesk, editor: Editor, own: HostedValue, present: H
 export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
   const { stored } = options;
   const notify = useNotify();
+  const goOnFrom = (base: HostedValue) => {
+    desk.base = base;
+    autosaver.keepWords();
+  };
+  /** What is typed while the program stores a text has gone on from that one. */
+  const store = async (next: HostedValue, ...change: Parameters<typeof options.save>) => {
+    const { base } = desk;
+    const storing = options.save(...change);
+    goOnFrom(next);
+    try {
+      await storing;
+    } catch (error) {
+      goOnFrom(base);
+      throw error;
+    }
+  };
   const save = async (text: HostedValue, undoGroupId: string, stepped?: HistoryStep) => {
     // Of a draft there is nothing to read yet.
     const present = thing.entityId ? await read() : undefined;
     if (editor && present !== undefined && !saysTheSame(present, desk.base)) {
       const { text: both, isWhole, nextBase } = bringNews(desk, editor, text, present);
-      await options.save(both, undoGroupId);
-      desk.base = nextBase;
+      await store(nextBase, both, undoGroupId);
       if (!isWhole) notify('editor.textDisplaced', { type: 'info' });
-      return;
-    }
-    if (present === undefined || !isSameValue(text, present)) await options.save(text, undoGroupId, stepped);
-    desk.base = text;
+    } else if (present === undefined || !isSameValue(text, present))
+      await store(text, text, undoGroupId, stepped);
+    else desk.base = text;
   };
   const autosaver = useAutosaver<HostedValue>({
     ...options,
     isSame: isSameValue,
     save: (...change) => desk.inTurn(() => save(...change)),
+    asRequest: (text, undoGroupId, stepped) => options.asRequest(text, undoGroupId, desk.base, stepped),
   });
   const desk = deskOf(autosaver);
   /** At first also what could not be saved when the text was last on screen. */
