@@ -1350,6 +1350,23 @@ test('the caret returns also to a text that takes its time', async () => {
   expect(await shown(page, scene)).toBe('The old river');
 });
 
+test('the caret returns also to a text that has become shorter meanwhile', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('The river rose in the night'));
+  const scene = sceneIds[0]!;
+  const address = `#/novels/${novelId}/manuscript/all`;
+  await open(page, address, scene);
+  await putCaretAfter(page, scene, 'The river rose in the');
+  await program.go(`/novels/${novelId}/revisions`);
+  await page.waitForSelector('.scene-text', { hidden: true });
+  await program.call('scenes.update', scene, { content: paragraphs('The river') });
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await open(page, address, scene);
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' rose');
+  expect(await shown(page, scene)).toBe('The river rose');
+});
+
 test('every format setting changes the text, keeps the line at the top, and is there after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();

@@ -152,7 +152,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
   const resume = (editor: Editor) => {
     if (document.activeElement?.closest(elsewhere)) return;
     const start = edgeOfText(editor.state.doc, 'start').head;
-    const place = sceneId === lastSceneId ? (findCaret(editor.state.doc, last) ?? start) : start;
+    // The text may have become shorter than it was.
+    const end = edgeOfText(editor.state.doc, 'end').head;
+    const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
     if (isOnScreen(editor, place)) enterText(editor, place);
     else if (chosenSceneId) enterText(editor);
   };
@@ -166,8 +168,7 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
   };
 }
 
-function isOnScreen({ state, view }: Editor, position: number): boolean {
-  if (position > state.doc.content.size) return false;
+function isOnScreen({ view }: Editor, position: number): boolean {
   const { top, bottom } = view.coordsAtPos(position);
   return top >= 0 && bottom <= window.innerHeight;
 }
