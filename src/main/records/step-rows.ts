@@ -132,7 +132,7 @@ export class StepRows {
         where (created_at, steps.rowid) >= (
             select created_at, rowid from undo_history where id in asked order by created_at, rowid limit 1
           ) and (undone_at is null or steps.id in asked)
-        group by steps.id order by created_at, steps.rowid`,
+        group by created_at, steps.rowid order by created_at, steps.rowid`,
       )
       .all(JSON.stringify(stepIds)) as (Omit<Step, 'isAsked'> & { rows: string })[];
     const touched = new Set<string>();

@@ -1,4 +1,4 @@
-import { and, eq, notExists } from 'drizzle-orm';
+import { and, eq, inArray, notInArray } from 'drizzle-orm';
 import type { Database } from './database';
 import { logger } from './logging';
 import { revisionContent } from './scene-text';
@@ -8,10 +8,12 @@ const log = logger.child('DB');
 
 /** Gives every visible scene without a revision its first one. */
 export function backfillSceneRevisions(db: Database): void {
-  const revisions = db
-    .select()
-    .from(sceneRevisionsTable)
-    .where(eq(sceneRevisionsTable.sceneId, scenesTable.id));
+  // Found by index alone: a start reads no text for it.
+  const versions = db.select({ sceneId: sceneRevisionsTable.sceneId }).from(sceneRevisionsTable);
+  const withoutVersion = db
+    .select({ id: scenesTable.id })
+    .from(scenesTable)
+    .where(notInArray(scenesTable.id, versions));
   try {
     const count = db.transaction((tx) => {
       const scenes = tx
@@ -24,7 +26,7 @@ export function backfillSceneRevisions(db: Database): void {
         .from(scenesTable)
         .leftJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
         .leftJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-        .where(and(eq(scenesTable.state, 'active'), notExists(revisions)))
+        .where(and(inArray(scenesTable.id, withoutVersion), eq(scenesTable.state, 'active')))
         .all();
       for (const scene of scenes) {
         const { content } = tx

@@ -251,17 +251,16 @@ export class SceneRevisionsModel {
   keepAllPresent(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
     const looked = this.db.select({ keptAt: keptTextsTable.keptAt }).from(keptTextsTable).get();
-    const last = this.db
-      .select({ sceneId, keptAt: max(createdAt).as('kept_at') })
+    const lastVersion = this.db
+      .select({ createdAt: max(createdAt) })
       .from(sceneRevisionsTable)
-      .groupBy(sceneId)
-      .as('last');
+      .where(eq(sceneId, scenesTable.id));
+    const { id, updatedAt } = scenesTable;
     const written = this.db
-      .select({ id: scenesTable.id })
+      .select({ id })
       .from(scenesTable)
-      .innerJoin(last, eq(last.sceneId, scenesTable.id))
-      .where(and(gt(scenesTable.updatedAt, last.keptAt), gt(scenesTable.updatedAt, looked?.keptAt ?? '')))
-      .orderBy(scenesTable.updatedAt)
+      .where(and(gt(updatedAt, looked?.keptAt ?? ''), gt(updatedAt, lastVersion)))
+      .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
     for (const { id } of written) this.keepPresent(id);
