@@ -340,6 +340,14 @@ test('a new chapter is named and begun without the mouse', async () => {
   await page.keyboard.type('High tide.');
   expect(await titles()).toEqual(['Untitled Chapter', 'The Weir']);
   expect(await page.$eval('.chapter + .chapter .ProseMirror', (text) => text.textContent)).toBe('High tide.');
+  // Also the first one, which has been there longer.
+  await page.focus('.chapter textarea');
+  for (const way of ['down', 'up'] as const) {
+    await page.keyboard[way]('Shift');
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.type('The Ferry');
+  expect(await titles()).toEqual(['The Ferry', 'The Weir']);
 });
 
 test('who names a new chapter and writes on has all of it in its first scene', async () => {

@@ -357,6 +357,22 @@ test('a title that is typed while its card moves to another act keeps its beginn
   );
 });
 
+test('Enter leads from the title of a card to what lies in it', async () => {
+  const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
+  await go(`/novels/${novelId}/storyboard`);
+  await page.locator('.act-card .card-title').click();
+  await page.keyboard.type('Low water\rThe ferry\rMara counts the boats.');
+  await eventually(async () => {
+    const [act] = (await call<Act[]>('acts.getOutline', novelId)) as [Act];
+    const [chapter] = act.chapters!;
+    expect([act.title, chapter!.title, chapter!.scenes![0]!.summary]).toEqual([
+      'Low water',
+      'The ferry',
+      'Mara counts the boats.',
+    ]);
+  });
+});
+
 test('what is typed for a new card arrives there, however soon', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   await go(`/novels/${novelId}/storyboard`);

@@ -29,6 +29,8 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
         data-undo-scope={kind}
         value={title.value}
         onClick={offerNewTitle}
+        // Who comes by the keyboard finds the caret before the title, where a field of one line would be marked.
+        onKeyUp={(event) => event.key === 'Tab' && offerNewTitle(event)}
         onChange={(event) => title.change(event.target.value.replace(/\n/g, ' '))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react';
+import type { SyntheticEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { acts, chapters } from '#shared/channels/structure';
 import { useAutosave } from '../kit/autosave';
@@ -33,7 +33,9 @@ export function useHeadingTitle(
   });
 }
 
-/** For a click on the field: a title that nobody has chosen gives way to the first one that is typed. */
-export function offerNewTitle({ currentTarget: field }: MouseEvent<HTMLInputElement | HTMLTextAreaElement>) {
+/** For whoever has come into the field: a title that nobody has chosen gives way to the first one that is typed. */
+export function offerNewTitle({
+  currentTarget: field,
+}: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>) {
   if (isNameOfNew(field.value) && field.selectionStart === field.selectionEnd) field.select();
 }

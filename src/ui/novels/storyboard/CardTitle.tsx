@@ -1,8 +1,10 @@
 import { useTranslate } from 'react-admin';
+import { enterNext } from '../../kit/enter';
 import { offerNewTitle, useHeadingTitle } from '../../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { headingTag } from '../../novel/part-names';
 import { useStoryboardContext } from './storyboard-context';
+import { summaryInCard } from './use-table';
 
 interface CardTitleProps {
   kind: 'act' | 'chapter';
@@ -13,12 +15,16 @@ interface CardTitleProps {
   part: string;
 }
 
-/** Whoever names a card that is still empty goes on with what comes into it. */
+/** Whoever names a card goes on with what lies in it: a chapter's title, a scene's summary, or the button for the first. */
 function goOn(title: HTMLElement) {
-  title.blur();
-  const card = title.closest('.chapter-card, .act-card');
-  if (!card?.querySelector('.scene-card, .chapter-card'))
-    card?.querySelector<HTMLElement>('[data-adds-card]')?.focus();
+  const card = title.closest<HTMLElement>('.chapter-card, .act-card');
+  if (!card) return;
+  const { chapterId, actId } = card.dataset;
+  const within = chapterId
+    ? `.chapter-card[data-chapter-id="${chapterId}"] ${summaryInCard}`
+    : `.act-card[data-act-id="${actId}"] .chapter-card .card-title`;
+  if (card.querySelector('.scene-card, .act-card .chapter-card')) enterNext(within);
+  else card.querySelector<HTMLElement>('[data-adds-card]')?.focus();
 }
 
 export function CardTitle({ kind, heading, label, part }: CardTitleProps) {

@@ -119,5 +119,5 @@ function withChapter(
 
 const newAct = (id: string) => `.act-card[data-act-id="${id}"] .card-title`;
 const newChapter = (id: string) => `.chapter-card[data-chapter-id="${id}"] .card-title`;
-const newScene = (id: string) =>
-  `.scene-card[data-scene-id="${id}"] :is(.summary-text, .scene-summary .ProseMirror)`;
+export const summaryInCard = '.scene-card :is(.summary-text, .scene-summary .ProseMirror)';
+const newScene = (id: string) => `[data-scene-id="${id}"]${summaryInCard}`;
