@@ -638,12 +638,32 @@ test('Escape closes a card from its text too, and a menu does not stay over the 
   await page.locator('[role=dialog] .ProseMirror').click();
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  expect(await focused()).toBe('View details for Mara');
 
   await page.locator('[aria-label="Lore settings"]').click();
   await page.waitForSelector('[role=menu]');
   await program.go(`/novels/${novelId}/storyboard`);
   await page.waitForSelector('[role=menu]', { hidden: true });
+});
+
+test('who looks something up goes on writing after Escape; who came by keys goes on in the list', async () => {
+  await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+  await page.locator(text).click();
+  await page.keyboard.press('End');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' She rows.');
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/Old Tom rows\. She rows\.$/);
+
+  await page.focus(`[data-stop="${id}"]`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(field('Lore entry name'));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await focused()).toBe('View details for Mara');
 });
 
 test.each([

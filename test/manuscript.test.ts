@@ -1323,6 +1323,24 @@ test('each novel opens where it was left, its first page with the titles above t
   await eventually(async () => expect(await topLine(page, read.sceneIds[0]!)).toEqual(before));
 });
 
+test('the way back from the prompts leads to where the writer was, not to where they came in', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  const [scene] = sceneIds as [string];
+  const firstLine = new URLSearchParams({ nodeId: idOf(longNight[0]!, 0), sceneId: scene });
+  await open(page, `#/novels/${novelId}/manuscript/all/${scene}?${firstLine}`, scene);
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => {
+    window.scrollBy(0, 700);
+    return new Promise(requestAnimationFrame);
+  });
+  const before = await topLine(page, scene);
+  await program.go('/prompts');
+  await page.locator('[aria-label="Back to the novel"]').click();
+  await page.waitForSelector(textIn(scene));
+  await eventually(async () => expect(await topLine(page, scene)).toEqual(before));
+});
+
 test('a novel that nobody has written in opens with its titles again', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program);

@@ -50,8 +50,9 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   const isStored = (labels: string[]) => eventually(async () => expect(await stored()).toEqual(labels));
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
   await program.go(`/novels/${novelId}/settings/labels`);
+  await press('Add Label');
   for (const name of ['storm', 'calm', 'Dawn']) {
-    await press('Add Label');
+    // After Enter the next name begins the next label.
     await page.keyboard.type(name);
     await page.waitForFunction(
       (typed) => (document.activeElement as HTMLInputElement).value === typed,
@@ -59,7 +60,7 @@ test('labels are added, named, coloured, put in order and removed', async () => 
       name,
     );
     // Leaving the field at once loses nothing.
-    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
     await page.waitForSelector(`input[aria-label="${name}"]`);
   }
   await page.locator('[aria-label=calm] [aria-label="Select color: Green"]').click();

@@ -119,6 +119,17 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
+test('who has written a beat goes on below the prose that came of it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
+  await putCaretAfter(scene, 'take the boat.');
+  await generate();
+  await press('Apply');
+  await page.keyboard.type(' The boat did not come.');
+  expect(await shown(scene)).toBe(
+    'It was late.|The river rose.|Nobody slept. The boat did not come.|Morning.',
+  );
+});
+
 test('two undos at once take back the letter that was typed, then the prose before it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
   await call('loreEntries.create', { novelId: await novelInSight(), name: 'Ann', type: 'character' });

@@ -47,8 +47,9 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
         view: (view) => ({
           destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
             if (isClaiming || (sceneId && sourceSceneId === sceneId)) return;
-            const start = Selection.atStart(view.state.doc);
-            if (!view.state.selection.eq(start)) view.dispatch(view.state.tr.setSelection(start));
+            const { selection, doc, tr } = view.state;
+            // A mere caret shows nothing, and the writer may come back to it.
+            if (!selection.empty) view.dispatch(tr.setSelection(Selection.atStart(doc)));
           }),
         }),
       }),

@@ -1,8 +1,23 @@
 import { Paper, type Theme } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import { goOnBeside } from '../kit/go-on-beside';
 import { useNovelEditorLayout } from '../kit/NovelEditorLayout';
 import { isInsidePopoverSurface } from './popover-surfaces';
+
+/** The scene's text that the writer has left for the sidebar, to look something up by mouse. */
+let textLeft: HTMLElement | null = null;
+
+/** For the sidebar. */
+export const leavesText = {
+  onMouseDownCapture() {
+    const { activeElement } = document;
+    if (activeElement?.matches('.scene-text .ProseMirror')) textLeft = activeElement as HTMLElement;
+  },
+  onClickCapture({ detail }: MouseEvent) {
+    const isByKey = detail === 0;
+    if (isByKey) textLeft = null;
+  },
+};
 
 interface CardBesideSidebarProps {
   label: string;
@@ -32,6 +47,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     document.addEventListener('mousedown', closeElsewhere);
     document.addEventListener('focusin', closeOverBar);
     return () => {
+      textLeft = null;
       document.removeEventListener('mousedown', closeElsewhere);
       document.removeEventListener('focusin', closeOverBar);
     };
@@ -39,7 +55,8 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
   const { isResizing } = useNovelEditorLayout();
   const leave = () => {
     onClose();
-    backToList();
+    if (textLeft?.isConnected) textLeft.focus({ preventScroll: true });
+    else backToList();
   };
   return (
     <Paper
@@ -75,6 +92,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
 export function backToList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
   const place =
+    list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
   place?.focus();

@@ -131,12 +131,12 @@ export class TextRun {
     else this.drop();
   }
 
-  /** The writer goes on behind it: their next letter and their next undo belong there. */
-  take() {
+  /** Unless they write elsewhere in the text, the writer goes on behind it: their next letter and undo belong there. */
+  take(isElsewhere = !this.editor?.isFocused) {
     this.endWork();
     const { editor, callId } = this;
     const end = editor && piecesOf(editor.state.doc, callId).at(-1)?.to;
-    if (end && !editor.isFocused) enterText(editor, end);
+    if (end && isElsewhere) enterText(editor, end);
     this.keep();
   }
 

@@ -7,11 +7,13 @@ import { useLink } from '../../kit/link';
 
 /** Where the writer was when they left an open novel for a page of the whole program. */
 let placeInNovel: string | null = null;
+/** Its address tells where they came in. Where they are by now the novel remembers itself. */
+const wholeManuscript = /\/manuscript\/all\b.*/;
 
 export function usePlaceInNovel() {
   const { pathname, search } = useLocation();
   useEffect(() => {
-    placeInNovel = pathname + search;
+    placeInNovel = (pathname + search).replace(wholeManuscript, '/manuscript');
   }, [pathname, search]);
 }
 

@@ -6,6 +6,7 @@ import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { isMacPlatform } from '../../kit/platform';
 import { useUIState } from '../../kit/UIStateProvider';
+import { leavesText } from '../../novel/CardBesideSidebar';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
@@ -37,6 +38,7 @@ export function NovelSidebar() {
       variant="permanent"
       component="aside"
       onClick={(event) => event.stopPropagation()}
+      {...leavesText}
       // While the text above grows, the browser keeps the writer's place by what is in view: never by the sidebar.
       sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}

@@ -7,6 +7,16 @@ import type { TextRunState } from '../text-run';
 import { BeatStatusChip } from './BeatStatusChip';
 import type { Beat } from './use-beat';
 
+const look = {
+  display: 'grid',
+  gridTemplateColumns: 'minmax(0, 1fr)',
+  gap: 1,
+  px: 2,
+  pb: 1.5,
+  // The first lines of the prose come into sight too.
+  scrollMarginBottom: '35vh',
+};
+
 /** While prose is written below a beat, and until the writer has decided about it. */
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
   const run = beat.run()!;
@@ -19,12 +29,12 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
     if (hasJustBegun) place.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   return (
-    <Box ref={place} sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1, px: 2, pb: 1.5 }}>
+    <Box ref={place} sx={look}>
       <GenerationControls
         isAtWork={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}
         onStop={() => run.stop()}
-        onApply={() => run.take()}
+        onApply={() => run.take(!beat.isInText())}
         onRetry={beat.generate}
         onDiscard={() => run.drop()}
         onLeave={() => beat.editor.view.focus()}

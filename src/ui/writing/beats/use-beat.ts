@@ -89,10 +89,17 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     const block = find() && editor.view.nodeDOM(getPos()!);
     return block instanceof Element && distanceFromScreen(block) === 0;
   };
+  /** The writer is in the text around it. */
+  const isInText = () => {
+    const { from } = editor.state.selection;
+    const beat = find();
+    return editor.isFocused && !(beat && from > getPos()! && from < getPos()! + beat.nodeSize);
+  };
   return {
     editor,
     beatId,
     find,
+    isInText,
     /** Deletes what was written from it. */
     clear: () => {
       const beat = find();

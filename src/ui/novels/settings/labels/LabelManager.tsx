@@ -1,8 +1,10 @@
 import Add from '@mui/icons-material/Add';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, Card, Typography } from '@mui/material';
+import { useRef } from 'react';
 import { Loading, useLocaleState } from 'react-admin';
 import type { LabelPatch } from '#shared/records/labels';
+import { beginByTyping } from '../../../kit/begin-by-typing';
 import { bridge } from '../../../kit/bridge';
 import { useKeptList } from '../../../kit/lists/kept-list';
 import { SortableList } from '../../../kit/sorting/SortableList';
@@ -18,6 +20,7 @@ export function LabelManager() {
   const text = useLabelTexts();
   const [locale] = useLocaleState();
   const { rows: labels, isPending, error, newId, ...changes } = useLabels();
+  const adding = useRef<HTMLButtonElement>(null);
   if (isPending) return <Loading />;
   if (error) return <Typography color="error">{text('couldNotLoad')}</Typography>;
 
@@ -41,7 +44,13 @@ export function LabelManager() {
         <Button startIcon={<SortByAlpha />} onClick={sort} disabled={labels.length < 2}>
           {text('sortLabels', { context: 'action_command' })}
         </Button>
-        <Button variant="contained" startIcon={<Add />} onClick={changes.add}>
+        <Button
+          ref={adding}
+          variant="contained"
+          startIcon={<Add />}
+          onClick={changes.add}
+          onKeyDown={beginByTyping(changes.add)}
+        >
           {text('addLabel', { context: 'action_command' })}
         </Button>
       </Box>
@@ -52,6 +61,7 @@ export function LabelManager() {
             key={label.id}
             label={label}
             isNew={label.id === newId}
+            onNamed={() => adding.current?.focus()}
             onUpdate={changes.update}
             onDelete={changes.remove}
           />

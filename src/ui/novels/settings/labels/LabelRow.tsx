@@ -11,11 +11,13 @@ import { useLabelTexts } from './texts';
 interface LabelRowProps {
   label: Label;
   isNew: boolean;
+  /** The writer goes on with the next one. */
+  onNamed: () => void;
   onUpdate: (id: string, change: LabelPatch) => Promise<unknown>;
   onDelete: (id: string) => Promise<unknown>;
 }
 
-export function LabelRow({ label, isNew, onUpdate, onDelete }: LabelRowProps) {
+export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRowProps) {
   const text = useLabelTexts();
   const name = useAutosave({
     statusKey: `label-${label.id}`,
@@ -48,6 +50,9 @@ export function LabelRow({ label, isNew, onUpdate, onDelete }: LabelRowProps) {
           sx={{ flex: '1 1 240px' }}
           placeholder={text('untitledLabel')}
           {...field}
+          onKeyDown={({ key, nativeEvent }) => {
+            if (key === 'Enter' && !nativeEvent.isComposing) onNamed();
+          }}
           slotProps={{ htmlInput: { 'aria-label': shownName, 'data-undo-scope': 'labels' } }}
         />
         <ColorPickerMenu
