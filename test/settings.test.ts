@@ -202,4 +202,5 @@ test('the sample novel names the prompt that it misses', async () => {
   await program.go('/novels');
   await press('See Sample Novel');
   await see('uses the prompt "General Prose Generation", which you have deleted');
+  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('See Sample Novel');
 });

@@ -23,6 +23,7 @@ export function SampleNovelButton({
   const [isOpening, setIsOpening] = useState(false);
 
   const open = async () => {
+    if (isOpening) return;
     setIsOpening(true);
     try {
       const { data } = await bridge.sampleNovel.importOrOpen({ bundleId: 'neon-vale', locale: 'en' });
@@ -42,7 +43,7 @@ export function SampleNovelButton({
   };
 
   return (
-    <Button variant="outlined" {...button} disabled={disabled || isOpening} onClick={open}>
+    <Button variant="outlined" {...button} disabled={disabled} aria-disabled={isOpening} onClick={open}>
       {label ?? translate('novels.list.toolbar.seeSampleNovel', { context: 'action_command' })}
     </Button>
   );
