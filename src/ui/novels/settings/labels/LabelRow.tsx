@@ -50,8 +50,11 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
           sx={{ flex: '1 1 240px' }}
           placeholder={text('untitledLabel')}
           {...field}
-          onKeyDown={({ key, nativeEvent }) => {
-            if (key === 'Enter' && !nativeEvent.isComposing) onNamed();
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            // It would press what it leads to.
+            event.preventDefault();
+            onNamed();
           }}
           slotProps={{ htmlInput: { 'aria-label': shownName, 'data-undo-scope': 'labels' } }}
         />
