@@ -1,4 +1,5 @@
-import { closeSync, openSync, renameSync, rmSync } from 'node:fs';
+import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:fs';
+import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
 import { letOthersIn } from '../turns';
 import { setForeignLogAside } from './write-ahead-log';
@@ -9,6 +10,8 @@ const BROKEN_RULES = /value in |CHECK constraint/;
 /** Reads the whole file, table by table, so that a start goes on meanwhile. */
 export async function isDamaged(path: string): Promise<boolean> {
   setForeignLogAside(path);
+  // The tables lie all over the file, and disks are quickest from its beginning to its end.
+  await finished(createReadStream(path, { highWaterMark: 1_000_000 }).resume()).catch(() => {});
   const sqlite = new Sqlite(path, { readonly: true });
   try {
     for (const { name } of tablesOf(sqlite)) {
