@@ -13,6 +13,20 @@ const follow = {
 };
 const nothing: TamberPromptEditorSchema = { variables: {}, functions: [] };
 
+/** What the editor itself says, by the key of its text. */
+const phrases = {
+  foldLine: 'Fold line',
+  unfoldLine: 'Unfold line',
+  foldedCode: 'folded code',
+  unfold: 'unfold',
+  completions: 'Completions',
+  diagnostics: 'Diagnostics',
+  noDiagnostics: 'No diagnostics',
+  close: 'close',
+  selectionDeleted: 'Selection deleted',
+  controlCharacter: 'Control character',
+};
+
 /** Colours, completion and checks of a template whose names the schema knows. */
 export function tamberPromptLanguageSupport(translate: Translate, schema = nothing): LanguageSupport {
   const data = [
@@ -20,6 +34,11 @@ export function tamberPromptLanguageSupport(translate: Translate, schema = nothi
   ];
   return new LanguageSupport(tamberPromptLanguage, [
     EditorState.languageData.of(() => data),
+    EditorState.phrases.of(
+      Object.fromEntries(
+        Object.entries(phrases).map(([key, phrase]) => [phrase, translate(`promptLanguage.editor.${key}`)]),
+      ),
+    ),
     linter(({ state, hasFocus }) => {
       const { head } = state.selection.main;
       // What the writer is in the middle of is no mistake yet.
