@@ -286,6 +286,27 @@ test.each([
   expect(await page.$('[role=dialog][aria-label="Lore entry"]')).not.toBeNull();
 });
 
+test('two new notes and a new scene have each what was typed for them, however late the notes come', async () => {
+  await openNovel('Note Book');
+  const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
+  holdBack(program, notes.create.channel, later);
+  const wishes = [
+    ['aside [aria-label="Create new note"]', 'Ask for oars'],
+    ['aside [aria-label="Create new note"]', 'Mend the net'],
+    ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
+  ] as const;
+  for (const [button, words] of wishes) {
+    await page.locator(button).click();
+    await page.keyboard.type(words);
+  }
+  await eventually(async () => {
+    const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
+    expect(notes.map(({ name }) => name).toSorted()).toEqual(['Ask for oars', 'Mend the net']);
+  });
+  await page.keyboard.type('s.');
+  await page.waitForSelector('.scene-text .ProseMirror:focus ::-p-text(Low tides.)');
+});
+
 test('what another author adds to a note stays, though the writer stands in it', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);

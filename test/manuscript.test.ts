@@ -385,6 +385,33 @@ test('whoever types at once in a new novel and a new scene loses no letter', asy
   await page.locator('button ::-p-text(Salt)').wait();
 });
 
+test('a letter that follows the title of a new novel is the first of its text, however seldom the page is drawn', async () => {
+  const { page } = program;
+  await page.evaluate(() => {
+    location.hash = '#/novels';
+  });
+  await page.locator('[role=link] ::-p-text(Create Novel)').wait();
+  await page.evaluate(() => {
+    const { requestAnimationFrame } = window;
+    Object.assign(window, { drawSoon: requestAnimationFrame });
+    window.requestAnimationFrame = (draw) => window.setTimeout(() => requestAnimationFrame(draw), 1000);
+  });
+  endings.push(() =>
+    page.evaluate(() => Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'drawSoon') })),
+  );
+  await page.evaluate(() => {
+    const button = [...document.querySelectorAll<HTMLElement>('[role=link]')];
+    button.find(({ textContent }) => textContent === 'Create Novel')!.click();
+    for (const key of [...'Salt', 'Enter'])
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  });
+  await page.waitForSelector('#title:focus');
+  await page.keyboard.type('One.');
+  await eventually(async () =>
+    expect(await page.$$eval('.scene-text .ProseMirror', ([text]) => text?.textContent)).toBe('One.'),
+  );
+});
+
 test('who names a new act and writes on names its first chapter, and then writes its first scene', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

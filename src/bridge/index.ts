@@ -3,7 +3,7 @@ import * as channels from '#shared/channels/index';
 import { mindManners } from './manners';
 import { pageArea } from './members';
 import { pretendLanguages } from './pretended-languages';
-import { environment, isOwnPage } from './transport';
+import { environment, isAnswerDue, isOwnPage } from './transport';
 
 const isTestBuild = environment.E2E_TEST_BUILD === '1';
 const isProduction = environment.NODE_ENV === 'production' && !isTestBuild;
@@ -22,7 +22,7 @@ function buildBridge(): Partial<channels.Bridge> {
 
 /** Every object is there before the page's own scripts run, and stays as it is. */
 function publish() {
-  for (const [name, value] of Object.entries(buildBridge()))
+  for (const [name, value] of Object.entries({ ...buildBridge(), isAnswerDue }))
     Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
 }
 

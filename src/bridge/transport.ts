@@ -42,6 +42,8 @@ export function ask(channel: string, payload?: unknown): Promise<unknown> {
   });
 }
 
+export const isAnswerDue = () => waiting.size > 0;
+
 /** Every subscription hears for itself and ends by its own function alone. */
 export function on(channel: string, listener: Listener): () => void {
   const own: Listener = (payload) => listener(payload);

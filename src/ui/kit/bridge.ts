@@ -5,3 +5,6 @@ import type { Bridge } from '#shared/channels/index';
  * of the page; a frame that the program did not open has none of them.
  */
 export const bridge = globalThis as unknown as Bridge;
+
+/** Whether the page has asked the program for something that has not come yet. */
+export const isAnswerDue = () => (globalThis as { isAnswerDue?: () => boolean }).isAnswerDue?.() ?? false;

@@ -4,10 +4,13 @@ import { pressAgain } from './press-again';
  * A place to write appears a moment after the writer has asked for it, and they are typing by then. What they type is
  * kept, and written as soon as they can be.
  */
-let early: KeyboardEvent[] = [];
+export interface Wish {
+  keys: KeyboardEvent[];
+}
+
+/** What the writer has asked for last: it takes the keys for as long as they wait for it. */
+let latest: Wish = { keys: [] };
 let isAwaited = false;
-/** How often the writer has asked for a new place. */
-let wishes = 0;
 
 const textFields = 'input, textarea, [contenteditable="true"]';
 const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === 'Backspace';
@@ -16,26 +19,29 @@ export const isWriting = () => Boolean(document.activeElement?.matches(textField
 
 function keep(event: KeyboardEvent) {
   // The place can have the focus before anybody has looked for it. What was typed first goes there first.
-  if (isWriting()) return typeEarlyKeys(document.activeElement as HTMLElement);
+  if (isWriting()) typeEarlyKeys(latest, document.activeElement as HTMLElement);
+  // That may have led on to a place that is still to come.
+  if (isWriting() || !isAwaited) return;
   if (event.ctrlKey || event.altKey || event.metaKey || !isKept(event.key)) return;
   // The button that was pressed last would take Enter and the space for itself.
   event.preventDefault();
   event.stopPropagation();
-  if (!event.repeat) early.push(event);
+  if (!event.repeat) latest.keys.push(event);
 }
 
 /** Call it when the writer has asked for a new place: what they type from here on is for that one. */
-export function keepEarlyKeys() {
-  forgetEarlyKeys();
+export const keepEarlyKeys = (): Wish => awaitPlace({ keys: [] });
+
+function awaitPlace(wish: Wish): Wish {
+  latest = wish;
   isAwaited = true;
-  wishes += 1;
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
   window.addEventListener('mousedown', leaveByClick, true);
+  return wish;
 }
 
-/** Another number once the writer has asked for something else. */
-export const latestWish = () => wishes;
+export const latestWish = () => latest;
 
 /** Whoever clicks somewhere else means to write there from now on. The second half of a double click is no click of its own. */
 function leaveByClick({ detail }: MouseEvent) {
@@ -48,32 +54,38 @@ function stopKeeping() {
   window.removeEventListener('mousedown', leaveByClick, true);
 }
 
-export function forgetEarlyKeys() {
-  early = [];
-  stopKeeping();
+export function forgetEarlyKeys(wish = latest) {
+  wish.keys = [];
+  if (wish === latest) stopKeeping();
 }
 
 /** What was typed for a place that the writer has left before it came; null while they wait for it. */
-export function takeWordsLeftBehind(): string | null {
-  if (isAwaited) return null;
-  const words = early.reduce(
+export function takeWordsLeftBehind(wish: Wish): string | null {
+  if (isAwaited && wish === latest) return null;
+  const words = wish.keys.reduce(
     (text, { key }) => (key === 'Backspace' ? text.slice(0, -1) : text + (key === 'Enter' ? '\n' : key)),
     '',
   );
-  forgetEarlyKeys();
+  forgetEarlyKeys(wish);
   return words;
 }
-
-/** Types into the new place, and wherever its keys lead. Who writes elsewhere by now goes on there. */
-export function typeEarlyKeys(place: HTMLElement) {
-  const keys = early;
-  forgetEarlyKeys();
+/** Types into the new place, and wherever its keys lead. Who writes elsewhere by now, or is about to, goes on there. */
+export function typeEarlyKeys(
+  wish: Wish,
+  field: HTMLElement,
+  enter = () => field.focus({ preventScroll: true }),
+) {
+  const { keys } = wish;
+  forgetEarlyKeys(wish);
   if (!keys.length) return;
   const type = () => {
     for (const key of keys) pressAgain(key);
   };
-  if (document.activeElement === place) type();
-  else writeIn({ field: place, enter: () => place.focus({ preventScroll: true }) }, type);
+  if (document.activeElement === field) return type();
+  const next = isAwaited ? latest : null;
+  stopKeeping();
+  writeIn({ field, enter }, type);
+  if (next) awaitPlace(next);
 }
 
 export interface WritingPlace {

@@ -1,7 +1,15 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
-import { forgetEarlyKeys, isWriting, keepEarlyKeys, latestWish, typeEarlyKeys } from './early-keys';
+import { isAnswerDue } from './bridge';
+import {
+  forgetEarlyKeys,
+  isWriting,
+  keepEarlyKeys,
+  latestWish,
+  typeEarlyKeys,
+  type Wish,
+} from './early-keys';
 import { isNameOfNew } from './names-of-new';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
@@ -22,47 +30,73 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state.doc
   editor.view.focus();
 }
 
-/** The writer need not wait for what they add: their next keys are for it. */
-export async function enterNew(adding: Promise<{ id: string } | null>, place: (id: string) => string) {
-  keepEarlyKeys();
+/** The writer need not wait for what they add: their next keys are for it, also if they add something else before it comes. */
+export async function enterNew(
+  adding: Promise<{ id: string } | null>,
+  place: (id: string) => string,
+  wish = keepEarlyKeys(),
+) {
   let added: { id: string } | null = null;
   try {
     added = await adding;
   } finally {
-    if (added) enterWhenThere(place(added.id));
-    else forgetEarlyKeys();
+    if (added) enterPlace({ selector: place(added.id), wish, isAlone: true });
+    else forgetEarlyKeys(wish);
   }
 }
 
 /** The same for a place that the page draws without asking the program. */
-export function enterNext(selector: string, attempts?: number) {
+export function enterNext(selector: string, pictures?: number) {
   keepEarlyKeys();
-  enterWhenThere(selector, attempts);
+  enterWhenThere(selector, pictures);
 }
 
 /** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
 export const writeOnArrival = () => enterNext('.scene-text .ProseMirror:focus', 60);
 
-const isTitle = (field: HTMLElement) =>
-  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
-
 /** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */
-export function enterWhenThere(selector: string, attempts = 120, wish = latestWish()) {
-  if (wish !== latestWish()) return;
+export const enterWhenThere = (selector: string, pictures?: number) =>
+  enterPlace({ selector, pictures, wish: latestWish() });
+
+interface NewPlace {
+  selector: string;
+  wish: Wish;
+  /** Nothing else is ever found there. */
+  isAlone?: boolean;
+  /** How many more of them the page may draw without it, once it knows all that it has asked for. */
+  pictures?: number;
+}
+
+function enterPlace(place: NewPlace) {
+  const { selector, wish, isAlone, pictures = 120 } = place;
+  const isLatest = wish === latestWish();
+  if (!isLatest && !isAlone) return;
   const field = document.querySelector<HTMLElement>(selector);
-  const tryAgain = (left: number) => void requestAnimationFrame(() => enterWhenThere(selector, left, wish));
+  const tryAgain = (left: number) =>
+    void requestAnimationFrame(() => enterPlace({ ...place, pictures: left }));
   // Nobody can write behind an open menu or dialog. What was typed before waits until it has closed.
-  if (field?.closest('[aria-hidden="true"]')) return tryAgain(attempts);
+  if (field?.closest('[aria-hidden="true"]')) return tryAgain(pictures);
   const isOnItsWay = field?.matches('.summary-text');
   // The field of a summary comes when the pointer does.
   if (isOnItsWay) field?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
-  if (!field || isOnItsWay) return attempts > 0 ? tryAgain(attempts - 1) : forgetEarlyKeys();
-  if (!isWriting()) {
-    const { editor } = field as TiptapEditorHTMLElement;
-    if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
-    else field.focus();
-    if (isTitle(field) && isNameOfNew(field.value)) field.select();
+  if (!field || isOnItsWay) {
+    if (isAnswerDue()) return tryAgain(pictures);
+    return pictures > 0 ? tryAgain(pictures - 1) : forgetEarlyKeys(wish);
+  }
+  const enter = () => enterField(field);
+  if (isLatest && !isWriting()) {
+    enter();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
-  typeEarlyKeys(field);
+  typeEarlyKeys(wish, field, enter);
 }
+
+function enterField(field: HTMLElement) {
+  const { editor } = field as TiptapEditorHTMLElement;
+  if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
+  else field.focus({ preventScroll: true });
+  if (isTitle(field) && isNameOfNew(field.value)) field.select();
+}
+
+const isTitle = (field: HTMLElement) =>
+  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;

@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { takeWordsLeftBehind } from '../kit/early-keys';
+import { keepEarlyKeys, takeWordsLeftBehind, type Wish } from '../kit/early-keys';
 import { enterNew } from '../kit/enter';
 import { messageOf } from '../kit/errors';
 import { useListStops } from '../kit/lists/stops';
@@ -109,10 +109,10 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
   const translate = useTranslate();
   const notify = useNotify();
   const { saved } = useOpenRecord('notes', null);
-  const create = async () => {
+  const create = async (wish: Wish) => {
     try {
       const { data } = await bridge.notes.create({ novelId, name: null });
-      const leftBehind = takeWordsLeftBehind();
+      const leftBehind = takeWordsLeftBehind(wish);
       if (leftBehind !== null) return await keepWords(data, leftBehind);
       await saved(Promise.resolve(data));
       // What was typed until now goes there before the writer can open something else.
@@ -123,6 +123,10 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
       return null;
     }
   };
+  const begin = () => {
+    const wish = keepEarlyKeys();
+    void enterNew(create(wish), (id) => `#note-name-${id}`, wish);
+  };
   return (
     <Button
       variant="outlined"
@@ -130,7 +134,7 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
       aria-label={translate('notes.sidebar.newAria')}
       disabled={!novelId}
       // Who clicks twice wants it once.
-      onClick={({ detail }) => detail < 2 && enterNew(create(), (id) => `#note-name-${id}`)}
+      onClick={({ detail }) => detail < 2 && begin()}
       sx={{ flexShrink: 0 }}
     >
       {translate('notes.sidebar.new', { context: 'note' })}
