@@ -6,7 +6,7 @@ import { openDatabase } from '../src/main/storage/database';
 import { longNovel } from '../test/support/long-novel';
 import { storeLongPast } from '../test/support/long-past';
 import type { Road } from './roads';
-import { timeOf } from './times';
+import { longestHold, timeOf } from './times';
 
 /** Thirteen novels of 300,000 words, each scene with ten earlier versions. */
 export async function measurePast(): Promise<Road[]> {
@@ -24,6 +24,7 @@ export async function measurePast(): Promise<Road[]> {
     first.sqlite.close();
     const second = start();
     const opening = listHistory(second);
+    const deleting = await longestHold(5, (round) => second.novels.remove(`${round + 2}-${longNovel.id}`));
     second.sqlite.close();
     return [
       {
@@ -31,6 +32,7 @@ export async function measurePast(): Promise<Road[]> {
         takes: opening,
         limit: 50,
       },
+      { name: 'delete a novel with its past: longest hold of the main loop', takes: deleting, limit: 50 },
     ];
   } finally {
     rmSync(folder, { recursive: true });

@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { openDatabase } from '../../src/main/storage/database';
 import { longNovel, storeLongNovel } from './long-novel';
 
-/** What ten years leave behind: the long novel and twelve more of its length, each text with its earlier versions. */
+/**
+ * What ten years leave behind: the long novel and twelve more of its length, each text with its earlier versions, and for
+ * each version a step of the history.
+ */
 export function storeLongPast(dataDir: string, versionsOfEach: number): void {
   storeLongNovel(dataDir);
   const { sqlite } = openDatabase(join(dataDir, 'app.db'));
@@ -31,6 +34,11 @@ export function storeLongPast(dataDir: string, versionsOfEach: number): void {
       const date = new Date(Date.UTC(2016, 0, 1) + version * 86_400_000).toISOString();
       insert.run({ version, date });
     }
+    sqlite.exec(`
+      insert into undo_history (id, entity_type, entity_id, novel_id, action_type, created_at, updated_at)
+        select id, 'scene', scene_id, novel_id, 'scene.summary', created_at, updated_at from scene_revisions;
+      insert into undo_rows (step_id, table_name, row_key, before_json, after_json)
+        select id, 'scenes', json_array(scene_id), '{"summary":"Before"}', '{"summary":"After"}' from scene_revisions`);
   })();
   sqlite.close();
 }
