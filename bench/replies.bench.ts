@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildChatTools } from '../src/main/app/chat-tools';
 import type { buildStory } from '../src/main/app/story';
 import { ChatToolsPlugin } from '../src/main/chat/tools';
-import { watchRecords } from '../src/main/records/changes';
+import { watchRecords } from '../src/main/records/record-changes';
 import type { DatabaseHandles } from '../src/main/storage/database';
 import { docToPlainText } from '../src/shared/documents/index';
 import { longNovel, writeLongScene } from '../test/support/long-novel';

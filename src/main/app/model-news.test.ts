@@ -4,7 +4,7 @@ import { ChatSessionSelectionStore } from '../chat/session-selection';
 import { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
 import { PromptsModel } from '../prompts/prompts';
-import { watchRecords } from '../records/changes';
+import { watchRecords } from '../records/record-changes';
 import { UndoHistoryModel } from '../records/undo-log';
 import { tellModelNews } from './model-news';
 

@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
+import { writeInSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { chatMessagesTable } from '../storage/schema';
 import type { EntitySearchIndexService } from '../story/search/entity-index';
-import { writeInSlices } from '../turns';
 
 const log = logger.child('CHAT_SERVICE');
 

@@ -8,7 +8,7 @@ export function groupOf(patch: Grouped<object>, options: MutationOptions): strin
 }
 
 /** Whether a patch says anything that the stored row does not. A field that it leaves out stays as it is. */
-export function changes(fields: object, stored: object): boolean {
+export function changesAnything(fields: object, stored: object): boolean {
   const now = stored as Record<string, unknown>;
   return Object.entries(fields).some(([field, value]) => value !== undefined && !same(value, now[field]));
 }

@@ -1,6 +1,6 @@
 import type { MutationOptions } from '#shared/records/common';
 import type { Connection } from '../storage/database';
-import { changes } from './patches';
+import { changesAnything } from './patches';
 import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from './undo-log';
 
 /** Records a change for undo, unless it is itself part of an undo or redo. */
@@ -23,5 +23,5 @@ export function mergingWithin(mergeWindowMs: number): UndoRecordOptions {
 
 /** A reply goes back with all that it has changed, also where the writer's own change is no step: it needs an entry there. */
 export function isChangeOfReply({ source }: MutationOptions, patch: object, stored: object): boolean {
-  return source === 'chat_tool' && changes(patch, stored);
+  return source === 'chat_tool' && changesAnything(patch, stored);
 }

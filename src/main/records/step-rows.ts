@@ -86,6 +86,10 @@ export class StepRows {
     return rows.map(({ stands, ...row }) => ({ ...toChange(row), stands: stands === 1 }));
   }
 
+  /**
+   * Beside its changes each step has a row that says that it can be undone, and one for each part of the story in which
+   * something came, went or moved: whoever does the same there later stands on it.
+   */
   set(stepId: string, changes: (RowChange & { stands?: boolean })[]): void {
     const nothing = { before: null, after: null, stands: true };
     const parts = new Set(changes.map(partOf).filter((part) => part !== null));

@@ -1,7 +1,7 @@
 import { closeSync, createReadStream, openSync, renameSync, rmSync } from 'node:fs';
 import { finished } from 'node:stream/promises';
 import Sqlite from 'better-sqlite3';
-import { letOthersIn } from '../turns';
+import { letOthersIn } from '../slices';
 import { setForeignLogAside } from './write-ahead-log';
 
 /** What the database says of rows that break a rule. They can be read all the same. */

@@ -3,7 +3,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { changes, type Grouped, groupOf } from '../records/patches';
+import { changesAnything, type Grouped, groupOf } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -64,7 +64,7 @@ export class LabelsModel {
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
       if (!before) throw new GoneError('Label to update not found');
-      if (!changes(fields, before)) return Label.parse(before);
+      if (!changesAnything(fields, before)) return Label.parse(before);
       const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
       const after = this.buildSnapshot(tx, id)!;
       const change = {

@@ -8,7 +8,7 @@ import {
 } from '#shared/records/lore';
 import type { UndoActionType } from '#shared/records/undo';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { changes } from '../records/patches';
+import { changesAnything } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -73,7 +73,7 @@ export class LoreFieldSelectOptionsModel {
     return this.db.transaction((tx) => {
       const before = findOption(tx, id);
       if (!before) throw new GoneError('Lore field option to update not found');
-      if (!changes(fields, before)) return LoreFieldSelectOption.parse(before);
+      if (!changesAnything(fields, before)) return LoreFieldSelectOption.parse(before);
       const after = tx
         .update(optionsTable)
         .set({ ...fields, updatedAt: new Date().toISOString() })

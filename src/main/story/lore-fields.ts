@@ -3,7 +3,7 @@ import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult, MutationOptions } from '#shared/records/common';
 import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
-import { changes } from '../records/patches';
+import { changesAnything } from '../records/patches';
 import { mergingWithin, recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Connection, Database } from '../storage/database';
@@ -83,7 +83,7 @@ export class LoreFieldsModel {
     return this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id, false);
       if (!before) throw new GoneError('Lore field to update not found');
-      if (changes(fields, before)) {
+      if (changesAnything(fields, before)) {
         const field = tx
           .update(loreFieldsTable)
           .set({ ...fields, updatedAt: new Date().toISOString() })

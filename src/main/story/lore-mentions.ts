@@ -12,6 +12,7 @@ import {
   namesOf,
 } from '#shared/lore-mentions';
 import { LoreMentionSyncInput } from '#shared/records/lore';
+import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -22,7 +23,6 @@ import {
   notesTable,
   scenesTable,
 } from '../storage/schema';
-import { writeInSlices } from '../turns';
 import { SourceMatches } from './lore-matches';
 import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
 import { sceneTextReader } from './scene-reading';

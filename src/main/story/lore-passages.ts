@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LorePassage } from '#shared/records/lore-matches';
+import { inSlices } from '../slices';
 import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
-import { inSlices } from '../turns';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
 import { sceneTextReader } from './scene-reading';
 

@@ -8,6 +8,7 @@ import { checksOfLanguage } from '#shared/textcheck/novel-language';
 import { byAlphabet, contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
+import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -34,7 +35,6 @@ import {
   sceneTextChecksTable,
   undoHistoryTable,
 } from '../storage/schema';
-import { writeInSlices } from '../turns';
 import type { NovelRevisionsModel } from './novel-revisions';
 import type { NovelPreferencesModel } from './preferences';
 import {

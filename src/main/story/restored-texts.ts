@@ -1,8 +1,8 @@
 import type { EntityState } from '#shared/records/common';
 import { groupBy } from '../records/grouping';
 import type { RowChange } from '../records/row-changes';
+import { onceWritten } from '../slices';
 import type { Database } from '../storage/database';
-import { onceWritten } from '../turns';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import type { SceneVisibility } from './scene-visibility';

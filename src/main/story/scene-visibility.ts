@@ -1,5 +1,6 @@
 import { inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
+import { onceWritten } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import {
   novelViewPositionsTable,
@@ -7,7 +8,6 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { onceWritten } from '../turns';
 import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-reading';

@@ -9,6 +9,7 @@ import { groupBy } from '../records/grouping';
 import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import { isChangeOfReply, mergingWithin, recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
+import { onceWritten, writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -20,7 +21,6 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import { onceWritten, writeInSlices } from '../turns';
 import type { LoreMentionService } from './lore-mentions';
 import { arrange, closeGapOf, placesAtEnd, sceneLevel } from './positions';
 import { SceneVisibility } from './scene-visibility';

@@ -15,13 +15,13 @@ import { normalizeCheckLocale } from '#shared/textcheck/locales';
 import { buildRuleConfig } from '#shared/textcheck/rule-config';
 import { cleanTexts } from '#shared/textcheck/settings';
 import { formsOf, mergeAdditionalWords } from '#shared/textcheck/words';
+import { inTurns } from '../slices';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { visibleScene } from '../story/structure';
-import { inTurns } from '../turns';
 import {
   type CheckedText,
   checksGrammar,

@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import type { MutationOptions, UndoSource } from '#shared/records/common';
 import type { ToolSchema } from '../../llm/generation';
+import { letOthersIn } from '../../slices';
 import type { Database } from '../../storage/database';
 import { logger } from '../../storage/logging';
 import type { ActsModel } from '../../story/acts';
@@ -12,7 +13,6 @@ import type { NotesModel } from '../../story/notes';
 import type { NovelsModel } from '../../story/novels';
 import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
-import { letOthersIn } from '../../turns';
 import { KnownTexts } from './known-texts';
 import { type JsonSchema, offeredParameters } from './offered-schema';
 

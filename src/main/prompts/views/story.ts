@@ -3,12 +3,12 @@ import type { EditorDocument } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { effectivePov, resolvePointOfViewName, type StoredPointOfView } from '#shared/point-of-view';
 import { buildSceneNumbers } from '#shared/scene-labels';
+import { inSlices } from '../../slices';
 import type { Connection } from '../../storage/database';
 import { actsTable, novelsTable, scenesTable } from '../../storage/schema';
 import { type Audience, type CodexForAi, readCodexForAi } from '../../story/codex-for-ai';
 import { actLevel, siblingOrder, visibleUnder } from '../../story/positions';
 import { chaptersOfActs, outlinedScenesOfChapters } from '../../story/structure';
-import { inSlices } from '../../turns';
 import type { OutlineOptions } from '../xml/index';
 
 type Heading = Readonly<Pick<typeof actsTable.$inferSelect, 'id' | 'title' | 'position' | 'numerate'>>;

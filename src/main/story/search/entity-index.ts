@@ -1,5 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { EntitySearchDocumentKind } from '#shared/records/search';
+import { onceWritten, writeInSlices } from '../../slices';
 import type { Connection, Database } from '../../storage/database';
 import {
   chatConversationsTable,
@@ -10,7 +11,6 @@ import {
   loreEntriesToLoreFields,
   notesTable,
 } from '../../storage/schema';
-import { onceWritten, writeInSlices } from '../../turns';
 import { type EntityDocument, readDocuments } from './entity-documents';
 import { SearchIndexState } from './index-state';
 

@@ -7,6 +7,7 @@ import {
   type SearchIndexProgress,
 } from '#shared/records/search';
 import { collapseWhitespace, searchText } from '#shared/text-occurrences';
+import { writeInSlices } from '../../slices';
 import type { Connection, Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
@@ -17,7 +18,6 @@ import {
   novelsTable,
   scenesTable,
 } from '../../storage/schema';
-import { writeInSlices } from '../../turns';
 import { sceneTextReader } from '../scene-reading';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';

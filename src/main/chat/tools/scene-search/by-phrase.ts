@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
-import { inSlices } from '../../../turns';
+import { inSlices } from '../../../slices';
 import { readingTool, type ToolCall } from '../tool';
 import { findTextMatches, type TextMatch } from './matches';
 import { readScenes, type SceneLocation } from './scenes';

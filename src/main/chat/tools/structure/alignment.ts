@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { inSlices } from '../../../turns';
+import { inSlices } from '../../../slices';
 import { readingTool } from '../tool';
 import {
   filterOutlineRows,

@@ -3,7 +3,7 @@ import { proseForAi } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
 import { cutAt } from '#shared/text-occurrences';
 import { groupBy } from '../../../records/grouping';
-import { inSlices } from '../../../turns';
+import { inSlices } from '../../../slices';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';
 

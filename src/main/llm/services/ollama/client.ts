@@ -1,5 +1,5 @@
 import type { LlmMessage } from '#shared/records/generation';
-import { inTurns } from '../../../turns';
+import { inTurns } from '../../../slices';
 import {
   BROKEN_OFF,
   CUT_OFF,
