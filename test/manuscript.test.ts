@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
-import type { EditorDocument } from '#shared/documents/index';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
@@ -888,6 +888,42 @@ test('a scene that is moved while the writer is in it keeps their words and thei
   await page.keyboard.type(' words');
   expect(await shown(page, two)).toBe('Two more words.');
   await eventually(async () => expect(await stored(program, two)).toContain('Two more words.'));
+});
+
+test('what another author adds to a scene while a save is on its way stands beside the writer’s words', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'Mine.');
+  // The page hears of it only after its own words have arrived.
+  holdBack(program, scenes.getTexts.channel, () =>
+    eventually(async () => expect(await stored(program, scene)).toContain('All')),
+  );
+  await page.keyboard.type(' All');
+  await call('scenes.update', scene, { content: paragraphs('Mine.', 'Theirs.') });
+  await eventually(async () => expect(await shown(page, scene)).toBe('Mine. AllTheirs.'));
+  await page.keyboard.type(' mine.');
+  const both = 'Mine. All mine.\n\nTheirs.';
+  const text = async () =>
+    docToPlainText(((await call('scenes.getOne', scene)) as { data: Scene }).data.content);
+  await eventually(async () => expect(await text()).toBe(both));
+  expect(await shown(page, scene)).toBe('Mine. All mine.Theirs.');
+  expect(await page.$('::-p-text(This scene was changed elsewhere while you wrote.)')).toBeNull();
+});
+
+test('what another author adds to a scene stays also when the page goes away with unsaved words', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Mine.'));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'Mine.');
+  holdBack(program, scenes.getTexts.channel, () => page.waitForNavigation());
+  await page.keyboard.type(' All mine.');
+  await call('scenes.update', scene, { content: paragraphs('Mine.', 'Theirs.') });
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  const { data } = (await call('scenes.getOne', scene)) as { data: Scene };
+  expect(docToPlainText(data.content)).toBe('Mine. All mine.\n\nTheirs.');
 });
 
 test('undo takes back typing in the text, and an earlier version of it from the story', async () => {

@@ -46,6 +46,7 @@ const call = async <Answer>(member: string, ...args: unknown[]) =>
 
 /** Each word of the writer is another one, and ends with a full stop. */
 const ownWords = (text: string) => text.match(/w\d+\./g) ?? [];
+const othersLines = (text: string) => (text.match(/Somebody else \d+\./g) ?? []).toSorted();
 const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
 
 /** Two scenes with a line to write in, the first with a beat below it. */
@@ -69,6 +70,7 @@ test.each(seeds)(
     const title = `Way ${seed}`;
     const { novelId, sceneIds } = await writeNovel(title);
     const typed = new Map(sceneIds.map((id) => [id, [] as string[]]));
+    const added = new Map(sceneIds.map((id) => [id, [] as string[]]));
     const trail: string[] = [];
     let word = 0;
     const manuscript = `/novels/${novelId}/manuscript/all`;
@@ -101,7 +103,9 @@ test.each(seeds)(
     const changeElsewhere = async (sceneId: string) => {
       trail.push('is joined by somebody else');
       const { content } = (await call<{ content: EditorDocument }>('scenes.getOne', sceneId))!;
-      const lines = [...content.content!, ...paragraph(`Somebody else ${trail.length}.`).content!];
+      const line = `Somebody else ${trail.length}.`;
+      added.get(sceneId)!.push(line);
+      const lines = [...content.content!, ...paragraph(line).content!];
       return call('scenes.update', sceneId, { content: { ...content, content: lines } });
     };
     const decide = async () => {
@@ -142,13 +146,11 @@ test.each(seeds)(
         sceneIds.map((id) => program.page.$eval(textIn(id), (text) => text.textContent)),
       );
       const scenes = await Promise.all(sceneIds.map((id) => call<Scene>('scenes.getOne', id)));
-      const expected = [...typed.values()];
       const way = trail.slice(-12).join(', ');
-      expect([way, ...shown.map(ownWords)]).toEqual([way, ...expected]);
-      expect([way, ...scenes.map(({ content }) => ownWords(docToPlainText(content)))]).toEqual([
-        way,
-        ...expected,
-      ]);
+      const expected = [way, ...typed.values(), ...[...added.values()].map((lines) => lines.toSorted())];
+      const stored = scenes.map(({ content }) => docToPlainText(content));
+      for (const texts of [shown.map(String), stored])
+        expect([way, ...texts.map(ownWords), ...texts.map(othersLines)]).toEqual(expected);
     };
 
     await program.go(manuscript);

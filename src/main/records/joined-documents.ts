@@ -7,15 +7,15 @@ import { same } from './patches';
 type Text = EditorDocument | null | undefined;
 
 /**
- * Brings into a stored text what was changed between two others. Nothing when no editor can open them, which is a text that
- * nobody can have changed there.
+ * Brings into a stored text what was changed between two others. Answers no text when nothing of it has come in, and whether
+ * everything has found its place.
  */
 export function bringIntoText(
   kind: EditorKind,
   text: Text,
   [known, changed]: readonly [Text, Text],
   manners?: Manners,
-): EditorDocument | undefined {
+): { text: EditorDocument | null; isWhole: boolean } {
   const schema = editorSchemas[kind];
   const read = (document: Text) => {
     if (!document?.content?.length) return schema.topNodeType.createAndFill()!;
@@ -25,10 +25,11 @@ export function bringIntoText(
   };
   try {
     const joined = new Transform(read(text));
-    bringChanges(joined, read(known), read(changed), manners);
-    return joined.docChanged ? (joined.doc.toJSON() as EditorDocument) : undefined;
+    const isWhole = bringChanges(joined, read(known), read(changed), manners);
+    return { text: joined.docChanged ? (joined.doc.toJSON() as EditorDocument) : null, isWhole };
   } catch {
-    return undefined;
+    // A text that no editor can open.
+    return { text: null, isWhole: false };
   }
 }
 
@@ -46,7 +47,7 @@ export function joinWithPresent(own: unknown, known: unknown, present: unknown):
     return Object.fromEntries(Object.entries(own).map(join));
   }
   const change = [toEditorDocument(known), toEditorDocument(present)] as const;
-  const joined = bringIntoText('plain', toEditorDocument(own), change);
+  const joined = bringIntoText('plain', toEditorDocument(own), change).text;
   if (!joined) return own;
   return typeof own === 'string' ? JSON.stringify(joined) : joined;
 }

@@ -233,6 +233,11 @@ export class SceneRevisionsModel {
     return stored !== undefined && this.find(sceneId, storedContentHash(stored.json)) !== undefined;
   }
 
+  /** The text that stands in a scene. */
+  getPresent(sceneId: string): EditorDocument | null {
+    return readStoredText(this.readStored(sceneId)?.json ?? null);
+  }
+
   private readStored(sceneId: string) {
     return this.db
       .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })

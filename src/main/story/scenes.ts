@@ -200,17 +200,22 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, __basedOn, __stepped, content, pov, ...patch } = ScenePatch.parse(payload);
+    const { __undoGroupId, __basedOn, __known, __stepped, content, pov, ...patch } =
+      ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
-    const change = { content: content as EditorDocument | null, basedOn: __basedOn, stepped: __stepped };
-    const text = content === undefined ? null : change;
+    const sent = {
+      content: content as EditorDocument | null,
+      basedOn: __basedOn,
+      known: __known as EditorDocument | null | undefined,
+      stepped: __stepped,
+    };
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
-      const hasDisplacedText = text ? this.desk.textKeeper.makeWay(before, text, options) : undefined;
+      const text = content === undefined ? null : this.desk.textKeeper.makeWay(before, sent, options);
       const updatedAt = text ? this.desk.textKeeper.dateText(before) : dateOfChange(before);
-      if (text) this.saving.writeText.run({ id, content, updatedAt });
+      if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
         : tx
@@ -221,11 +226,10 @@ export class ScenesModel {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(tx, before, scene, grouped, __stepped);
-      onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : content));
+      onceWritten(`scene ${id}`, (isLater) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.desk.textKeeper.keepInHistory(id, text, options);
-      const stored = text ? text.content : this.find(tx, id)?.content;
-      return Scene.parse({ ...scene, content: stored, hasDisplacedText });
+      if (text) this.desk.textKeeper.keepInHistory(id, { ...sent, ...text }, options);
+      return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });
     });
   }
 

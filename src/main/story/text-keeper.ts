@@ -2,6 +2,7 @@ import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import { dateOfChange } from '../records/dates';
+import { bringIntoText } from '../records/joined-documents';
 import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
@@ -9,8 +10,18 @@ export interface TextChange {
   content: EditorDocument | null;
   /** When the text was written that its author has gone on from. Only who types knows one. */
   basedOn?: string | null;
+  /** That text, if they tell it. */
+  known?: EditorDocument | null;
   /** The writer has come to the text through the history of their editor. */
   stepped?: 'undo' | 'redo' | null;
+}
+
+interface NewText {
+  content: EditorDocument | null;
+  /** It takes the place of words that the writer never saw. */
+  hasDisplacedText: boolean;
+  /** It is not only what they have sent. */
+  hasJoinedText: boolean;
 }
 
 /**
@@ -26,14 +37,12 @@ export class SceneTextKeeper {
     private readonly editorSteps: EditorSteps,
   ) {}
 
-  /** Keeps what another author has put there. Answers whether the writer's text takes the place of one they never saw. */
-  makeWay(
-    scene: { id: string; updatedAt: string },
-    { content, basedOn, stepped }: TextChange,
-    options: MutationOptions,
-  ): boolean {
+  /** Keeps what another author has put there. Answers what comes there instead. */
+  makeWay(scene: { id: string; updatedAt: string }, change: TextChange, options: MutationOptions): NewText {
+    const { content, basedOn, stepped } = change;
+    const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
     // What stands there when a step begins is in a version by then.
-    if (options.source === 'undo' || options.source === 'redo') return false;
+    if (options.source === 'undo' || options.source === 'redo') return ownText;
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
@@ -44,7 +53,15 @@ export class SceneTextKeeper {
     // What was written before a power cut may be in no version either.
     if (isUnseen || setsOut || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
     if (basedOn && !written) this.revisions.keepStart(scene);
-    return isUnseen;
+    return isUnseen ? this.join(scene.id, change) : ownText;
+  }
+
+  /** What others have changed in the text that the writer knows comes beside their words. */
+  private join(sceneId: string, { content, known }: TextChange): NewText {
+    if (known === undefined) return { content, hasDisplacedText: true, hasJoinedText: false };
+    const present = this.revisions.getPresent(sceneId);
+    const { text, isWhole } = bringIntoText('scene', content, [known, present]);
+    return { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
   }
 
   /** A date for the text that is about to be written. */

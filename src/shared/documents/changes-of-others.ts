@@ -107,10 +107,12 @@ function bringWords(tr: Transform, start: number, known: Node, incoming: Node): 
   return true;
 }
 
-/** Each window gives its own id to a block that has none. */
-const isOfOneForm = (one: Node, other: Node) =>
-  one.type === other.type &&
-  JSON.stringify({ ...one.attrs, id: 0 }) === JSON.stringify({ ...other.attrs, id: 0 });
+/** A block may have no id before an editor gives it one. */
+const isOfOneForm = (one: Node, other: Node) => {
+  const id = one.attrs.id ?? other.attrs.id;
+  const formOf = ({ attrs }: Node) => JSON.stringify({ ...attrs, id: attrs.id ?? id });
+  return one.type === other.type && formOf(one) === formOf(other);
+};
 
 /** What was written behind the last sentence of a block, as one of its own. */
 function addedTo(known: Node, block: Node): Node | null {

@@ -46,6 +46,8 @@ export const ScenePatch = z.object({
   ...undoGroup,
   /** Sent by who types: the `updatedAt` of the text that they have gone on from. */
   __basedOn: z.string().nullish(),
+  /** That text itself: what others have changed in it since is put beside the writer's words. */
+  __known: z.unknown().optional(),
   /** The writer has come to this text or summary through the history of its own editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
 });
@@ -58,6 +60,8 @@ export const Scene = z.object({
   textLength: z.int().nullish(),
   /** In the answer to a save: it has taken the place of a text that its writer never saw, now a version. */
   hasDisplacedText: z.boolean().optional(),
+  /** After a change of the text: something else stands there than was sent. */
+  hasJoinedText: z.boolean().optional(),
   scenesLabels: z.array(SceneLabelLink).optional(),
   scenesToLoreEntries: z.array(SceneLoreLink).optional(),
 });

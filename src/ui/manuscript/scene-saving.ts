@@ -32,14 +32,24 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     content,
     __stepped,
     __basedOn: desk.basedOn,
+    __known: desk.base,
   });
+  const goOnFrom = (base: SceneContent | undefined) => {
+    desk.base = base;
+    autosaver.keepWords();
+  };
   const save = async (content: SceneContent, __stepped?: HistoryStep) => {
     desk.shown = content;
     await endOfDeletion(sceneId);
-    const { data } = await bridge.scenes.update(sceneId, asPatch(content, __stepped));
-    desk.base = content;
-    desk.basedOn = data.updatedAt;
-    texts.saved(sceneId, content, data.updatedAt);
+    const { base } = desk;
+    const saving = bridge.scenes.update(sceneId, asPatch(content, __stepped));
+    // What is typed meanwhile has gone on from this text.
+    goOnFrom(content);
+    saving.catch(() => goOnFrom(base));
+    const { data } = await saving;
+    // What others have put beside it is still to come into the editor.
+    if (!data.hasJoinedText) desk.basedOn = data.updatedAt;
+    texts.saved(sceneId, data.hasJoinedText ? (data.content as SceneContent) : content, data.updatedAt);
     if (data.hasDisplacedText) notify('novels.notices.textDisplaced', { type: 'info' });
   };
   const autosaver = useAutosaver<SceneContent>({
@@ -85,6 +95,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     if (base === undefined || text === base) return;
     const isWhole = takeChanges(editor, base ?? emptyText, text ?? emptyText);
     desk.show(text, isWhole ? texts.dateOf(sceneId) : desk.basedOn);
+    autosaver.keepWords();
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: looks when a text has arrived
   useEffect(showStored, [stored]);
