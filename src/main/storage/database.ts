@@ -90,9 +90,12 @@ export function openDatabase(path: string): DatabaseHandles {
   return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
 }
 
+/** In milliseconds. Who starts the program again at once waits for it. */
+const LONGEST_CLEANING = 2000;
+
 /**
- * Gives the room of what was deleted back to the disk. It takes as long as there is much of it, so the program does it when
- * its windows have closed. A file from before this could be done is written anew once.
+ * Gives the room of what was deleted back to the disk, when the windows have closed. After a long novel some of it is left
+ * for the next time. A file from before this could be done is written anew once.
  */
 export function giveRoomBack(dataFolder: string): void {
   const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
@@ -100,7 +103,10 @@ export function giveRoomBack(dataFolder: string): void {
     beginLog(sqlite);
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
-    sqlite.exec(isOlder ? 'VACUUM' : 'PRAGMA incremental_vacuum');
+    if (isOlder) sqlite.exec('VACUUM');
+    const isRoomLeft = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
+    for (const end = Date.now() + LONGEST_CLEANING; isRoomLeft() && Date.now() < end; )
+      sqlite.exec('PRAGMA incremental_vacuum(2000)');
   } catch (error) {
     log.warn('What was deleted still takes its room (non-fatal):', error);
   } finally {
