@@ -66,7 +66,7 @@ export class LorePassages {
 }
 
 /** Whole words: the outermost ones are mostly cut, and left out. */
-export function wordsAround(
+function wordsAround(
   text: string,
   { startIndex, endIndex }: { startIndex: number; endIndex: number },
 ): { before: string; after: string } {

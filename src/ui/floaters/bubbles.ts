@@ -24,7 +24,7 @@ const SPACING = 62;
 const SPAWN_INSET = 44;
 const SNAP = 20;
 const STICKY_SNAP = 36;
-export const PUSH_PASSES = 24;
+const PUSH_PASSES = 24;
 
 export const clamp = (value: number, min: number, max: number) =>
   Math.min(Math.max(value, min), Math.max(min, max));

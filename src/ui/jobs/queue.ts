@@ -167,7 +167,7 @@ function tell() {
 }
 
 /** Hears of every change; returns what ends the listening. */
-export const subscribeAiJobs = changed.subscribe;
+const subscribeAiJobs = changed.subscribe;
 
 export function listAiJobs() {
   snapshot ??= { jobs: [...jobs.values()].map(toAiJobView).sort(inOrder) };

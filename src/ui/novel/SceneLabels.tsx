@@ -149,7 +149,7 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
 }
 
 /** "Mood:Dark" is the label "Dark" of the group "Mood". Labels without a group come first. */
-export function groupLabels<Row extends Pick<Label, 'label'>>(labels: readonly Row[], locale: string) {
+function groupLabels<Row extends Pick<Label, 'label'>>(labels: readonly Row[], locale: string) {
   const { compare } = new Intl.Collator(locale);
   const groups = new Map<string, (Row & { shortName: string })[]>();
   for (const row of labels.toSorted((one, other) => compare(one.label, other.label))) {

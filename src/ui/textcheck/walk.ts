@@ -31,7 +31,7 @@ const byPlace = ({ editor: { view: one } }: TextChecker, { editor: { view: other
   one.dom.compareDocumentPosition(other.dom) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
 
 /** The finding before or after a place, round the end of the last text to the first. */
-export function findNext(
+function findNext(
   start: TextChecker,
   place: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
   step: Step,

@@ -45,7 +45,7 @@ export function useShownMessages(
 }
 
 /** The program stores the question first, and then the reply as it grows. */
-export function joinReply(
+function joinReply(
   stored: readonly ChatMessage[],
   question: ChatMessage | null,
   replyId: string | null,

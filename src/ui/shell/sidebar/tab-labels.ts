@@ -1,5 +1,5 @@
 /** How much the tabs say; the first mode that fits is shown. */
-export const labelModes = ['full', 'chatIcon', 'compact', 'icons'] as const;
+const labelModes = ['full', 'chatIcon', 'compact', 'icons'] as const;
 export type LabelMode = (typeof labelModes)[number];
 
 export const strip = {
