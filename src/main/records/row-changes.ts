@@ -37,7 +37,7 @@ function withoutSameValues(change: RowChange): RowChange {
 export const choose = (values: Values, names: string[]): Values =>
   Object.fromEntries(names.map((name) => [name, values[name]]));
 
-export const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
+const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
 
 const structure = ['novels', 'acts', 'chapters', 'scenes'];
 const places = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];

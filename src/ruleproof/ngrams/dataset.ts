@@ -8,7 +8,7 @@ export const ngramSizes: readonly NgramSize[] = [1, 2, 3];
 /** Stands for the beginning and the end of a sentence. */
 export const BOUNDARY = '<s>';
 
-export function ngramFile(basePath: string, size: NgramSize): string {
+function ngramFile(basePath: string, size: NgramSize): string {
   return `${basePath.replace(/\.sqlite$/, '')}.${size}grams.sqlite`;
 }
 
