@@ -338,6 +338,29 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 
+test('the words that were rewritten at the foot of the window can be read beside the button that takes them', async () => {
+  const lines = Array.from({ length: 30 }, (_, index) =>
+    paragraph(`The river rose ${index}.`, `line ${index}`),
+  );
+  const scene = await open(...lines);
+  await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
+  await putCaretAfter(scene, 'rose 19');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.locator('[role=menuitem]::-p-text(Make longer)').click();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  const room = () =>
+    page.evaluate(() => {
+      const words = [...document.querySelectorAll('[data-ai-call]')].at(-1)!.getBoundingClientRect();
+      const panel = document.querySelector('[data-testid=scene-rewrite-panel]')!.getBoundingClientRect();
+      return panel.top - words.bottom;
+    });
+  await expect.poll(room, patience).toBeGreaterThan(0);
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
+});
+
 test('the summary follows the prose that the writer takes, and goes back with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   const novelId = await novelInSight();

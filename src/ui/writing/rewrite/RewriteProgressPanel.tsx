@@ -1,12 +1,27 @@
 import { Paper, Typography } from '@mui/material';
+import { useEffect, useRef } from 'react';
 import { useTranslate } from 'react-admin';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { messageOf } from '../../kit/errors';
+import { headerBottom } from '../../manuscript/view-position';
 import { GenerationControls } from '../GenerationControls';
 import { Reasoning } from '../Reasoning';
-import { useRun } from '../runs';
+import { runAt, useRun } from '../runs';
 import { modeTexts } from './rewrite-prompts';
 import type { RewritePass, Rewriting } from './use-rewriting';
+
+/** It lies over the end of a long scene. The writer reads what they take, if it is in view at all. */
+function uncover(panel: HTMLElement, callId?: string) {
+  const words = panel.closest('[data-scene-id]')?.querySelectorAll(`[data-ai-call="${callId}"]`);
+  if (!words?.length) return;
+  const { top } = words[0]!.getBoundingClientRect();
+  const covered = words[words.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
+  const isInView = top > headerBottom() && top < window.innerHeight;
+  if (isInView && covered > 0) window.scrollBy(0, Math.min(covered + space, top - headerBottom() - space));
+}
+
+/** In pixels. */
+const space = 16;
 
 interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply' | 'onDiscard' | 'onRetry'> {
   runKey: string;
@@ -18,12 +33,19 @@ interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply'
 export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgressPanelProps) {
   const translate = useTranslate();
   const state = useRun(runKey);
+  const panel = useRef<HTMLDivElement>(null);
+  const isOver = state?.phase === 'over';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when it begins, and when all has been written
+  useEffect(() => {
+    if (panel.current) uncover(panel.current, runAt(runKey)?.callId);
+  }, [isOver]);
   if (!state) return null;
   const { mode, scope, segmentIndex, segmentCount } = pass;
   const text = (name: string, values = {}) => translate(`novels.manuscript.rewrite.${name}`, values);
   const isAtWork = state.phase !== 'over' && state.phase !== 'failed';
   return (
     <Paper
+      ref={panel}
       variant="outlined"
       data-testid="scene-rewrite-panel"
       onMouseDown={keepFocus}
@@ -53,7 +75,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
       <GenerationControls
         {...actions}
         isAtWork={isAtWork}
-        canApply={state.phase === 'over'}
+        canApply={isOver}
         canRetry={!isAtWork}
         wordCount={state.words}
       >
