@@ -452,6 +452,34 @@ test('whoever opens a novel, or comes back to it from the storyboard, and types 
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three'));
 });
 
+test('who leaves and comes back by the keyboard is taken to their caret, out of sight as it may be', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  await program.call('novels.update', novelId, { title: 'The Lock' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
+  const enter = async (button: string) => {
+    await (await page.waitForSelector(button))!.focus();
+    await page.keyboard.press('Enter');
+  };
+  await page.focus('.add-buttons button');
+  await page.waitForFunction(() => scrollY > 1000);
+  await enter('[aria-label="Back to Novels"]');
+  await page.waitForFunction(() => location.hash === '#/novels');
+  await page.waitForFunction(() => {
+    const card = [...document.querySelectorAll<HTMLElement>('main button')].find((button) =>
+      button.textContent.includes('The Lock'),
+    );
+    card?.focus();
+    return document.activeElement === card;
+  });
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.keyboard.type(' Fog.');
+  expect(await shown(page, sceneIds[0]!)).toContain(`${longNight[0]} Fog.`);
+  expect(await page.evaluate(() => scrollY)).toBeLessThan(1000);
+});
+
 test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -52,7 +52,19 @@ export function enterNext(selector: string, pictures?: number) {
 }
 
 /** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
-export const writeOnArrival = () => enterNext('.scene-text .ProseMirror:focus', 60);
+export function writeOnArrival() {
+  isByKeys = document.activeElement?.matches(':focus-visible') ?? false;
+  enterNext('.scene-text .ProseMirror:focus', 60);
+}
+
+let isByKeys = false;
+
+/** Whether the writer has pressed a key, not the mouse, to come to the manuscript; true once for each arrival. */
+export function takeWayByKeys(): boolean {
+  const wasByKeys = isByKeys;
+  isByKeys = false;
+  return wasByKeys;
+}
 
 /** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */
 export const enterWhenThere = (selector: string, pictures?: number) =>
