@@ -1576,6 +1576,10 @@ test('find goes through the novel as it stands, and back to where the writer was
   await page.keyboard.up('Control');
   await page.keyboard.type(' sings');
   expect(await shown(page, second)).toMatch(/Another keeper sings\.$/);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[data-testid="novel-search-input"]', { hidden: true });
+  await page.keyboard.type(' on');
+  expect(await shown(page, second)).toMatch(/Another keeper sings on\.$/);
 });
 
 test('find leads to a match in a folded section and in the summary of a far scene, and back to the page that was read', async () => {

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import {
   createContext,
+  type KeyboardEvent,
   type ReactNode,
   useContext,
   useEffect,
@@ -27,9 +28,18 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange?.(!isBrowsing)));
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
+  /** Also for who has gone on to write at a match. */
+  const closeFromText = ({ key, target, nativeEvent }: KeyboardEvent) => {
+    // While the text offers something to choose, the key puts that away.
+    const isInText = (target as Element).matches('.ProseMirror:not([aria-activedescendant])');
+    if (key !== 'Escape' || !isInText || nativeEvent.isComposing) return;
+    if (search.state.isOpen) search.closeSearch();
+  };
   return (
     <NovelSearchContext value={search}>
-      <div ref={root}>{children}</div>
+      <div ref={root} onKeyDownCapture={closeFromText}>
+        {children}
+      </div>
     </NovelSearchContext>
   );
 }
