@@ -29,7 +29,7 @@ function publish() {
 if (isOwnPage) {
   publish();
   mindManners();
-  // The first number or date that a page writes takes long. While its scripts arrive it has the time.
-  requestIdleCallback(() => new Intl.NumberFormat());
+  // The first number or date that a page writes takes long. While its scripts arrive it has the time, and afterwards none.
+  setTimeout(() => new Intl.NumberFormat());
   if (isScripted) console.info('Scripted run', { isTestBuild, buildEnvironment: environment.NODE_ENV });
 }

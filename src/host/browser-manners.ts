@@ -31,7 +31,7 @@ export const BROWSER_MANNERS = [
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
   // It would look for a graphics card in software that plays one, keep 60 MB of that, and then draw without it.
-  ...(hasGraphicsCard() ? [] : ['--disable-gpu']),
+  ...(hasGraphicsCard() ? [] : ['--disable-gpu', '--disable-software-rasterizer']),
   // Whatever the browser tries to reach by itself ends at a door that nobody can open.
   '--proxy-server=127.0.0.1:0',
   '--proxy-bypass-list=<-loopback>',
