@@ -62,7 +62,8 @@ export function historyDetails(
   const written = (after?.summary ?? after?.subtitle) as string | null | undefined;
   const value = written?.trim().replace(/\s+/g, ' ');
   const shown = value && value.length > longestValue ? `${value.slice(0, longestValue)}…` : value;
-  return [place?.join(', '), shown && `“${shown}”`].filter((text): text is string => Boolean(text));
+  const words = shown && translate('history.written', { text: shown });
+  return [place?.join(', '), words].filter((text): text is string => Boolean(text));
 }
 
 type Names = ReturnType<typeof namesIn>;
