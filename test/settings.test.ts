@@ -204,3 +204,15 @@ test('the sample novel names the prompt that it misses', async () => {
   await see('uses the prompt "General Prose Generation", which you have deleted');
   expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('See Sample Novel');
 });
+
+test('the language of the program is chosen by the keyboard, and chosen again', async () => {
+  await program.go('/settings');
+  await (await page.waitForSelector('#locale'))!.focus();
+  const choose = async (way: 'ArrowDown' | 'ArrowUp', heading: string) => {
+    for (const key of ['Enter', way, 'Enter'] as const) await page.keyboard.press(key);
+    await see(heading);
+    await page.waitForSelector('#locale:focus');
+  };
+  await choose('ArrowDown', 'Мова програми');
+  await choose('ArrowUp', 'App language');
+});

@@ -1,4 +1,5 @@
 import { Card, MenuItem, Select } from '@mui/material';
+import { useEffect } from 'react';
 import { useLocaleState, useLocales, useTranslate } from 'react-admin';
 import { LabeledField } from '../../kit/LabeledField';
 import { SettingsSection } from '../../kit/SettingsSection';
@@ -39,15 +40,25 @@ export function AppSettingsPage() {
   );
 }
 
+/** In another language the page is drawn anew, while the writer is still at this choice. */
+let hasJustChosen = false;
+
 function AppLanguage({ label }: { label: string }) {
   const locales = useLocales();
   const [locale, setLocale] = useLocaleState();
+  useEffect(() => {
+    hasJustChosen = false;
+  }, []);
   return (
     <LabeledField source="locale" staticLabel={label}>
       <Select
         size="small"
         value={locale}
-        onChange={({ target }) => setLocale(target.value)}
+        autoFocus={hasJustChosen}
+        onChange={({ target }) => {
+          hasJustChosen = true;
+          setLocale(target.value);
+        }}
         SelectDisplayProps={{ id: 'locale', 'aria-label': label }}
       >
         {locales.map(({ locale: id, name }) => (
