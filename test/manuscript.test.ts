@@ -450,6 +450,17 @@ test('whoever opens a novel, or comes back to it from the storyboard, and types 
   await page.locator('[aria-label="Switch to Write mode"]').click();
   await page.keyboard.type(' three', { delay: 20 });
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three'));
+
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+  await page.locator('.scene-card [title="Edit Scene"]').click();
+  await page.keyboard.type(' four', { delay: 20 });
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three four'));
+  await program.go('/prompts');
+  await page.locator('[aria-label="Back to the novel"]').click();
+  await page.keyboard.type(' five', { delay: 20 });
+  await eventually(async () =>
+    expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three four five'),
+  );
 });
 
 test('who leaves and comes back by the keyboard is taken to their caret, out of sight as it may be', async () => {

@@ -1,11 +1,17 @@
 import Edit from '@mui/icons-material/EditOutlined';
 import { IconButton } from '@mui/material';
+import { writeOnArrival } from '../../kit/enter';
 import { useLink } from '../../kit/link';
 
 /** From a card to its text in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
+  const { role, onClick } = useLink(to);
+  const open = () => {
+    writeOnArrival();
+    onClick();
+  };
   return (
-    <IconButton {...useLink(to)} size="small" title={tooltip} aria-label={label}>
+    <IconButton role={role} onClick={open} size="small" title={tooltip} aria-label={label}>
       <Edit fontSize="small" />
     </IconButton>
   );

@@ -3,6 +3,7 @@ import { IconButton, Tooltip } from '@mui/material';
 import { useEffect } from 'react';
 import { useTranslate } from 'react-admin';
 import { useLocation } from 'react-router';
+import { writeOnArrival } from '../../kit/enter';
 import { useLink } from '../../kit/link';
 
 /** Where the writer was when they left an open novel for a page of the whole program. */
@@ -21,15 +22,19 @@ export function usePlaceInNovel() {
 export function BackToNovel() {
   const { pathname } = useLocation();
   const name = useTranslate()('system.nav.backToNovel', { context: 'action_command' });
-  const link = useLink(placeInNovel ?? '/novels');
+  const { role, onClick } = useLink(placeInNovel ?? '/novels');
   const isOnShelf = pathname.startsWith('/novels');
   useEffect(() => {
     if (isOnShelf) placeInNovel = null;
   }, [isOnShelf]);
   if (!placeInNovel || isOnShelf) return null;
+  const goBack = () => {
+    if (placeInNovel?.includes('/manuscript')) writeOnArrival();
+    onClick();
+  };
   return (
     <Tooltip title={name}>
-      <IconButton {...link} aria-label={name}>
+      <IconButton role={role} onClick={goBack} aria-label={name}>
         <ArrowBack fontSize="small" />
       </IconButton>
     </Tooltip>
