@@ -160,6 +160,25 @@ test('the caret stands behind the last words, also when they came after it was r
   expect(await shown(second.page, scene)).toBe('Fog, and more fog.The river rose in the night.');
 });
 
+test('the caret stays in its scene while Tab leads through the next one', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low'), paragraphs('High'));
+  const [one, two] = sceneIds as [string, string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, two);
+  await putCaretAfter(page, one, 'Low');
+  await page.keyboard.type(' tide');
+  const scene = () =>
+    page.evaluate((id) => JSON.parse(localStorage.getItem(`manuscript.caret:${id}`) ?? '[]')[0], novelId);
+  await eventually(async () => expect(await scene()).toBe(one));
+  await page.keyboard.press('Escape');
+  while (!(await page.$(`${textIn(two)}:focus`))) await page.keyboard.press('Tab');
+  // Past the moment that remembers the caret.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(await scene()).toBe(one);
+  await page.keyboard.type('A ');
+  await eventually(async () => expect(await scene()).toBe(two));
+});
+
 test('a right click in the text offers to cut and to paste', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('rose The river'));

@@ -6,6 +6,21 @@ import { enterText } from '../kit/enter';
 import { clearTrackedCaret, trackEditorCaret } from './caret-registry';
 import { headerBottom } from './view-position';
 
+/**
+ * Tab leads through every text on the way to a button. The caret stays where the writer was until they do something in
+ * another one.
+ */
+let isTabbing = false;
+for (const move of ['keydown', 'pointerdown'] as const) {
+  globalThis.window?.addEventListener(
+    move,
+    (event) => {
+      isTabbing = event instanceof KeyboardEvent && event.key === 'Tab';
+    },
+    { capture: true, passive: true },
+  );
+}
+
 /** Keeps the writer's caret in a scene's text in sight, tells where it is, and takes it along when the scene moves. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
   useLayoutEffect(() => {
@@ -14,7 +29,7 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
     const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
     const enter = () => {
       keepInSight(editor);
-      track();
+      if (!isTabbing) track();
     };
     editor.on('focus', enter);
     editor.on('selectionUpdate', track);
