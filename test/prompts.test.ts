@@ -1,8 +1,11 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { promptInputs } from '#shared/channels/prompts';
 import type { Prompt } from '#shared/records/prompts';
+import { holdBack } from './support/hold-back';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 let page: Page;
@@ -80,16 +83,25 @@ test('a prompt that keeps the beat and the story from the model says so until it
   await expect.poll(lacking).toEqual([]);
 });
 
-test('an input is known to the messages as soon as it has a name', async () => {
+test('an input is known to the messages as soon as it has a name, also if the writer has left it before it came', async () => {
+  holdBack(program, promptInputs.create.channel, () => page.waitForSelector('.cm-content'));
   await press('Inputs');
   await press('Add Input');
   await page.keyboard.type('Narrative Distance');
   await press('Instructions');
   await page.waitForSelector('.cm-content');
   await (await editors())[0]!.focus();
-  await page.keyboard.type('{narr');
-  await page.locator('.cm-tooltip-autocomplete ::-p-text(narrativeDistance)').wait();
   await savedAs(({ inputs }) => inputs?.[0]?.name === 'Narrative Distance');
+  await page.keyboard.type('{nar');
+  // Each letter asks anew, and the page may hear of the name later than this test.
+  await eventually(async () => {
+    await page.keyboard.type('r');
+    const offer = '.cm-tooltip-autocomplete ::-p-text(narrativeDistance)';
+    await page.waitForSelector(offer, { timeout: 500 }).catch(async (error) => {
+      await page.keyboard.press('Backspace');
+      throw error;
+    });
+  });
 });
 
 test('typing goes on while something else is stored, and a change from elsewhere is shown', async () => {

@@ -67,6 +67,8 @@ const menusAreGone = () => page.waitForSelector('[role=menu]', { hidden: true })
 const until = (check: () => Promise<void>) => eventually(check);
 
 test('prompt, model and effort are chosen by keys alone', async () => {
+  // The prompts may still be on their way.
+  await page.waitForSelector('#chat button:enabled');
   await page.focus('#chat button');
   await press('Enter');
   await page.waitForSelector('[role=menu]');

@@ -3,6 +3,7 @@ import { Button } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
+import { keepEarlyKeys, takeWordsLeftBehind, type Wish } from '../../kit/early-keys';
 import { enterNew } from '../../kit/enter';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
@@ -23,12 +24,19 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
   const translate = useTranslate();
   const [inputs, showInputs] = useShownOrder(prompt.inputs ?? none);
   const [added, setAdded] = useState<string[]>([]);
-  const add = async () => {
+  const add = async (wish: Wish) => {
     const name = translate('prompts.inputsTab.newInput');
     const id = await changes.create({ name, type: 'custom_content' });
     if (!id) return null;
     setAdded((others) => [...others, id]);
-    return { id };
+    const leftBehind = takeWordsLeftBehind(wish);
+    if (leftBehind === null) return { id };
+    if (leftBehind) await changes.update(id, { name: leftBehind }, crypto.randomUUID());
+    return null;
+  };
+  const begin = () => {
+    const wish = keepEarlyKeys();
+    void enterNew(add(wish), (id) => `[id="${id}-name"]`, wish);
   };
   const isDuplicate = (input: PromptInput) =>
     Boolean(nameOf(input)) && inputs.some((other) => other !== input && nameOf(other) === nameOf(input));
@@ -56,12 +64,7 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
       >
         {editors}
       </SortableList>
-      <Button
-        variant="outlined"
-        startIcon={<Add />}
-        onClick={() => enterNew(add(), (id) => `[id="${id}-name"]`)}
-        sx={{ mt: 1 }}
-      >
+      <Button variant="outlined" startIcon={<Add />} onClick={begin} sx={{ mt: 1 }}>
         {translate('prompts.inputsTab.addInput', { context: 'action_command' })}
       </Button>
     </>
