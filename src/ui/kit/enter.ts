@@ -40,7 +40,7 @@ export async function enterNew(
   try {
     added = await adding;
   } finally {
-    if (added) enterPlace({ selector: place(added.id), wish, isAlone: true });
+    if (added) enterPlace({ selector: place(added.id), wish, isNew: true });
     else forgetEarlyKeys(wish);
   }
 }
@@ -73,16 +73,16 @@ export const enterWhenThere = (selector: string, pictures?: number) =>
 interface NewPlace {
   selector: string;
   wish: Wish;
-  /** Nothing else is ever found there. */
-  isAlone?: boolean;
+  /** Nothing else is ever found there, and its name is not the writer's. */
+  isNew?: boolean;
   /** How many more of them the page may draw without it, once it knows all that it has asked for. */
   pictures?: number;
 }
 
 function enterPlace(place: NewPlace) {
-  const { selector, wish, isAlone, pictures = 120 } = place;
+  const { selector, wish, isNew, pictures = 120 } = place;
   const isLatest = wish === latestWish();
-  if (!isLatest && !isAlone) return;
+  if (!isLatest && !isNew) return;
   const field = document.querySelector<HTMLElement>(selector);
   const tryAgain = (left: number) =>
     void requestAnimationFrame(() => enterPlace({ ...place, pictures: left }));
@@ -95,7 +95,7 @@ function enterPlace(place: NewPlace) {
     if (isAnswerDue()) return tryAgain(pictures);
     return pictures > 0 ? tryAgain(pictures - 1) : forgetEarlyKeys(wish);
   }
-  const enter = () => enterField(field);
+  const enter = () => enterField(field, isNew);
   if (isLatest && !isWriting()) {
     enter();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
@@ -103,11 +103,11 @@ function enterPlace(place: NewPlace) {
   typeEarlyKeys(wish, field, enter);
 }
 
-function enterField(field: HTMLElement) {
+function enterField(field: HTMLElement, isNew = false) {
   const { editor } = field as TiptapEditorHTMLElement;
   if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
   else field.focus({ preventScroll: true });
-  if (isTitle(field) && isNameOfNew(field.value)) field.select();
+  if (isTitle(field) && (isNew || isNameOfNew(field.value))) field.select();
 }
 
 const isTitle = (field: HTMLElement) =>
