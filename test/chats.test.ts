@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import { holdBack } from './support/hold-back';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { storeLongTalk } from './support/long-talk';
 import { startModels } from './support/models';
@@ -260,10 +261,23 @@ test('a question that is taken back with all that followed makes room for the on
   expect((await stored()).map(({ content }) => content)).toEqual(['What was heard?', 'The first answer.']);
 });
 
+test('a reply that has just come is changed as a whole, however late the page reads it', async () => {
+  const later = () => new Promise((resolve) => setTimeout(resolve, 700));
+  const line = holdBack(running, chat.listMessages.channel, later);
+  await beginWith('The first answer.');
+  await press('Edit this reply');
+  await page.keyboard.type(' Or was it?');
+  await page.waitForSelector('aside [role=textbox]::-p-text(The first answer. Or was it?)');
+  line.mockRestore();
+  await pressText('Save');
+  await page.waitForSelector('article::-p-text(Or was it?)');
+});
+
 test('a message that is being changed waits for the writer, who is asked before it is lost', async () => {
   await beginWith('The second answer.');
   await press('Edit this reply');
   await page.keyboard.type(' Or was it?');
+  await page.waitForSelector('aside [role=textbox]::-p-text(Or was it?)');
   await pressTab('Note Book');
   await pressTab('Chat');
   const field = () => page.$eval('aside [role=textbox]', ({ textContent }) => textContent);
@@ -338,6 +352,7 @@ test('a question that is deleted takes the failure of its reply along', async ()
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
   await say('Who was it?');
   await page.waitForFunction(() => document.body.textContent.includes('The last reply failed'));
+  await rows(3);
   await page.locator('article:last-of-type').hover();
   await page.locator('article:last-of-type [aria-label="Delete from here"]').click();
   await page.locator('[role=dialog] button::-p-text(Delete from here)').click();
@@ -414,11 +429,17 @@ test('questions that wait for their model when the page goes away stand in their
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await say('Tell me all.');
   await page.waitForFunction(() => document.querySelector('article [role=status]'));
+  const chats: { id: string; question: string }[] = [];
   for (const question of ['Who rang it?', 'And when?']) {
     await press('Create new chat');
     await page.waitForSelector('article', { hidden: true });
     await say(question);
     await rows(2);
+    const id = await page.$eval(
+      'aside [data-chat]:not([data-chat=new])',
+      (chat) => chat.getAttribute('data-chat')!,
+    );
+    chats.push({ id, question });
   }
   await page.evaluate(() => {
     document.body.id = 'former';
@@ -427,12 +448,8 @@ test('questions that wait for their model when the page goes away stand in their
   await page.waitForSelector('body:not(#former) aside [role=tab]');
   await pressTab('Chat');
   Object.assign(models.setting, { pace: 0, play: () => ({ text: 'The ferryman, at night.' }) });
-  const [newest, former] = await chats();
-  for (const [chat, question] of [
-    [newest, 'And when?'],
-    [former, 'Who rang it?'],
-  ] as const) {
-    await openChat(chat!);
+  for (const { id, question } of chats) {
+    await openChat({ id });
     await page.waitForSelector(`aside article::-p-text(${question})`);
     await rows(1);
     await pressText('Retry');

@@ -42,6 +42,9 @@ const texts = {
   },
 };
 
+/** Where a message is written anew. */
+export const editedField = (messageId: string) => `[data-chat-edit="${messageId}"] .ProseMirror`;
+
 /** The composer while a message that was said is written anew. */
 export function EditedMessage(props: EditedMessageProps) {
   const { editSession, isSendDisabled, onEditChange, onSubmitEdit } = props;
@@ -60,19 +63,21 @@ export function EditedMessage(props: EditedMessageProps) {
   return (
     <>
       <Banner {...props} />
-      <MessageField
-        novelId={props.novelId}
-        value={text}
-        onChange={(next) => {
-          setText(next);
-          onEditChange(next);
-        }}
-        label={translate(texts[role].name)}
-        placeholder={translate(texts[role].placeholder)}
-        isDisabled={isSubmitting}
-        autoFocus
-        onEnterWith={submit}
-      />
+      <div data-chat-edit={editSession.messageId}>
+        <MessageField
+          novelId={props.novelId}
+          value={text}
+          onChange={(next) => {
+            setText(next);
+            onEditChange(next);
+          }}
+          label={translate(texts[role].name)}
+          placeholder={translate(texts[role].placeholder)}
+          isDisabled={isSubmitting}
+          autoFocus
+          onEnterWith={submit}
+        />
+      </div>
       <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 1 }}>
         <Box sx={{ flexGrow: 1, minWidth: 0 }}>{props.promptSelector}</Box>
         <Button disabled={isSubmitting} onClick={props.onCancelEdit}>

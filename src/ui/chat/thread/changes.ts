@@ -2,7 +2,9 @@ import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
+import { enterNew } from '../../kit/enter';
 import type { useAttempt } from '../attempts';
+import { editedField } from '../composer/EditedMessage';
 import type { useQuestion } from '../question';
 import type { useEditing } from './editing';
 import { messageSelector, type ReadingPlace } from './reading-place';
@@ -10,6 +12,8 @@ import { messageSelector, type ReadingPlace } from './reading-place';
 /** A talk as it stands now, and what it can be asked to do. */
 export interface OpenTalk {
   messages: readonly ChatMessage[];
+  /** Resolves when all of them are as they are stored. */
+  untilRead: () => Promise<void>;
   slots: readonly ChatBranchSlot[];
   place: { readonly current: ReadingPlace | null };
   /** Shows another branch of the chat. */
@@ -38,14 +42,24 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
       focus: '[data-chat-message-id][tabindex="0"]',
     });
 
+  /** What was said last is read a moment later: with its own id, and all of its words. A reply that failed is gone then. */
+  const asStored = async (message: ChatMessage) => {
+    const { messages, untilRead } = talk.current;
+    const place = messages.indexOf(message);
+    await untilRead();
+    return talk.current.messages[place];
+  };
+
   let isAskedAnew = false;
   async function regenerate(answer: ChatMessage) {
     // A second click comes before the first has changed anything.
     if (isAskedAnew) return;
     isAskedAnew = true;
-    await askAnew(answer).finally(() => {
-      isAskedAnew = false;
-    });
+    await asStored(answer)
+      .then((stored) => stored && askAnew(stored))
+      .finally(() => {
+        isAskedAnew = false;
+      });
   }
 
   async function askAnew(answer: ChatMessage) {
@@ -62,7 +76,9 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     say({ conversationId, branchId: branch.id, text, attachments, ...source, persistSelection: false });
   }
 
-  async function deleteFrom(message: ChatMessage) {
+  async function deleteFrom(said: ChatMessage) {
+    const message = await asStored(said);
+    if (!message) return;
     const { messages, slots, ask, attempt, translate } = talk.current;
     const later = messages.slice(messages.indexOf(message) + 1);
     const hasBranches = slots.some(({ anchorMessageId }) => later.some(({ id }) => id === anchorMessageId));
@@ -91,7 +107,12 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     talk.current.selectBranch(next);
   }
 
-  const edit = (message: ChatMessage) => talk.current.editing.start(message);
+  async function startEdit(said: ChatMessage) {
+    const message = await asStored(said);
+    if (message) await talk.current.editing.start(message);
+    return message ?? null;
+  }
+  const edit = (message: ChatMessage) => enterNew(startEdit(message), editedField);
 
   return { edit, regenerate, deleteFrom, stepBranch };
 }

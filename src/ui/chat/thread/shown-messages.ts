@@ -22,10 +22,11 @@ export function useShownMessages(
   const heardId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
 
   const client = useQueryClient();
-  useEffect(() => {
-    if (isUnread) client.invalidateQueries({ queryKey: chatQueries.talk(conversationId) });
-  }, [client, isUnread, conversationId]);
   const isRead = isUnread && talk !== undefined && talk.askedAt > endedAt;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that was asked for before the end does not count
+  useEffect(() => {
+    if (isUnread && !isRead) client.invalidateQueries({ queryKey: chatQueries.talk(conversationId) });
+  }, [client, isUnread, isRead, talk?.askedAt, conversationId]);
   useEffect(() => {
     if (isRead && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRead, conversationId]);
@@ -40,8 +41,14 @@ export function useShownMessages(
     () => (isHeard ? joinReply(stored, question, replyId) : stored),
     [isHeard, stored, question, replyId],
   );
-  /** `replyId` is the message that shows what the stream has. */
-  return { messages, isStreaming: isHeardHere || isHeardElsewhere, isHeardElsewhere, replyId };
+  /** `replyId` is the message that shows what the stream has; with `isRead` all of them are as they are stored. */
+  return {
+    messages,
+    isStreaming: isHeardHere || isHeardElsewhere,
+    isHeardElsewhere,
+    replyId,
+    isRead: !isHeard,
+  };
 }
 
 /** The program stores the question first, and then the reply as it grows. */

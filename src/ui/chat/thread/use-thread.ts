@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import { useAttempt, useLoadWarning } from '../attempts';
@@ -32,6 +32,7 @@ export function useThread(conversationId: string | null) {
     askIn({ ...choices.asked, ...request }, choices.job, shown.messages);
   const talkNow = {
     messages: shown.messages,
+    untilRead: useWaitFor(shown.isRead),
     slots: talk?.slots ?? [],
     place,
     selectBranch,
@@ -64,6 +65,20 @@ export function useThread(conversationId: string | null) {
     translate,
     dialog,
   };
+}
+
+/** Gives what resolves as soon as something holds. */
+function useWaitFor(holds: boolean): () => Promise<void> {
+  const waiting = useRef<(() => void)[]>([]);
+  const latest = useRef(holds);
+  latest.current = holds;
+  useEffect(() => {
+    if (holds) for (const goOn of waiting.current.splice(0)) goOn();
+  }, [holds]);
+  return useCallback(
+    () => (latest.current ? Promise.resolve() : new Promise((goOn) => waiting.current.push(goOn))),
+    [],
+  );
 }
 
 function useActions(
