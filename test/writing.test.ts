@@ -338,11 +338,26 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 
+/** Long enough to have a line at the foot of the window. */
+const manyLines = () =>
+  open(...Array.from({ length: 30 }, (_, index) => paragraph(`The river rose ${index}.`, `line ${index}`)));
+
+test('the buttons of a beat that is written at the foot of the window are in sight', async () => {
+  const scene = await manyLines();
+  await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
+  await putCaretAfter(scene, 'rose 19.');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('| Ann rows.', { delay: 20 });
+  const room = () =>
+    page.$eval('.scene button::-p-text(General Prose Generation)', (button) => {
+      const { bottom } = button.getBoundingClientRect();
+      return innerHeight - bottom;
+    });
+  await expect.poll(room, patience).toBeGreaterThan(0);
+});
+
 test('the words that were rewritten at the foot of the window can be read beside the button that takes them', async () => {
-  const lines = Array.from({ length: 30 }, (_, index) =>
-    paragraph(`The river rose ${index}.`, `line ${index}`),
-  );
-  const scene = await open(...lines);
+  const scene = await manyLines();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
   await putCaretAfter(scene, 'rose 19');
   await page.keyboard.down('Shift');

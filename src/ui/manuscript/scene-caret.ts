@@ -51,6 +51,7 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
 
 const clearOfBars = 40;
 const clearOfBottom = 80;
+const clearOfBeat = 12;
 
 /**
  * The caret stays clear of the bars and of the window's last line. Only the window scrolls here, so that there is no
@@ -65,11 +66,23 @@ function keepInSight({ view }: Editor) {
       const caret = view.coordsAtPos(view.state.selection.head);
       const top = barsEnd + (isByMouse ? 0 : clearOfBars);
       const bottom = window.innerHeight - (isByMouse ? 0 : clearOfBottom);
+      const covered = Math.max(
+        caret.bottom - bottom,
+        isByMouse ? 0 : bottomOfBeat(view) - window.innerHeight,
+      );
       if (caret.top < top) window.scrollBy(0, caret.top - top);
-      else if (caret.bottom > bottom) window.scrollBy(0, caret.bottom - bottom);
+      else if (covered > 0) window.scrollBy(0, Math.min(covered, caret.top - top));
       return true;
     },
   });
+}
+
+/** The buttons below a beat's words are there for who writes it. */
+function bottomOfBeat(view: Editor['view']): number {
+  const { $head } = view.state.selection;
+  const isInBeat = $head.depth > 1 && $head.node(1).type.name === 'beat';
+  const beat = isInBeat ? view.nodeDOM($head.before(1)) : null;
+  return beat instanceof HTMLElement ? beat.getBoundingClientRect().bottom + clearOfBeat : 0;
 }
 
 /** Where the mouse is while it marks text. */
