@@ -139,6 +139,24 @@ test('the caret is remembered while the writer types, before a power cut could a
   await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
 });
 
+test('the caret is remembered also when the writer has come and gone before a slow page has settled', async () => {
+  const slow = await restarts()();
+  const { page } = slow;
+  const { novelId, sceneIds } = await writeNovel(slow, paragraphs('Low'));
+  const [scene] = sceneIds as [string];
+  await page.evaluate((id) => {
+    // It draws no further picture.
+    window.requestAnimationFrame = () => 0;
+    location.hash = `#/novels/${id}/manuscript/all`;
+  }, novelId);
+  await page.waitForFunction((text) => document.querySelector(text), { polling: 50 }, textIn(scene));
+  await putCaretAfter(page, scene, 'Low');
+  await page.keyboard.sendCharacter(' tide');
+  await slow.go(`/novels/${novelId}/storyboard`);
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.caret:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toMatch(`["${scene}",9,`));
+});
+
 test('the caret stands behind the last words, also when they came after it was remembered', async () => {
   const startAgain = restarts();
   const first = await startAgain();

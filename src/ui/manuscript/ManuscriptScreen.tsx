@@ -61,7 +61,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const { view } = useManuscriptView();
   useRememberedPlace({
     structure,
-    isOwnPlace: hasArrived && isOwnPlace && settings.rememberCursorPosition !== false,
+    hasArrived,
+    isOwnPlace: isOwnPlace && settings.rememberCursorPosition !== false,
     withHeadings: view !== 'all',
     chosenScene,
     firstScene,

@@ -45,8 +45,10 @@ const orderOf = ({ acts }: NovelStructure) =>
 
 interface RememberedPlace {
   structure: NovelStructure;
-  /** Whether what is on screen is the writer's own place, and may be remembered. */
+  /** Whether the writer is where they want to be, and that may be remembered. */
   isOwnPlace: boolean;
+  /** Whether what is on screen is that place already. A quick writer has typed before. */
+  hasArrived: boolean;
   /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
   withHeadings: boolean;
   /** The scene that the writer has chosen to write in. */
@@ -57,7 +59,8 @@ interface RememberedPlace {
 
 /** Gives the writer their caret back, and remembers where they are while they scroll. */
 export function useRememberedPlace(place: RememberedPlace) {
-  const { structure, isOwnPlace, withHeadings, chosenScene, firstScene } = place;
+  const { structure, withHeadings, chosenScene, firstScene } = place;
+  const isOwnPlace = place.isOwnPlace && place.hasArrived;
   const novelId = structure.id;
   const order = useMemo(() => orderOf(structure), [structure]);
   const { registerSaveHandler } = useSavingRegister();
@@ -68,21 +71,7 @@ export function useRememberedPlace(place: RememberedPlace) {
   useEffect(() => {
     if (isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
   }, [isOwnPlace, novelId, chosenScene]);
-  // A power cut asks nobody where they were, and a writer who types on may not scroll for a long time.
-  useEffect(() => {
-    if (!isOwnPlace) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = onTrackedCaretChange(() => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        rememberCaret(novelId);
-      }, saveAfter);
-    });
-    return () => {
-      clearTimeout(timer);
-      stop();
-    };
-  }, [isOwnPlace, novelId]);
+  useKeptCaret(novelId, place.isOwnPlace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
     if (!isOwnPlace) return;
@@ -91,7 +80,6 @@ export function useRememberedPlace(place: RememberedPlace) {
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      rememberCaret(novelId);
       const position = findTopViewPosition({ withHeadings });
       if (!position || keyOf(position) === savedKey) return;
       savedKey = keyOf(position);
@@ -114,6 +102,29 @@ export function useRememberedPlace(place: RememberedPlace) {
       unregister();
     };
   }, [isOwnPlace, order, novelId, withHeadings, registerSaveHandler]);
+}
+
+function useKeptCaret(novelId: string, isOwn: boolean) {
+  const { registerSaveHandler } = useSavingRegister();
+  useLayoutEffect(() => {
+    if (!isOwn) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const remember = async () => rememberCaret(novelId);
+    // A power cut asks nobody where they were, and a writer who types on may not scroll for a long time.
+    const stop = onTrackedCaretChange(() => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        remember();
+      }, saveAfter);
+    });
+    const unregister = registerSaveHandler('caret', remember);
+    return () => {
+      clearTimeout(timer);
+      stop();
+      unregister();
+      remember();
+    };
+  }, [novelId, isOwn, registerSaveHandler]);
 }
 
 const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
