@@ -24,8 +24,15 @@ const focused = () => running.page.evaluate(() => document.activeElement?.tagNam
 
 test('the mouse lands on the floaters, and beside them on the page below', async () => {
   const { page, call } = running;
-  await call('floaterOverlay.updateState', { enabled: true, novelId: 'novel', safeTop: 100 });
+  const shown = { enabled: true, novelId: 'novel', safeTop: 100 };
+  await call('floaterOverlay.updateState', shown);
   await overlay();
+  // The keys that go round the page do not stop at an overlay without floaters.
+  const visibility = () => page.$eval('body > iframe', (layer) => (layer as HTMLElement).style.visibility);
+  expect(await visibility()).toBe('hidden');
+  const floaterSettings = { loreFloaters: [{ sourceId: 'ada' }] };
+  await call('floaterOverlay.updateState', { ...shown, floaterSettings });
+  await eventually(async () => expect(await visibility()).toBe('visible'));
 
   await page.mouse.move(230, 330);
   await eventually(async () => {

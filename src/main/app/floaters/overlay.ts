@@ -134,6 +134,7 @@ export class FloaterOverlay {
     for (const id of told) this.onTheWay.delete(id);
     this.pinnedSources = [...told, ...this.onTheWay];
     sendToWindow(this.windows.main, events.onPinnedSources, { sourceIds: this.pinnedSources });
+    this.syncOverlayVisibility();
   }
 
   private replacePinnedSources(sourceIds: string[]) {
@@ -185,10 +186,10 @@ export class FloaterOverlay {
     });
   }
 
-  /** A suspended overlay stays, and does not look where the pointer is. */
+  /** A suspended overlay stays, and does not look where the pointer is. An empty one would be a place that Tab stops at. */
   syncOverlayVisibility() {
     const { enabled, suspended } = this.state;
-    this.layer?.show(enabled);
+    this.layer?.show(enabled && this.pinnedSources.length > 0);
     this.windows.main?.watchPointer(Boolean(this.layer) && enabled && !suspended);
   }
 
