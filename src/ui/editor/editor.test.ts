@@ -192,13 +192,13 @@ describe('the text and its host', () => {
       steps.push(await plainText());
       await press('Control+z');
     }
-    const before = 'Low tide. It rose. "Run!"';
+    const before = 'Low tide. It rose. "Run!" ';
     expect(steps).toEqual([
-      `${before} she said.|Nobody moved.`,
-      `${before} she said.|Nobody ran`,
-      `${before} she said.`,
+      `${before}she said.|Nobody moved.`,
+      `${before}she said.|Nobody ran`,
+      `${before}she said.`,
       before,
-      'Low tide. It rose.',
+      'Low tide. It rose. ',
       'Low tide.',
     ]);
   });

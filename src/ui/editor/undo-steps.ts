@@ -2,10 +2,19 @@ import { Extension } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
 
-const sentenceEnd = /[.!?…]["'”’»)]*$/;
-const longestEnd = 4;
+/** With the space behind it, which goes with the sentence that it ends. */
+const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
+const longestEnd = 5;
+/** In milliseconds. After a longer pause the history begins a step by itself. */
+const pause = 500;
 
-const isDeleting = new PluginKey<boolean>('undoSteps');
+interface Typing {
+  isDeleting: boolean;
+  /** Typed in one place without a pause. */
+  length: number;
+  time: number;
+}
+const typingKey = new PluginKey<Typing>('undoSteps');
 
 /**
  * However quickly one writes, undo takes back a sentence at most. What is deleted, and what replaces marked text, is a
@@ -15,12 +24,21 @@ export const UndoSteps = Extension.create({
   name: 'undoSteps',
 
   addProseMirrorPlugins: () => [
-    new Plugin<boolean>({
-      key: isDeleting,
+    new Plugin<Typing>({
+      key: typingKey,
       state: {
-        init: () => false,
-        apply: ({ docChanged, doc, before }, was) =>
-          docChanged ? doc.content.size < before.content.size : was,
+        init: () => ({ isDeleting: false, length: 0, time: 0 }),
+        apply(change, last) {
+          const { docChanged, selectionSet, doc, before, time } = change;
+          if (!docChanged) return selectionSet ? { ...last, length: 0 } : last;
+          if (change.getMeta('addToHistory') === false) return last;
+          const grown = doc.content.size - before.content.size;
+          return {
+            isDeleting: grown < 0,
+            length: time - last.time < pause ? last.length + grown : grown,
+            time,
+          };
+        },
       },
       props: {
         handleKeyDown(view, { key }) {
@@ -35,8 +53,11 @@ export const UndoSteps = Extension.create({
 });
 
 function beginsStep(state: EditorState, key: string): boolean {
-  if (key === 'Backspace' || key === 'Delete') return !isDeleting.getState(state);
+  const { isDeleting, length } = typingKey.getState(state)!;
+  if (key === 'Backspace' || key === 'Delete') return !isDeleting;
+  if (key === 'Enter') return true;
   const { parent, parentOffset } = state.selection.$from;
   const textBefore = () => parent.textBetween(Math.max(parentOffset - longestEnd, 0), parentOffset);
-  return key === 'Enter' || (key === ' ' && sentenceEnd.test(textBefore()));
+  // A space alone is no step: it would seem that nothing was undone.
+  return length > 1 && /^\S$/u.test(key) && sentenceEnd.test(textBefore());
 }
