@@ -94,7 +94,7 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
       data-editor-tools
       sx={{ zIndex: 2000 }}
       onKeyDown={({ key }) => {
-        if (key === 'Escape') editor.commands.focus();
+        if (key === 'Escape') editor.view.focus();
       }}
     >
       <SelectionBubbleMenu editor={editor} {...menu} />

@@ -217,7 +217,8 @@ describe('the text and its host', () => {
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
     expect(await hasFocus()).toBe(true);
     for (const way of ['Tab', 'Shift+Tab']) {
-      await withEditor((editor) => editor.commands.focus('end'));
+      // The editor's own command focuses a picture later, perhaps after the keys.
+      await withEditor((editor) => editor.view.focus());
       await press('Escape', way);
       expect(await hasFocus()).toBe(false);
     }

@@ -56,7 +56,7 @@ export function useSharedToolbar() {
       const isOpen = isShown && present?.key === field.key;
       setShown(!isOpen);
       setActive(field);
-      field.editor.commands.focus();
+      field.editor.view.focus();
     },
   };
 }

@@ -39,7 +39,7 @@ export function SteadyEditorToolbar({
       aria-label={translate('notes.detail.toolbar.ariaLabel')}
       onMouseDown={(event) => event.preventDefault()}
       onKeyDown={({ key }) => {
-        if (key === 'Escape') editor?.commands.focus();
+        if (key === 'Escape') editor?.view.focus();
       }}
       sx={{
         // Seen first, reached last: the Tab key goes from field to field.
