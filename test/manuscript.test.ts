@@ -1047,6 +1047,28 @@ test('undo takes back typing in the text, and an earlier version of it from the 
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
+test('a step that has left nothing to take back costs no key', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  const scene = sceneIds[0]!;
+  for (const text of ['One.', 'Two.', 'Three.']) {
+    await call('scenes.update', scene, { content: paragraphs(text) });
+    await call('sceneRevisions.create', { sceneId: scene, content: paragraphs(text) });
+    for (const summary of ['Rain', null]) await call('scenes.update', scene, { summary });
+  }
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  const shows = (text: string) => eventually(async () => expect(await shown(page, scene)).toBe(text));
+  await press(page, 'z');
+  await shows('Two.');
+  await press(page, 'z');
+  await shows('One.');
+  await press(page, 'y');
+  await shows('Two.');
+  await press(page, 'y');
+  await shows('Three.');
+});
+
 test('who closes the history with Escape and clicks into the text at once writes there', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

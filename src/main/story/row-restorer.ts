@@ -63,6 +63,12 @@ export class RowRestorer {
     return row.get(...JSON.parse(key)) as Values | undefined;
   }
 
+  /** Whether a change that was written is one for the writer: what lies deleted they do not see. */
+  isSeen({ table, key, before }: Pick<RowChange, 'table' | 'key'> & Partial<RowChange>): boolean {
+    if (!hiddenStates[table] || before?.state === 'active') return true;
+    return this.read({ table, key })?.state === 'active';
+  }
+
   private update(change: RowChange, isSure: boolean): void {
     const row = this.read(change);
     if (!row) return;

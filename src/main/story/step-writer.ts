@@ -43,18 +43,38 @@ export class StepWriter {
     this.restorer = new RowRestorer(db);
   }
 
-  async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<void> {
+  /** Answers whether the writer can see that something has changed. */
+  async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<boolean> {
     for (const entry of entries) this.requireRows(direction, entry);
+    let isSeen = false;
     await writeTogether(this.db, () => {
+      const texts = this.textsOf(entries);
       for (const entry of entries) this.writeDocument(direction, entry);
-      const written = this.writeRows(direction, entries);
+      const written = join(this.writeRows(direction, entries));
+      isSeen = texts !== this.textsOf(entries) || written.some((change) => this.restorer.isSeen(change));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
       }
-      indexRestored(this.db, this.desk, join(written));
+      indexRestored(this.db, this.desk, written);
       return [this.desk.mentions.whenSearched()];
     });
+    return isSeen;
+  }
+
+  /** The documents that the writer sees, without the ids of their blocks. */
+  private textsOf(entries: UndoHistoryEntry[]): string {
+    const tables = { 'scene.content.revision': 'scenes', 'note.content': 'notes' } as Record<string, string>;
+    const places = entries.flatMap(({ actionType, entityId }) => {
+      const place = { table: tables[actionType] ?? '', key: JSON.stringify([entityId]) };
+      return place.table && this.restorer.isSeen(place) ? [`${place.table} ${entityId}`] : [];
+    });
+    const read = (place: string) => {
+      const [table, id] = place.split(' ');
+      const text = this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id);
+      return String(text).replace(/"id":"[^"]*"/g, '');
+    };
+    return [...new Set(places)].map(read).join();
   }
 
   /**

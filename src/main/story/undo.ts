@@ -57,8 +57,8 @@ export class UndoHistoryService {
     if (isOneStep && latest.groupId) this.undoLog.joinWhatIsOnTop(latest.groupId);
     const entry = isOneStep && !latest.groupId ? (this.rangeOf(latest)[0] ?? latest) : latest;
     const range = this.rangeOf(entry);
-    await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
-    return this.undoLog.getById(entry.id);
+    const isSeen = await this.writer.write('undo', isOneStep ? range : this.withDeletions(range));
+    return this.answer(entry.id, isSeen);
   }
 
   async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
@@ -76,8 +76,12 @@ export class UndoHistoryService {
     }
     const alone = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
     const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
-    await this.writer.write('redo', range);
-    return this.undoLog.getById(entry.id);
+    return this.answer(entry.id, await this.writer.write('redo', range));
+  }
+
+  private answer(id: string, isSeen: boolean): UndoHistoryEntry | null {
+    const entry = this.undoLog.getById(id);
+    return isSeen || !entry ? entry : { ...entry, hasChangedNothing: true };
   }
 
   /** What goes back with an entry. */

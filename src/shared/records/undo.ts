@@ -53,6 +53,8 @@ export interface UndoHistoryEntry {
   /** What the writer calls the thing and its novel today; filled for the history lists only. */
   entityLabel: string | null;
   novelLabel: string | null;
+  /** In the answer to an undo or a redo: there was nothing left of it to take back, or to make again, in anybody's sight. */
+  hasChangedNothing?: boolean;
 }
 
 export type ChangedThing = Pick<UndoHistoryEntry, 'entityType' | 'entityId'>;

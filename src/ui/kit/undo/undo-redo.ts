@@ -236,7 +236,8 @@ export class UndoRedo {
       !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
       !(await takesTextAway(direction, newest))
     ) {
-      await this.restore(direction, { id: newest.id, isOneStep: true });
+      const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
+      if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
     } else if (!this.heldKeys.areWaiting) {
       this.openMenu(direction, anchorEl, true);
     }
@@ -293,6 +294,7 @@ export class UndoRedo {
     const isText = entry?.actionType === 'scene.content.revision';
     await Promise.all(isText ? taken : [...taken, shown]);
     announce('tamberlyn:novelStructureChanged');
+    return entry;
   }
 
   /** What is not saved yet belongs to the history too. */
