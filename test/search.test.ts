@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Novel } from '#shared/records/novels';
 import { startProgram } from './support/program';
@@ -11,13 +11,17 @@ let novelId: string;
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
+const pressSearchKeys = () =>
+  Promise.all([
+    page.keyboard.down('Control'),
+    page.keyboard.down('Shift'),
+    page.keyboard.press('KeyF'),
+    page.keyboard.up('Shift'),
+    page.keyboard.up('Control'),
+  ]);
 const openSearch = async () => {
   await page.waitForSelector('aside');
-  await page.keyboard.down('Control');
-  await page.keyboard.down('Shift');
-  await page.keyboard.press('KeyF');
-  await page.keyboard.up('Shift');
-  await page.keyboard.up('Control');
+  await pressSearchKeys();
   await page.waitForSelector('aside input[type=search]:focus');
 };
 const type = async (text: string) => {
@@ -45,6 +49,23 @@ beforeAll(async () => {
   await program.go(`/novels/${novelId}/settings/labels`);
 });
 afterAll(() => program?.stop());
+
+test('what is typed for the search before it is there does not go on in the text', async () => {
+  await program.go(`/novels/${novelId}/manuscript/all`);
+  const text = (await page.waitForSelector('.scene-text .ProseMirror'))!;
+  await text.focus();
+  await page.keyboard.type('Low');
+  const aside = await page.waitForSelector('aside');
+  await Promise.all([
+    pressSearchKeys(),
+    ...[...'oars'].map((letter) => page.keyboard.press(letter as KeyInput)),
+  ]);
+  const written = () => aside!.$eval('form input', (field) => (field as HTMLInputElement).value);
+  await page.waitForSelector('aside form input');
+  await eventually(async () => expect(await written()).toBe('oars'));
+  expect(await text.evaluate(({ textContent }) => textContent)).toBe('Low');
+  await program.go(`/novels/${novelId}/settings/labels`);
+});
 
 test('lore, notes and chats are found while the writer types, and the way leads there', async () => {
   await openSearch();

@@ -1,5 +1,5 @@
 import { Alert, Stack, Typography } from '@mui/material';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import type { EntitySearchResult } from '#shared/records/search';
 import { messageOf } from '../kit/errors';
@@ -32,7 +32,8 @@ function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number 
   const state = useMemo(() => readSearchState(stored), [stored]);
   const search = useSearch(novelId, state);
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
+  // What was typed before the field was there comes right after this.
+  useLayoutEffect(() => {
     if (focusKey) field.current?.select();
   }, [focusKey]);
   const change = (changes: Partial<GlobalSearchUiState>) => setState({ ...state, ...changes });

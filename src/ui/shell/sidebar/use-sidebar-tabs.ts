@@ -21,7 +21,10 @@ export function useSidebarTabs() {
     (next: Panel) => {
       setIsSidebarOpen(true);
       setPanel(next);
-      if (next === 'search') setSearchFocusKey((key) => key + 1);
+      if (next !== 'search') return;
+      setSearchFocusKey((key) => key + 1);
+      // What is typed before the panel is there would go on in the text.
+      enterNext('aside form input');
     },
     [setIsSidebarOpen],
   );
