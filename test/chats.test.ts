@@ -338,6 +338,12 @@ test('without a connection the chat leads to where one is made', async () => {
   await page.waitForFunction(() =>
     document.body.textContent.includes('Switch one on under “Manage providers”'),
   );
+  // Beside two buttons the reason would be a column of single words.
+  const roomForReason = await page.$eval(
+    'aside [role=alert]',
+    (alert) => alert.querySelector('.MuiAlert-message')!.clientWidth / alert.clientWidth,
+  );
+  expect(roomForReason).toBeGreaterThan(0.6);
   await page.locator('aside [role=alert] button::-p-text(Manage providers)').click();
   await page.waitForSelector('[role=dialog] ::-p-text(Your connections)');
   await page.keyboard.press('Escape');

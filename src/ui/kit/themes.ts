@@ -233,8 +233,11 @@ const alert = (color: string, opacity: number) => ({
     root: ({ theme: { palette } }: { theme: Theme }) => ({
       backgroundColor: alpha(color, opacity),
       color: palette.text.primary,
+      flexWrap: 'wrap',
       '&.MuiAlert-colorInfo .MuiAlert-icon': { color: 'inherit' },
     }),
+    // Beside long buttons in a narrow place there would be no room for the text: they go below it.
+    message: { flex: '1 1 min(12rem, 100% - 3rem)' },
     action: {
       '&:has(.MuiButton-root)': { alignItems: 'center', paddingTop: 0 },
       '& .MuiButton-root': { whiteSpace: 'nowrap' },
