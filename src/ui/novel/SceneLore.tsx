@@ -135,7 +135,7 @@ function EntriesMenu({
       )}
       {types.flatMap((type) => [
         <ListSubheader key={type} sx={{ lineHeight: 2.4 }}>
-          {translate(`novels.loreMenu.groups.${type}`, { _: `${type[0]!.toUpperCase()}${type.slice(1)}s` })}
+          {translate(`novels.loreMenu.groups.${type}`, { _: type })}
         </ListSubheader>,
         ...entries!
           .filter((entry) => typeOf(entry) === type)
