@@ -236,6 +236,27 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('who presses something beside the text goes on writing where they were', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  const click = (name: string) => page.locator(`[aria-label="${name}"]`).click();
+  await click('Spawn floater for Mara');
+  await page.keyboard.type(' Fog.');
+  await click('Remove floater for Mara');
+  await click('Collapse sidebar');
+  await page.keyboard.type(' Storm.');
+  await click('Expand sidebar');
+  await click('Assign labels');
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' Calm.');
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Calm.');
+});
+
 test('in the narrowest window no control of the bars covers another', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

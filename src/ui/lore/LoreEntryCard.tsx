@@ -2,6 +2,7 @@ import { IconButton } from '@mui/material';
 import { memo } from 'react';
 import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {
@@ -85,6 +86,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
           title={translate(`lore.sidebar.buttons.${pin}`)}
           aria-label={translate(`lore.sidebar.buttons.${pin}Aria`, { name: shownName })}
           aria-pressed={isFloaterPinned}
+          onMouseDown={keepFocus}
           onClick={() => onPinEntry(entry)}
         >
           <span className="lore-card-pin" />

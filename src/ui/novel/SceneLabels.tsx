@@ -5,6 +5,7 @@ import { type ReactNode, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { goOnBeside } from '../kit/go-on-beside';
@@ -77,6 +78,7 @@ export function SceneLabelMenu(props: SceneLabelMenuProps) {
         size="small"
         color="inherit"
         startIcon={<LabelOutlined />}
+        onMouseDown={keepFocus}
         aria-label={translate('novels.labelMenu.buttonAria', { context: 'action_command' })}
         aria-haspopup="menu"
         aria-expanded={Boolean(anchor)}

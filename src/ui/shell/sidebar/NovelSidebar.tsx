@@ -2,6 +2,7 @@ import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
 import { useTranslate } from 'react-admin';
+import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { isMacPlatform } from '../../kit/platform';
@@ -88,6 +89,7 @@ function Header() {
         data-tooltip={fold}
         aria-label={fold}
         aria-expanded={isSidebarOpen}
+        onMouseDown={keepFocus}
         onClick={() => setIsSidebarOpen(!isSidebarOpen)}
         sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
       >
