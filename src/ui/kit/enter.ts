@@ -1,6 +1,5 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
-import type { Node } from '@tiptap/pm/model';
-import { Selection } from '@tiptap/pm/state';
+import type { EditorState, Selection } from '@tiptap/pm/state';
 import { isAnswerDue } from './bridge';
 import {
   forgetEarlyKeys,
@@ -13,19 +12,21 @@ import {
 import { isNameOfNew } from './names-of-new';
 
 /** The first or the last place of a text where a caret can be seen: not in what is folded. */
-export function edgeOfText(doc: Node, side: 'start' | 'end'): Selection {
+export function edgeOfText({ doc, selection }: EditorState, side: 'start' | 'end'): Selection {
+  // Imported, the class would bring all that texts stand on to pages that have none, and to the start.
+  const Places = selection.constructor as typeof Selection;
   const direction = side === 'start' ? 1 : -1;
   const blocks = side === 'start' ? doc.children : doc.children.toReversed();
   let edge = side === 'start' ? 0 : doc.content.size;
   for (const block of blocks) {
-    if (!block.attrs.collapsed) return Selection.near(doc.resolve(edge), direction);
+    if (!block.attrs.collapsed) return Places.near(doc.resolve(edge), direction);
     edge += direction * block.nodeSize;
   }
-  return side === 'start' ? Selection.atStart(doc) : Selection.atEnd(doc);
+  return side === 'start' ? Places.atStart(doc) : Places.atEnd(doc);
 }
 
 /** At once: the editor's own command waits for the next frame, when the writer may be typing elsewhere. */
-export function enterText(editor: Editor, position = edgeOfText(editor.state.doc, 'start').head) {
+export function enterText(editor: Editor, position = edgeOfText(editor.state, 'start').head) {
   editor.commands.setTextSelection(position);
   editor.view.focus();
 }
@@ -105,7 +106,7 @@ function enterPlace(place: NewPlace) {
 
 function enterField(field: HTMLElement, isNew = false) {
   const { editor } = field as TiptapEditorHTMLElement;
-  if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
+  if (editor) enterText(editor, edgeOfText(editor.state, 'end').head);
   else field.focus({ preventScroll: true });
   if (isTitle(field) && (isNew || isNameOfNew(field.value))) field.select();
 }

@@ -164,9 +164,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
   const resume = (editor: Editor) => {
     const isByKeys = takeWayByKeys();
     if (document.activeElement?.closest(elsewhere)) return;
-    const start = edgeOfText(editor.state.doc, 'start').head;
+    const start = edgeOfText(editor.state, 'start').head;
     // The text may have become shorter than it was.
-    const end = edgeOfText(editor.state.doc, 'end').head;
+    const end = edgeOfText(editor.state, 'end').head;
     const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
     if (isOnScreen(editor, place)) enterText(editor, place);
     else if (chosenSceneId) enterText(editor);

@@ -31,7 +31,7 @@ export function crossScenes(event: KeyboardEvent<HTMLElement>) {
 
 function isAtEdge(view: EditorView, { step, line }: Way): boolean {
   const { selection } = view.state;
-  const edge = edgeOfText(view.state.doc, step === 1 ? 'end' : 'start');
+  const edge = edgeOfText(view.state, step === 1 ? 'end' : 'start');
   if (!selection.empty) return false;
   return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
 }
@@ -41,7 +41,7 @@ function goOn(view: EditorView, { step, line }: Way, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
   view.focus();
-  select(edgeOfText(view.state.doc, step === 1 ? 'start' : 'end'));
+  select(edgeOfText(view.state, step === 1 ? 'start' : 'end'));
   if (!line) return;
   const { top, bottom } = view.coordsAtPos(view.state.selection.head);
   const place = view.posAtCoords({ left, top: (top + bottom) / 2 });

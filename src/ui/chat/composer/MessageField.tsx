@@ -23,7 +23,7 @@ interface MessageFieldProps {
 
 /** The writer goes on at the end of what is there. */
 const enter = (editor: Editor | null) => {
-  if (editor) enterText(editor, edgeOfText(editor.state.doc, 'end').head);
+  if (editor) enterText(editor, edgeOfText(editor.state, 'end').head);
 };
 
 export function MessageField(props: MessageFieldProps) {
