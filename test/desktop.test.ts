@@ -360,6 +360,21 @@ describe('while the first window opens', () => {
     await program!.ended;
   });
 
+  test('a program goes on when nobody listens to it any more, and loses no word about that', async () => {
+    const home = dataFolder();
+    const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
+    const program = spawn(process.execPath, ['dist/main/main.js'], {
+      env: { PATH: process.env.PATH, ...variables },
+    });
+    await once(program.stdout, 'data');
+    program.stdout.destroy();
+    program.stderr.destroy();
+    await eventually(() => expect(existsSync(join(home, 'tamberlyn_app/owner/filled'))).toBe(true));
+    program.kill();
+    expect(await once(program, 'exit')).toEqual([0, null]);
+    expect(readFileSync(join(home, 'tamberlyn-main.log'), 'utf8')).not.toContain('EPIPE');
+  });
+
   test('a browser that breaks down is told as such', async () => {
     const crash = ({ line }: Desktop) => line.browser.send('Browser.crash').catch(() => {});
     await expect(startAnd(crash)).rejects.toThrow(/^The browser that draws the windows has ended\./);

@@ -186,6 +186,9 @@ function resolveLowestLevel(): LogLevel {
   return LEVELS[process.env.LOG_LEVEL?.trim().toLowerCase() ?? ''] ?? 'info';
 }
 
+// Who started the program may stop listening to it. To log that would fail again, and again, until the disk is full.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+
 function consoleSink(): Sink {
   const formatter = getTextFormatter({
     timestamp: 'rfc3339',
