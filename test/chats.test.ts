@@ -373,6 +373,8 @@ test('a word is found across its formatting, and Escape leaves the talk as it wa
     page.$$eval('mark', (all) =>
       all.map(({ textContent, dataset }) => `${textContent} ${dataset.chatSearchActive}`),
     );
+  // Until then its buttons wait for the page to read it.
+  await page.waitForSelector('article:last-of-type [aria-label="Message info"]:enabled');
   const before = await drawn();
   await press('Search chat');
   await page.keyboard.type('lighthouse');
