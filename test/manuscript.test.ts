@@ -955,8 +955,11 @@ test('what changes elsewhere shows up, but never in place of what the writer is 
   await open(page, `#/novels/${novelId}/manuscript/all`, other);
   await putCaretAfter(page, mine, 'Mine.');
   await page.keyboard.type(' All');
-  await call('scenes.update', mine, { content: paragraphs('Theirs.') });
-  await call('scenes.update', other, { content: paragraphs('New.') });
+  // Before the writer's own words are saved.
+  await Promise.all([
+    call('scenes.update', mine, { content: paragraphs('Theirs.') }),
+    call('scenes.update', other, { content: paragraphs('New.') }),
+  ]);
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
   await page.waitForFunction(
     (selector) => document.querySelector(selector)!.textContent === 'New.',

@@ -2,7 +2,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { labels } from '#shared/channels/labels';
 import { novels } from '#shared/channels/novels';
 import type { Label } from '#shared/records/labels';
 import type { ProviderConnection } from '#shared/records/models';
@@ -80,6 +81,41 @@ test('labels are added, named, coloured, put in order and removed', async () => 
   await page.keyboard.press('z');
   await page.keyboard.up('Control');
   await isStored(['calm green', 'storm', 'Dawn']);
+});
+
+test('labels that the writer has just put in order stay so, although an older list comes late', async () => {
+  for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
+  for (const label of ['storm', 'calm']) await call('labels.create', { label });
+  await program.go(`/novels/${novelId}/settings/labels`);
+  await page.waitForSelector('input[aria-label=calm]');
+  const shown = () =>
+    page.$$eval('input[aria-label=storm], input[aria-label=calm]', (all) =>
+      all.map(({ ariaLabel }) => ariaLabel),
+    );
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const isRead = new Promise<void>((resolve) => {
+    vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+      if (channel === labels.reorder.channel) await released;
+      const given = await answer(channel, ...rest);
+      if (channel === labels.getList.channel) {
+        resolve();
+        await new Promise((wait) => setTimeout(wait, 1000));
+      }
+      return given;
+    });
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await page.locator('[aria-label=storm] [aria-label="Select color: Green"]').click();
+  await isRead;
+  await press('Sort Labels');
+  await page.waitForSelector('[aria-label=storm] [aria-pressed=true]');
+  expect(await shown()).toEqual(['calm', 'storm']);
+  release();
 });
 
 test('what models are told of the voice is saved, however soon the writer leaves', async () => {

@@ -25,6 +25,18 @@ interface KeptListOptions<Row, Change> {
 
 const none: never[] = [];
 
+interface Lists<Row> {
+  shown: Row[];
+  stored: Row[];
+  /** In which the writer has just put them: a list that was asked for before that may still come. */
+  order: string[] | null;
+}
+
+const inOrder = <Row extends { id: string }>(rows: Row[], order: string[]) => [
+  ...order.flatMap((id) => rows.find((row) => row.id === id) ?? []),
+  ...rows.filter(({ id }) => !order.includes(id)),
+];
+
 /**
  * A list that the writer keeps in order, with all that can be done to it. Each change is stored at once, and told to
  * the writer when it fails.
@@ -35,8 +47,12 @@ export function useKeptList<Row extends { id: string }, Change>(options: KeptLis
   const refresh = useRefresh();
   const track = usePendingWork(statusKey);
   const { data = none as Row[], isPending, error } = list;
-  const [{ shown, stored }, setLists] = useState({ shown: data, stored: data });
-  if (stored !== data) setLists({ shown: data, stored: data });
+  const [{ shown, stored, order }, setLists] = useState<Lists<Row>>({
+    shown: data,
+    stored: data,
+    order: null,
+  });
+  if (stored !== data) setLists({ shown: order ? inOrder(data, order) : data, stored: data, order });
   const [newId, setNewId] = useState<string | null>(null);
   const tell = (failure: string) => notify(failure, { type: 'error' });
   const settle = () => {
@@ -79,15 +95,23 @@ export function useKeptList<Row extends { id: string }, Change>(options: KeptLis
   const reorder = async (ordered: Row[]) => {
     const ids = ordered.map(({ id }) => id);
     if (ids.every((id, index) => id === shown[index]?.id)) return;
-    setLists({ shown: ordered, stored });
+    setLists({ shown: ordered, stored, order: ids });
+    const end = (isStored: boolean) =>
+      setLists((lists) => {
+        // The writer may have put them into yet another order.
+        if (lists.order !== ids) return lists;
+        return { ...lists, shown: isStored ? lists.shown : lists.stored, order: null };
+      });
     try {
       await track(store.reorder(ids));
       notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 });
+      settle();
+      end(true);
     } catch {
-      setLists({ shown: stored, stored });
+      settle();
+      end(false);
       tell(text('reorderError'));
     }
-    settle();
   };
 
   return { rows: shown, isPending, error, newId, add, update, remove, reorder };
