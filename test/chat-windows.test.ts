@@ -129,8 +129,9 @@ test('a message that is being changed goes with its chat from window to window',
   await press(main, 'Edit this reply');
   await main.keyboard.type(' So');
   const edited = '[role=textbox][aria-label="Editing assistant reply"]';
-  const window = await detach('Plot');
   const isEdited = (page: Page, text: string) => page.waitForSelector(`${edited}::-p-text(${text})`);
+  await isEdited(main, 'The ferryman did. So');
+  const window = await detach('Plot');
   await isEdited(window, 'The ferryman did. So');
   await window.locator(edited).click();
   await window.keyboard.press('End');

@@ -166,7 +166,7 @@ test('older revisions follow on demand, and the comparison opens the first of th
     const { novelRevisions } = globalThis as unknown as {
       novelRevisions: { create: (revision: object) => Promise<unknown> };
     };
-    for (let count = 0; count < 403; count += 1) await novelRevisions.create({ novelId });
+    await Promise.all(Array.from({ length: 403 }, () => novelRevisions.create({ novelId })));
   }, id);
   await go(`/novels/${id}/revisions`);
   const last = () => page.$eval('tr:last-child strong', ({ textContent }) => textContent);

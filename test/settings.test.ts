@@ -84,6 +84,7 @@ test('labels are added, named, coloured, put in order and removed', async () => 
 });
 
 test('labels that the writer has just put in order stay so, although an older list comes late', async () => {
+  await program.go('/novels');
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
   for (const label of ['storm', 'calm']) await call('labels.create', { label });
   await program.go(`/novels/${novelId}/settings/labels`);

@@ -100,7 +100,7 @@ test.each([
   await running.call('chat.openDetached', place);
   const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
   const window = (await running.windows()).find(isOfChat)!;
-  const request = { ...place, text: `Go on. ${atOnce} [e2e-chat:first-chunk-delay=500]` };
+  const request = { ...place, text: `Go on. ${atOnce} [e2e-chat:first-chunk-delay=2000]` };
   await callMember(window, 'chat.sendMessage', [request, {}]);
   await eventually(async () => expect((await said(place)).at(-2)!.content).toBe(request.text));
 
