@@ -18,7 +18,10 @@ const manuscript = Array.from({ length: 2000 }, (_, index) => ({
   title: `"Ж" \n ${'word '.repeat(200)}`,
 }));
 
-test('a whole manuscript reaches the page as it is, and in its place among other answers', async () => {
+// Late answers leave the program in any order.
+const inOrder = test.skipIf(process.env.LATE_ANSWERS);
+
+inOrder('a whole manuscript reaches the page as it is, and in its place among other answers', async () => {
   const { router, dataFolder } = running.program;
   router.answer(series.getList, () => ({ data: manuscript as unknown as Series[], total: 2000 }));
   router.answer(novels.getOne, () => ({ data: null }));
