@@ -207,6 +207,25 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('what another author adds to a note while a save is on its way stays', async () => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  let isFirst = true;
+  holdBack(program, notes.update.channel, async () => {
+    if (!isFirst) return;
+    isFirst = false;
+    await call('notes.update', id, { content: paragraph('Boats. A flood.') });
+  });
+  const stored = async () => docToPlainText((await call<Note>('notes.getOne', id)).content as EditorDocument);
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Many ');
+  await eventually(async () => expect(await stored()).toBe('Many Boats. A flood.'));
+  await page.keyboard.type('old ');
+  await eventually(async () => expect(await stored()).toBe('Many old Boats. A flood.'));
+});
+
 test('what another author adds stays also when the page goes away with unsaved words', async () => {
   const content = paragraph('Boats.');
   const description = JSON.stringify(content);

@@ -52,7 +52,8 @@ export function LoreRichTextField({
     statusKey: `lore-entry-${editingKey}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
-    save: (changed, undoGroupId, __stepped) => save({ ...changeOf(changed), __stepped }, undoGroupId),
+    save: (changed, undoGroupId, known, __stepped) =>
+      save({ ...changeOf(changed), __known: changeOf(known), __stepped }, undoGroupId),
     asRequest: (changed, undoGroupId, known, __stepped) =>
       unsent({ ...changeOf(changed), __known: changeOf(known), __stepped }, undoGroupId),
     read: async () => {

@@ -20,8 +20,8 @@ export function NoteBodyEditor({ note: { id, novelId, name, content }, saved }: 
     stored: content as HostedValue,
     asRequest: (changed, __undoGroupId, __known, __stepped) =>
       requestOf(notes.update, id, { content: changed, __undoGroupId, __known, __stepped }),
-    save: (content, __undoGroupId, __stepped) =>
-      saved(bridge.notes.update(id, { content, __undoGroupId, __stepped }).then(({ data }) => data)),
+    save: (content, __undoGroupId, __known, __stepped) =>
+      saved(bridge.notes.update(id, { content, __undoGroupId, __known, __stepped }).then(({ data }) => data)),
     read: async () => (await bridge.notes.getOne(id)).data?.content as HostedValue,
     onFailure: reportFailure,
   });

@@ -13,15 +13,13 @@ import { documentJson, type HostedValue, joinTexts, replaceDocument, takeChanges
 import { writersDocument } from '../model-at-work';
 import { useHistorySteps } from '../transactions';
 
-interface TextSavingOptions
-  extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'save' | 'onFailure'> {
-  /** What would be sent for a page that goes away. The program brings in what others have changed in the known text. */
-  asRequest: (
-    text: HostedValue,
-    undoGroupId: string,
-    known: HostedValue,
-    stepped?: HistoryStep,
-  ) => UnsentRequest | undefined;
+/** The program puts beside the text what others have changed in the known one, if nobody has done so before. */
+type TextChange = [text: HostedValue, undoGroupId: string, known: HostedValue, stepped?: HistoryStep];
+
+interface TextSavingOptions extends Pick<AutosaveOptions<HostedValue>, 'statusKey' | 'stored' | 'onFailure'> {
+  save: (...change: TextChange) => Promise<unknown>;
+  /** What would be sent for a page that goes away. */
+  asRequest: (...change: TextChange) => UnsentRequest | undefined;
   /** What the text belongs to. */
   thing: ChangedThing;
   /** Asks the program for the text as it is by now. Undefined when the thing is gone. */
@@ -85,7 +83,7 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
     autosaver.keepWords();
   };
   /** What is typed while the program stores a text has gone on from that one. */
-  const store = async (next: HostedValue, ...change: Parameters<typeof options.save>) => {
+  const store = async (next: HostedValue, ...change: TextChange) => {
     const { base } = desk;
     const storing = options.save(...change);
     goOnFrom(next);
@@ -101,10 +99,10 @@ export function useTextSaving({ thing, read, ...options }: TextSavingOptions) {
     const present = thing.entityId ? await read() : undefined;
     if (editor && present !== undefined && !saysTheSame(present, desk.base)) {
       const { text: both, isWhole, nextBase } = bringNews(desk, editor, text, present);
-      await store(nextBase, both, undoGroupId);
+      await store(nextBase, both, undoGroupId, present);
       if (!isWhole) notify('editor.textDisplaced', { type: 'info' });
     } else if (present === undefined || !isSameValue(text, present))
-      await store(text, text, undoGroupId, stepped);
+      await store(text, text, undoGroupId, desk.base, stepped);
     else desk.base = text;
   };
   const autosaver = useAutosaver<HostedValue>({
