@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { access, copyFile, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { access, copyFile, cp, mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { unpack } from './unpack';
 
@@ -8,6 +8,9 @@ const MAIN = join('dist', 'main', 'main.js');
 /** What a start begins with: each is there at every moment, and changes in one step. */
 const BEGINNINGS = [MAIN, join('scripts', 'start.js')];
 const KEPT = ['package.json', ...BEGINNINGS];
+
+/** What is newer than this was not built yet. */
+const BUILT = join('dist', '.built');
 
 /** A release lies in a folder of its own until it has taken the place of the old one. */
 const WAITING = 'release-';
@@ -39,6 +42,8 @@ export async function installRelease(archive: string, place: string): Promise<vo
   await cp(fresh, place, { recursive: true, filter });
   for (const file of KEPT.filter((file) => existsSync(join(fresh, file))))
     await change(join(place, file), (path) => copyFile(join(fresh, file), path));
+  // Copied, all that it was built from is newer: the next start would build it again.
+  if (existsSync(join(place, BUILT))) await utimes(join(place, BUILT), new Date(), new Date());
   await rm(fresh, { recursive: true, force: true });
 }
 
