@@ -86,11 +86,11 @@ test('labels are added, named, coloured, put in order and removed', async () => 
 test('labels that the writer has just put in order stay so, although an older list comes late', async () => {
   await program.go('/novels');
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);
-  for (const label of ['storm', 'calm']) await call('labels.create', { label });
+  for (const label of ['Rain', 'Fog']) await call('labels.create', { label });
   await program.go(`/novels/${novelId}/settings/labels`);
-  await page.waitForSelector('input[aria-label=calm]');
+  await page.waitForSelector('input[aria-label=Fog]');
   const shown = () =>
-    page.$$eval('input[aria-label=storm], input[aria-label=calm]', (all) =>
+    page.$$eval('input[aria-label=Rain], input[aria-label=Fog]', (all) =>
       all.map(({ ariaLabel }) => ariaLabel),
     );
   const { router } = program.program;
@@ -111,11 +111,11 @@ test('labels that the writer has just put in order stay so, although an older li
     });
   });
   onTestFinished(() => void vi.restoreAllMocks());
-  await page.locator('[aria-label=storm] [aria-label="Select color: Green"]').click();
+  await page.locator('[aria-label=Rain] [aria-label="Select color: Green"]').click();
   await isRead;
   await press('Sort Labels');
-  await page.waitForSelector('[aria-label=storm] [aria-pressed=true]');
-  expect(await shown()).toEqual(['calm', 'storm']);
+  await page.waitForSelector('[aria-label=Rain] [aria-pressed=true]');
+  expect(await shown()).toEqual(['Fog', 'Rain']);
   release();
 });
 
