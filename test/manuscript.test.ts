@@ -1108,6 +1108,23 @@ test('who closes the history with Escape and clicks into the text at once writes
   expect(await shown(page, scene)).toBe('xyzOne.');
 });
 
+test('who looks into the history and writes on chooses nothing there', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.waitForSelector('[role=menuitem]');
+  await page.keyboard.type(' Created. C c ');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Created. C c'));
+  const { data: entries } = (await call('loreEntries.getList', { filter: { novelId } })) as {
+    data: object[];
+  };
+  expect(entries).toHaveLength(1);
+});
+
 test('after one undo too many a redo brings the words back, and the caret', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

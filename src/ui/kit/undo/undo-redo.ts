@@ -92,18 +92,18 @@ export class UndoRedo {
   readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('redo', anchor);
   readonly closeMenu = () => this.set({ menu: null });
   /**
-   * Whoever writes on, or undoes and redoes, has no use for a menu that a key has opened: it closes, and the key goes
-   * where they were.
+   * Whoever writes on, or undoes and redoes, has no use for the menu: it closes, and the key goes where they were. It
+   * never chooses a step of the history.
    */
   readonly leaveMenuWith = (key: KeyboardEvent, isStep: boolean): boolean => {
     const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
-    if (!this.state.menu?.isOpenedByKey || !(isLetter || isStep)) return false;
+    if (!this.state.menu || !(isLetter || isStep)) return false;
     this.heldKeys.during(new Promise((resolve) => setTimeout(resolve)));
     this.heldKeys.hold(key);
     this.closeMenu();
     return true;
   };
-  /** The same holds for a click beside it. */
+  /** A menu that a key has opened closes also for a click beside it. */
   readonly leaveMenuFor = (target: EventTarget | null) => {
     const isInMenu = target instanceof Element && target.closest('[role=menu]');
     if (this.state.menu?.isOpenedByKey && !isInMenu) this.closeMenu();
