@@ -250,11 +250,13 @@ test('who presses something beside the text goes on writing where they were', as
   await click('Collapse sidebar');
   await page.keyboard.type(' Storm.');
   await click('Expand sidebar');
+  await page.locator('aside [role=tab][aria-label="Note Book"]').click();
+  await page.keyboard.type(' Snow.');
   await click('Assign labels');
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' Calm.');
-  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Calm.');
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm.');
 });
 
 test('in the narrowest window no control of the bars covers another', async () => {

@@ -109,6 +109,7 @@ function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
     <>
       <Tabs
         ref={strip}
+        onMouseDown={keepFocus}
         value={panel}
         onChange={(_, next: SidebarTab['panel']) => choose(next)}
         sx={{
