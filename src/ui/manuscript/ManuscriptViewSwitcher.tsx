@@ -138,7 +138,8 @@ function useLabel(structure: NovelStructure | null, { actId, chapterId }: View):
   if (mode !== 'scenes_only' && act) {
     const index = act.chapters.findIndex(({ id }) => id === chapterId);
     const number = text('chapterNumber', { chapterNumber: index + 1 });
-    return [act.chapters[index]!.title || number, act.title || text('untitledAct')];
+    const actTitle = mode === 'acts_chapters_scenes' ? act.title || text('untitledAct') : '';
+    return [act.chapters[index]!.title || number, actTitle];
   }
   return [text('everything', { context: 'novel' }), text('fullManuscript', { context: 'novel' })];
 }

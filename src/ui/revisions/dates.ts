@@ -21,14 +21,13 @@ const units = [
   ['second', 1000],
 ] as const;
 
-/** As in "yesterday" or "3 months ago", seen from the reference date. */
-export function formatRelativeTime(
-  value: Dated,
-  { referenceDate = new Date(), locale = 'en' }: { referenceDate?: Dated; locale?: string } = {},
-): string | null {
-  const [date, reference] = [toDate(value), toDate(referenceDate)];
+/** As in "3 months", whichever of the two comes first. */
+export function formatTimeBetween(one: Dated, other: Dated, locale = 'en'): string | null {
+  const [date, reference] = [toDate(one), toDate(other)];
   if (!date || !reference) return null;
-  const distance = date.getTime() - reference.getTime();
-  const [unit, length] = units.find(([, length]) => length <= Math.abs(distance)) ?? units.at(-1)!;
-  return new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(Math.round(distance / length), unit);
+  const distance = Math.abs(date.getTime() - reference.getTime());
+  const [unit, length] = units.find(([, length]) => length <= distance) ?? units.at(-1)!;
+  return new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'long' }).format(
+    Math.round(distance / length),
+  );
 }

@@ -95,6 +95,18 @@ describe('exporting a novel', () => {
     expect(suggestedFileName).toMatch(/^Tides & Salt - \d{4}-\d\d-\d\d \d\d-\d\d-\d\d\.md$/);
   });
 
+  it('writes its own words in the language of the book', async () => {
+    db.update(novelsTable).set({ language: 'uk', title: 'Сіль', author: 'Ада' }).run();
+    db.update(actsTable).set({ title: 'Untitled Act' }).run();
+    const { content } = await prepare({
+      sceneIds: ['s2', 's3'],
+      sceneDivider: 'headings',
+      includeProse: false,
+    });
+    const headings = ['_Ада_', '## Акт 1', '### Розділ 1: Low Water', '#### Сцена 2: Night'];
+    expect(String(content).split(/\n+/).slice(1, 5)).toEqual(headings);
+  });
+
   it('keeps the numbers of scenes that are exported alone, and escapes HTML', async () => {
     const { content } = await prepare({
       format: 'html',

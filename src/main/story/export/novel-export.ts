@@ -33,6 +33,12 @@ interface SceneInOrder {
   chapter: Heading & { id: string };
 }
 
+/** What the program writes into a book itself; one in a language that is not here gets the English words. */
+const english = { act: 'Act', chapter: 'Chapter', scene: 'Scene', by: 'by ' };
+const wordsOfLanguages: Record<string, typeof english> = {
+  uk: { act: 'Акт', chapter: 'Розділ', scene: 'Сцена', by: '' },
+};
+
 const EXTENSIONS: Record<ExportFormat, string> = { docx: 'docx', markdown: 'md', html: 'html' };
 
 /** Turns a novel, or some of its scenes, into the content of one file. */
@@ -48,12 +54,13 @@ export class NovelExportService {
     const scenes = this.scenesInOrder(options);
     if (!scenes.length) throw new Error('Select at least one scene to export.');
 
+    const words = wordsOfLanguages[novel.language.split('-')[0]!] ?? english;
     const heading = `${novel.title} - ${formatExportTimestamp(new Date())}`;
     const blocks: ExportBlock[] = [{ kind: 'title', text: heading }];
-    if (novel.author) blocks.push({ kind: 'author', text: `by ${novel.author}` });
+    if (novel.author) blocks.push({ kind: 'author', text: words.by + novel.author });
     let before: SceneInOrder | undefined;
     await inSlices(scenes, (scene) => {
-      blocks.push(...openingBlocks(scene, before, novel.structureMode, options));
+      blocks.push(...openingBlocks(scene, before, words, novel.structureMode, options));
       if (options.includeProse) blocks.push(...this.prose(scene.id, options));
       before = scene;
     });
@@ -124,31 +131,38 @@ const DIVIDER = '\0';
 function openingBlocks(
   scene: SceneInOrder,
   before: SceneInOrder | undefined,
+  words: typeof english,
   mode: StructureMode,
   options: ExportOptions,
 ): ExportBlock[] {
   const blocks: ExportBlock[] = [];
   if (scene.act.id !== before?.act.id && options.includeActTitles && mode === 'acts_chapters_scenes') {
-    blocks.push({ kind: 'act', text: formatHeading('Act', scene.act) });
+    blocks.push({ kind: 'act', text: formatHeading(words, 'act', scene.act) });
   }
   if (scene.chapter.id !== before?.chapter.id && mode !== 'scenes_only') {
-    blocks.push({ kind: 'chapter', text: formatHeading('Chapter', scene.chapter) });
+    blocks.push({ kind: 'chapter', text: formatHeading(words, 'chapter', scene.chapter) });
   }
   if (before && options.sceneDivider === 'asterisks') blocks.push({ kind: 'divider', text: '' });
-  const own = sceneHeading(scene, options);
+  const own = sceneHeading(words.scene, scene, options);
   if (own) blocks.push({ kind: 'scene', text: own });
   return blocks;
 }
 
-function formatHeading(kind: string, { position, title, numerate }: Heading): string {
-  const name = title?.trim() ?? '';
-  if (numerate === false) return name || kind;
-  return `${kind} ${positionToNumber(position)}${name && `: ${name}`}`;
+function formatHeading(
+  words: typeof english,
+  kind: 'act' | 'chapter',
+  { position, title, numerate }: Heading,
+): string {
+  // Nobody has named it yet, and the name that it is stored with is English.
+  const isUnnamed = words !== english && title === `Untitled ${english[kind]}`;
+  const name = isUnnamed ? '' : (title?.trim() ?? '');
+  if (numerate === false) return name || words[kind];
+  return `${words[kind]} ${positionToNumber(position)}${name && `: ${name}`}`;
 }
 
-function sceneHeading(scene: SceneInOrder, options: ExportOptions): string | undefined {
+function sceneHeading(word: string, scene: SceneInOrder, options: ExportOptions): string | undefined {
   const subtitle = scene.subtitle?.trim() ?? '';
-  const numbered = `Scene ${positionToNumber(scene.position)}${subtitle && `: ${subtitle}`}`;
+  const numbered = `${word} ${positionToNumber(scene.position)}${subtitle && `: ${subtitle}`}`;
   if (options.sceneDivider === 'headings') return numbered;
   if (subtitle && options.includeSceneSubtitles) return subtitle;
   return options.includeProse ? undefined : numbered;

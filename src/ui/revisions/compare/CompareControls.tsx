@@ -11,7 +11,7 @@ import {
 import { type ReactNode, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { RevisionEntry } from '#shared/records/revisions';
-import { formatDateTime, formatRelativeTime } from '../dates';
+import { formatDateTime, formatTimeBetween } from '../dates';
 import { useRevisionOption } from '../revision-names';
 import { type DiffTone, toneSx } from './DiffText';
 import type { ComparedRevisions } from './read-comparison';
@@ -158,8 +158,7 @@ function Summary({ compared }: CompareControlsProps) {
   const text = useControlTexts();
   const [locale] = useLocaleState();
   const { comparison, left, comparisonDate } = compared ?? {};
-  const gap =
-    comparisonDate && formatRelativeTime(left?.createdAt, { referenceDate: comparisonDate, locale });
+  const gap = formatTimeBetween(left?.createdAt, comparisonDate, locale);
   const count = (sign: string, number = 0) => `${sign}${number.toLocaleString(locale)}`;
   return (
     <Box component="dl" sx={{ display: 'flex', flexWrap: 'wrap', gap: 4, m: 0, flexGrow: 1 }}>
