@@ -96,6 +96,16 @@ test.each([
   },
 );
 
+test.each([
+  ['acts_chapters_scenes', 'Novel view: Untitled Chapter — Untitled Act'],
+  ['chapters_scenes', 'Novel view: Untitled Chapter'],
+])('in the mode %s the view of a chapter is called "%s"', async (structureMode, name) => {
+  const { id } = await call<Novel>('novels.create', { title: 'Tide', structureMode });
+  const [act] = await call<Act[]>('acts.getOutline', id);
+  await go(`/novels/${id}/manuscript/chapter/${act!.chapters![0]!.id}`);
+  await page.waitForSelector(`[aria-label="${name}"]`);
+});
+
 describe('a novel with two chapters', () => {
   let id: string;
   let act: string;
