@@ -60,7 +60,8 @@ export function searchText(text: string, caseSensitive: boolean) {
   };
 }
 
-function standsAlone(text: string, from: number, to: number): boolean {
-  // Two units, since one character may take both.
-  return !WORD_END.test(text.slice(Math.max(0, from - 2), from)) && !WORD_START.test(text.slice(to, to + 2));
-}
+// Two units, since one character may take both.
+export const beginsWord = (text: string, from: number) =>
+  !WORD_END.test(text.slice(Math.max(0, from - 2), from));
+const standsAlone = (text: string, from: number, to: number) =>
+  beginsWord(text, from) && !WORD_START.test(text.slice(to, to + 2));

@@ -140,6 +140,19 @@ describe('the search', () => {
     },
   );
 
+  test.each<[string, EntitySearchRequest['mode'], string[]]>([
+    ['марко', 'all_words', ['Листи Маркові', 'Марко']],
+    ['лист Марк', 'all_words', ['Листи Маркові']],
+    ['листи марк', 'exact_phrase', ['Листи Маркові']],
+    ["дар'я", 'any_word', ['Дар’ян']],
+    ['арко', 'any_word', []],
+    ['Letter', 'all_words', []],
+  ])('finds %j as %s with every Ukrainian ending', (query, mode, found) => {
+    for (const name of ['Марко', 'Листи Маркові', 'Дар’ян', 'Letters']) addNote(name, name);
+    const titles = search(query, { mode }).notes.map(({ title }) => title);
+    expect(titles.sort()).toEqual(found);
+  });
+
   test('scores by the kind of match, its place and the number of places', () => {
     addEntry('name', { name: 'Old mill', aliases: ['Old mill', 'The old mill'] });
     addEntry('text', { name: 'Weir', description: 'By the old mill.' });

@@ -11,7 +11,7 @@ import {
 } from '#shared/records/search';
 import { collapseWhitespace } from '#shared/text-occurrences';
 import { type Candidate, HitList, type HitSubject, scoreDocument } from './hits';
-import { analyzeSearchMatch } from './matching';
+import { analyzeSearchMatch, hasChangingEnd } from './matching';
 
 /** How much a match in each place weighs. */
 const ENTITY_SEARCH_SCOPE_WEIGHTS: Record<EntitySearchScope, number> = {
@@ -140,7 +140,8 @@ function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
   // The index takes the Ukrainian apostrophe for a letter, and the others for the end of a word.
   const quote = (text: string) => {
     const plain = plainApostrophes(text);
-    return `(${literal(plain)} OR ${literal(plain.replaceAll("'", 'ʼ'))})`;
+    const end = hasChangingEnd(plain) ? '*' : '';
+    return `(${literal(plain)}${end} OR ${literal(plain.replaceAll("'", 'ʼ'))}${end})`;
   };
   if (mode === 'exact_phrase') return quote(query);
   return query

@@ -1,5 +1,6 @@
 import type { EntitySearchMode, SearchExcerpt, TextRange } from '#shared/records/search';
 import {
+  beginsWord,
   collapseWhitespace,
   cutAt,
   foldText,
@@ -20,7 +21,7 @@ export interface SearchMatchAnalysis {
   normalizedQuery: string;
   queryTokens: string[];
   phraseMatches: TextOccurrence[];
-  /** The query's words where they stand as whole words, as ranges apart from each other. */
+  /** The query's words where they stand as words, as ranges apart from each other. */
   tokenMatches: TextOccurrence[];
   /** Those of the two that count for the mode. */
   matches: TextOccurrence[];
@@ -29,6 +30,10 @@ export interface SearchMatchAnalysis {
   matchBucket: number;
 }
 
+/** Ukrainian declines every name: "Марко" is to be found in "Маркові" too. */
+export const hasChangingEnd = (query: string) =>
+  /[\p{Script=Cyrillic}'-]{2}\p{Script=Cyrillic}$/u.test(query);
+
 export function analyzeSearchMatch(text: string, options: SearchMatchOptions): SearchMatchAnalysis {
   const { mode, caseSensitive, proximityWindow = 8 } = options;
   const query = collapseWhitespace(options.query);
@@ -36,7 +41,11 @@ export function analyzeSearchMatch(text: string, options: SearchMatchOptions): S
   const find = searchText(text, caseSensitive);
 
   const phraseMatches = find(query, false);
-  const found = queryTokens.map((token) => find(token, true));
+  const found = queryTokens.map((token) =>
+    hasChangingEnd(token)
+      ? find(token, false).filter(({ from }) => beginsWord(text, from))
+      : find(token, true),
+  );
   const tokenMatches = mergeRanges(found.flat());
   const hasAllWords = found.length > 0 && found.every((places) => places.length > 0);
 
