@@ -5,6 +5,20 @@ export interface DiffStep {
 
 /** The steps from the left sequence to the right one that leave the longest common part in place. */
 export function lcsDiff(left: readonly string[], right: readonly string[]): DiffStep[] {
+  // Mostly little has changed, and what stands around it costs nothing.
+  const shorter = Math.min(left.length, right.length);
+  let [start, end] = [0, 0];
+  while (end < shorter && left.at(-1 - end) === right.at(-1 - end)) end += 1;
+  while (start < shorter - end && left[start] === right[start]) start += 1;
+  const equal = (values: readonly string[]) => values.map((value): DiffStep => ({ type: 'equal', value }));
+  return [
+    ...equal(left.slice(0, start)),
+    ...diffWhole(left.slice(start, left.length - end), right.slice(start, right.length - end)),
+    ...equal(left.slice(left.length - end)),
+  ];
+}
+
+function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[] {
   const { before, after } = numbered(left, right);
   const width = right.length + 1;
   const lengths = new Uint16Array((left.length + 1) * width);

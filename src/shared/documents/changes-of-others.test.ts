@@ -1,17 +1,26 @@
-import { Schema } from '@tiptap/pm/model';
+import { type Node, Schema } from '@tiptap/pm/model';
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
 import { bringChanges } from './changes-of-others';
 
 const schema = new Schema({
-  nodes: { doc: { content: 'paragraph+' }, paragraph: { content: 'text*' }, text: {} },
+  nodes: {
+    doc: { content: '(paragraph | section)+' },
+    paragraph: { content: 'text*' },
+    section: { content: 'paragraph+' },
+    text: {},
+  },
 });
-const documentOf = (blocks: string) => {
-  const paragraphs = blocks
-    .split('|')
-    .map((text) => schema.node('paragraph', null, text ? [schema.text(text)] : []));
-  return schema.node('doc', null, paragraphs);
-};
+const paragraphsOf = (blocks: string) =>
+  blocks.split('|').map((text) => schema.node('paragraph', null, text ? [schema.text(text)] : []));
+const documentOf = (blocks: string) => schema.node('doc', null, paragraphsOf(blocks));
+const sectionOf = (blocks: string) =>
+  schema.node('doc', null, [
+    schema.node('paragraph'),
+    schema.node('section', null, paragraphsOf(blocks)),
+    schema.node('paragraph'),
+  ]);
+const textOf = (holder: Node) => holder.children.map(({ textContent }) => textContent).join('|');
 
 test.each<[what: string, known: string, typed: string, incoming: string, together: string, isWhole: boolean]>(
   [
@@ -74,10 +83,24 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
     ['nothing that the writer has written too', 'Ann|Bo', 'Ann|ran|Bea', 'Ann|ran|Bea', 'Ann|ran|Bea', true],
     ['the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
     ['one that the writer has taken out', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
+    [
+      'no half of a way that a sentence has gone',
+      'Ann ran.|She fell.',
+      'Ann ran.|She got up.',
+      'Bea.|Ann ran. She fell.',
+      'Ann ran.|She got up.',
+      false,
+    ],
+    ['nothing where one has taken out what the other left', '|Ann', '', 'Ann', '', true],
   ],
 )('beside the writer’s words comes %s', (_, known, typed, incoming, together, isWhole) => {
   const text = new Transform(documentOf(typed));
   expect(bringChanges(text, documentOf(known), documentOf(incoming))).toBe(isWhole);
   text.doc.check();
-  expect(text.doc.children.map(({ textContent }) => textContent).join('|')).toBe(together);
+  expect(textOf(text.doc)).toBe(together);
+
+  const section = new Transform(sectionOf(typed));
+  expect(bringChanges(section, sectionOf(known), sectionOf(incoming))).toBe(isWhole);
+  section.doc.check();
+  expect(textOf(section.doc.child(1))).toBe(together);
 });

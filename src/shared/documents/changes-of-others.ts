@@ -27,17 +27,27 @@ function changesBetween(before: Node, after: Node): Change[] {
     if (type !== 'insert') from += 1;
     if (type !== 'delete') to += 1;
   }
-  return changes.flatMap(blockByBlock);
+  return changes.flatMap((change) => blockByBlock(before, change));
 }
 
-const blockByBlock = (change: Change): Change[] =>
-  change.blocks.length === change.to - change.from
-    ? change.blocks.map((block, at) => ({
-        from: change.from + at,
-        to: change.from + at + 1,
-        blocks: [block],
-      }))
-    : [change];
+function blockByBlock(known: Node, { from, to, blocks }: Change): Change[] {
+  const parts = blocks.map((block, at) => ({ from: from + at, to: from + at + 1, blocks: [block] }));
+  return blocks.length === to - from && !hasMovedSentence(known, parts) ? parts : [{ from, to, blocks }];
+}
+
+/** A sentence that goes from one block into another would be lost if only one of the two could change. */
+function hasMovedSentence(known: Node, parts: Change[]): boolean {
+  const texts = parts.map(
+    ({ from, blocks }) => [known.child(from).textContent, blocks[0]!.textContent] as const,
+  );
+  const comesElsewhere = (sentence: string) =>
+    texts.some(([before, after]) => after.includes(sentence) && !before.includes(sentence));
+  return texts.some(([before, after]) =>
+    sentencesOf(before).some((sentence) => !after.includes(sentence) && comesElsewhere(sentence)),
+  );
+}
+
+const sentencesOf = (text: string) => text.match(/[^\s.!?…][^.!?…]*[.!?…]*/g) ?? [];
 
 export interface Manners {
   /** Sentences that were added to a block stand also without it. */
@@ -48,12 +58,20 @@ export interface Manners {
  * Brings into a text what another author has changed in the one from which its writer has gone on. Where both have changed
  * the same words, the writer's stay. Answers whether everything has found its place.
  */
-export function bringChanges(tr: Transform, known: Node, incoming: Node, manners: Manners = {}): boolean {
-  const own = changesBetween(known, tr.doc);
-  const starts = [0];
-  tr.doc.forEach(({ nodeSize }) => void starts.push(starts.at(-1)! + nodeSize));
-  const put = (from: number, to: number, blocks: Node[]) =>
-    tr.step(new ReplaceStep(starts[from]!, starts[to]!, new Slice(Fragment.from(blocks), 0, 0)));
+export const bringChanges = (tr: Transform, known: Node, incoming: Node, manners: Manners = {}): boolean =>
+  bringBlocks(tr, 0, known, incoming, manners);
+
+/** The same within whatever holds the blocks that begin at a place: the text itself, a section, a list. */
+function bringBlocks(tr: Transform, start: number, known: Node, incoming: Node, manners: Manners): boolean {
+  const holder = () => tr.doc.resolve(start).parent;
+  const own = changesBetween(known, holder());
+  const starts = [start];
+  holder().forEach(({ nodeSize }) => void starts.push(starts.at(-1)! + nodeSize));
+  const put = (from: number, to: number, blocks: Node[]) => {
+    const isEmptied = !blocks.length && to - from === holder().childCount;
+    const content = isEmptied ? holder().type.createAndFill()!.content : Fragment.from(blocks);
+    tr.step(new ReplaceStep(starts[from]!, starts[to]!, new Slice(content, 0, 0)));
+  };
   let isWhole = true;
   for (const change of changesBetween(known, incoming).toReversed()) {
     const { from, to, blocks } = change;
@@ -70,9 +88,9 @@ export function bringChanges(tr: Transform, known: Node, incoming: Node, manners
     const behind = other.from + shift + other.blocks.length;
     // What is new has its place also where the blocks around it have gone, or where both have begun.
     const isNew = known.children.slice(from, to).every((block) => block.isTextblock && !block.childCount);
-    const areWords = !isNew && isOneBlock(change) && isOneBlock(other);
+    const isOfBoth = !isNew && isOneBlock(change) && isOneBlock(other);
     if (isNew) put(behind, behind, blocks);
-    else if (!areWords || !bringWords(tr, starts[from + shift]!, known.child(from), blocks[0]!)) {
+    else if (!isOfBoth || !bringInto(tr, starts[from + shift]!, known.child(from), blocks[0]!, manners)) {
       isWhole = false;
       const added = manners.keepsSentences && isOneBlock(change) && addedTo(known.child(from), blocks[0]!);
       if (added) put(behind, behind, [added]);
@@ -81,17 +99,25 @@ export function bringChanges(tr: Transform, known: Node, incoming: Node, manners
   return isWhole;
 }
 
+/** What was changed in a block that the writer has changed too. */
+function bringInto(tr: Transform, start: number, known: Node, incoming: Node, manners: Manners): boolean {
+  const block = tr.doc.nodeAt(start)!;
+  if (!isOfOneForm(known, incoming)) return false;
+  if (block.isTextblock) return bringWords(tr, start, known, incoming);
+  return isOfOneForm(known, block) && bringBlocks(tr, start + 1, known, incoming, manners);
+}
+
 const isSame = (one: Change, other: Change) =>
   one.from === other.from && one.to === other.to && keysOf(one) === keysOf(other);
 const keysOf = ({ blocks }: Change) => blocks.map(keyOf).join();
 
 const isOneBlock = ({ from, to, blocks }: Change) => to - from === 1 && blocks.length === 1;
 
-/** The same within a block, if one has changed words before or behind those of the other. */
+/** Words can be told apart if one has changed those before or behind the other's. */
 function bringWords(tr: Transform, start: number, known: Node, incoming: Node): boolean {
   const block = tr.doc.nodeAt(start)!;
   const [typed, change] = [whatDiffers(known, block), whatDiffers(known, incoming)];
-  if (!block.isTextblock || !isOfOneForm(known, incoming) || !typed || !change) return false;
+  if (!typed || !change) return false;
   const isBehind = typed.to <= change.from;
   if (!isBehind && typed.from < change.to) return false;
   const [own, theirs] = [wordsOf(known, block, typed), wordsOf(known, incoming, change)];
