@@ -61,6 +61,13 @@ const beginWith = async (answer: string) => {
   await rows(2);
   await isOver();
 };
+const answerAnew = async (answer: string) => {
+  models.setting.play = () => ({ text: answer });
+  await press('Regenerate response');
+  await page.waitForFunction((text) => document.body.textContent.includes(text), {}, answer);
+  await isOver();
+};
+const later = () => new Promise((resolve) => setTimeout(resolve, 700));
 /** The first answer on this channel waits until it is called for, which ends when the page has it. */
 const holdFirstAnswer = (held: string) => {
   const { router } = running.program;
@@ -205,16 +212,8 @@ test('a reply goes on while the writer looks at the notes, and is there afterwar
 
 test('by the keyboard alone the writer goes through three answers, and keeps place and focus', async () => {
   await beginWith('The first answer.');
-  for (const number of ['second', 'third']) {
-    models.setting.play = () => ({ text: `The ${number} answer.` });
-    await press('Regenerate response');
-    await page.waitForFunction(
-      (text) => document.body.textContent.includes(text),
-      {},
-      `The ${number} answer.`,
-    );
-    await isOver();
-  }
+  await answerAnew('The second answer.');
+  await answerAnew('The third answer.');
   await page.waitForFunction(() => document.body.textContent.includes('Branch 3 of 3'));
   const answerFirstStep = holdFirstAnswer(chat.setActiveBranch.channel);
   await page.focus('[data-step="-1"]');
@@ -233,6 +232,16 @@ test('by the keyboard alone the writer goes through three answers, and keeps pla
   await page.waitForFunction(() => document.body.textContent.includes('The second answer.'));
   expect(await place()).toBeLessThanOrEqual(low);
   expect((await stored()).at(-1)!.content).toBe('The second answer.');
+});
+
+test('who steps back to the first answer finds the way on with it, however late the page reads it', async () => {
+  await beginWith('The first answer.');
+  await answerAnew('The second answer.');
+  await page.focus('[data-step="-1"]');
+  holdBack(running, chat.listBranchSlots.channel, later);
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
 });
 
 test('without a mouse or a look at the screen, a writer asks on and hears that a reply has come', async () => {
@@ -262,7 +271,6 @@ test('a question that is taken back with all that followed makes room for the on
 });
 
 test('a reply that has just come is changed as a whole, however late the page reads it', async () => {
-  const later = () => new Promise((resolve) => setTimeout(resolve, 700));
   const line = holdBack(running, chat.listMessages.channel, later);
   await beginWith('The first answer.');
   await press('Edit this reply');

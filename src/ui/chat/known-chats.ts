@@ -109,6 +109,8 @@ export function useShownBranch(conversation: ChatConversation | null) {
         const { id: conversationId } = conversation;
         const choice = { branchId };
         choices.set(conversationId, choice);
+        // What is remembered of it may not know of branches that were made since, nor have the way back.
+        client.removeQueries({ queryKey: chatQueries.talk(conversationId, branchId), type: 'inactive' });
         showConversation(client, conversation);
         const isLatest = () => choices.get(conversationId) === choice;
         try {

@@ -71,7 +71,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
 
 /** The reader keeps their place in what is drawn here. */
 function useReadingPlace(thread: Thread, conversationId: string, from: number, isEndThere: boolean) {
-  const { place, talk } = thread;
+  const { place, talk, branchId } = thread;
   const scroller = useRef<HTMLDivElement>(null);
   const [first] = useState(from);
   const search = useOptionalChatSearch();
@@ -89,7 +89,8 @@ function useReadingPlace(thread: Thread, conversationId: string, from: number, i
     Object.assign(place.current!, { from, isEndThere });
     place.current!.keep();
   });
-  const askedAt = talk?.askedAt ?? 0;
+  // Until another branch is read, the one before it still shows.
+  const askedAt = talk?.branchId === branchId ? talk.askedAt : 0;
   useLayoutEffect(() => place.current!.release(askedAt), [place, askedAt]);
   return scroller;
 }
