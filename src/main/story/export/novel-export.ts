@@ -33,10 +33,17 @@ interface SceneInOrder {
   chapter: Heading & { id: string };
 }
 
-/** What the program writes into a book itself; one in a language that is not here gets the English words. */
-const english = { act: 'Act', chapter: 'Chapter', scene: 'Scene', by: 'by ' };
+/** What the program writes into a book itself; one in a language of the writer's own gets the English words. */
+const english = { act: 'Act', chapter: 'Chapter', scene: 'Scene' };
 const wordsOfLanguages: Record<string, typeof english> = {
-  uk: { act: 'Акт', chapter: 'Розділ', scene: 'Сцена', by: '' },
+  de: { act: 'Akt', chapter: 'Kapitel', scene: 'Szene' },
+  es: { act: 'Acto', chapter: 'Capítulo', scene: 'Escena' },
+  fr: { act: 'Acte', chapter: 'Chapitre', scene: 'Scène' },
+  it: { act: 'Atto', chapter: 'Capitolo', scene: 'Scena' },
+  nl: { act: 'Akte', chapter: 'Hoofdstuk', scene: 'Scène' },
+  pl: { act: 'Akt', chapter: 'Rozdział', scene: 'Scena' },
+  pt: { act: 'Ato', chapter: 'Capítulo', scene: 'Cena' },
+  uk: { act: 'Акт', chapter: 'Розділ', scene: 'Сцена' },
 };
 
 const EXTENSIONS: Record<ExportFormat, string> = { docx: 'docx', markdown: 'md', html: 'html' };
@@ -57,7 +64,8 @@ export class NovelExportService {
     const words = wordsOfLanguages[novel.language.split('-')[0]!] ?? english;
     const heading = `${novel.title} - ${formatExportTimestamp(new Date())}`;
     const blocks: ExportBlock[] = [{ kind: 'title', text: heading }];
-    if (novel.author) blocks.push({ kind: 'author', text: words.by + novel.author });
+    if (novel.author)
+      blocks.push({ kind: 'author', text: words === english ? `by ${novel.author}` : novel.author });
     let before: SceneInOrder | undefined;
     await inSlices(scenes, (scene) => {
       blocks.push(...openingBlocks(scene, before, words, novel.structureMode, options));
