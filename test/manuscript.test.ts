@@ -259,6 +259,31 @@ test('who presses something beside the text goes on writing where they were', as
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm.');
 });
 
+test('F6 leads from the text through the bars around it, and back to the caret', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, 'Low');
+  const bars = ['[data-tamberlyn-context-bar]', 'header', 'aside.MuiDrawer-root'];
+  const isIn = (bar: string) => page.evaluate((bar) => document.activeElement!.closest(bar) !== null, bar);
+  for (const bar of bars) {
+    await page.keyboard.press('F6');
+    expect(await isIn(bar)).toBe(true);
+  }
+  await page.keyboard.press('F6');
+  await page.keyboard.type('er');
+  expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.');
+  await page.keyboard.down('Shift');
+  for (const bar of bars.toReversed()) {
+    await page.keyboard.press('F6');
+    expect(await isIn(bar)).toBe(true);
+  }
+  await page.keyboard.press('F6');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('ed');
+  expect(await shown(page, sceneIds[0]!)).toBe('Lowered tide.');
+});
+
 test('in the narrowest window no control of the bars covers another', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

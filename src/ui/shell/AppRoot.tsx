@@ -8,6 +8,7 @@ import { UIStateProvider } from '../kit/UIStateProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageFixtures, screens } from './areas';
+import { useBarKey } from './bars/bar-key';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
 import { useMenusOfPage } from './menus-of-page';
@@ -82,6 +83,7 @@ const pages = (
 function Screens() {
   const { pathname } = useLocation();
   useMenusOfPage(pathname);
+  useBarKey();
   if (isBarePage(pathname)) return <Routes>{routes(screens.filter((screen) => screen.isBare))}</Routes>;
   return <LayoutChooser ofNovel={pagesOfNovel} others={otherPages} />;
 }
