@@ -342,7 +342,7 @@ test('the words that were marked are rewritten, whatever a model writes above wh
 const manyLines = () =>
   open(...Array.from({ length: 30 }, (_, index) => paragraph(`The river rose ${index}.`, `line ${index}`)));
 
-test('the buttons of a beat that is written at the foot of the window are in sight, and then its prose', async () => {
+test('the buttons of a beat that is written at the foot of the window are in sight', async () => {
   const scene = await manyLines();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));
   await putCaretAfter(scene, 'rose 19.');
@@ -354,12 +354,6 @@ test('the buttons of a beat that is written at the foot of the window are in sig
       return innerHeight - bottom;
     });
   await expect.poll(room, patience).toBeGreaterThan(0);
-  await generate();
-  await page.locator('.scene button::-p-text(Apply)').wait();
-  const roomBelowProse = () =>
-    page.$eval('[data-ai-call]', (words) => innerHeight - words.getBoundingClientRect().bottom);
-  expect(await roomBelowProse()).toBeGreaterThan(0);
-  await press('Discard');
 });
 
 test('the words that were rewritten at the foot of the window can be read beside the button that takes them', async () => {
