@@ -104,6 +104,17 @@ test('a named revision is saved, listed and compared', async () => {
   await shows(['[More] rain.', '{Rain, more} rain.']);
 });
 
+test('a revision counts no acts where its novel shows none', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'Tide', structureMode: 'chapters_scenes' });
+  await go(`/novels/${id}/revisions`);
+  await press('Save revision');
+  await page.locator('[role=dialog] input').fill('First');
+  await page.keyboard.press('Enter');
+  await page.locator('dd ::-p-text(1 scene)').wait();
+  const figures = await page.$$eval('tr[aria-current] dd', (all) => all.map((figure) => figure.textContent));
+  expect(figures.at(-1)).toBe('1 chapter | 1 scene');
+});
+
 test('two versions are compared, and the draft can be chosen again by its date', async () => {
   const history = await call<RevisionEntry[]>('novelRevisions.getHistory', novelId);
   const [right, left] = history.slice(-2).map(({ id }) => id);

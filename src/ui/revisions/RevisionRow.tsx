@@ -142,9 +142,13 @@ export function countRevisionStructure({ acts }: Pick<NovelRevision['structure']
   };
 }
 
+/** Every novel is stored with acts and chapters, also where its writer never sees them. */
+const unseenKinds = { acts_chapters_scenes: 0, chapters_scenes: 1, scenes_only: 2 };
+
 function Coverage({ structure }: Pick<NovelRevision, 'structure'>) {
   const counted = useCounted();
   return Object.entries(countRevisionStructure(structure))
+    .slice(unseenKinds[structure.structureMode])
     .map(([kind, count]) => counted(`stats.${kind}`, count))
     .join(' | ');
 }
