@@ -107,6 +107,13 @@ describe('exporting a novel', () => {
     expect(String(content).split(/\n+/).slice(1, 5)).toEqual(headings);
   });
 
+  it('keeps the dashes of a dialogue in Markdown', async () => {
+    const content = { type: 'doc' as const, content: [paragraph(text('- You came - early.'))] };
+    db.update(scenesTable).set({ content }).run();
+    expect(String((await prepare({ sceneIds: ['s1'] })).content)).toContain('\n\\- You came - early.\n');
+    expect(String((await prepare({ format: 'html' })).content)).toContain('<p>- You came - early.</p>');
+  });
+
   it('keeps the numbers of scenes that are exported alone, and escapes HTML', async () => {
     const { content } = await prepare({
       format: 'html',

@@ -7,7 +7,8 @@ const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   chapter: (text) => `\n### ${text}`,
   scene: (text) => `\n#### ${text}`,
   divider: () => '\n***',
-  prose: (text) => `\n${text}`,
+  // A dash that opens a line of dialogue would begin a list.
+  prose: (text) => `\n${text.replace(/^[-+*>#](?= )/gm, '\\$&')}`,
 };
 
 export function renderMarkdown(blocks: ExportBlock[]): string {
