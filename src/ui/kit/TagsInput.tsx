@@ -5,12 +5,14 @@ import { useTranslate } from 'react-admin';
 interface TagsInputProps {
   value: readonly string[];
   onChange: (tags: string[]) => void;
+  /** What it asks for, if not tags. */
+  placeholder?: string;
   /** A tag counts with its first letter, so that it is not lost with the page. */
   countsAsTyped?: boolean;
 }
 
 /** Short texts side by side. A comma, Enter or leaving the field ends the one that is being typed. */
-export function TagsInput({ value, onChange, countsAsTyped = false }: TagsInputProps) {
+export function TagsInput({ value, onChange, placeholder, countsAsTyped = false }: TagsInputProps) {
   const translate = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
@@ -68,7 +70,7 @@ export function TagsInput({ value, onChange, countsAsTyped = false }: TagsInputP
           add();
         }}
         onBlur={add}
-        placeholder={translate('lore.tagsInput.addTagsPlaceholder')}
+        placeholder={placeholder ?? translate('lore.tagsInput.addTagsPlaceholder')}
         inputProps={{ 'aria-label': translate('lore.tagsInput.newTag') }}
         sx={{ flex: '1 1 80px', fontSize: '0.875rem', '& input': { py: 0.25 } }}
       />

@@ -105,6 +105,7 @@ function Choices({ novelId }: { novelId: string }) {
           <SettingsGroup title={text('vocabularyHeader')} help={text('customWordsHelp')}>
             <TagsInput
               value={checks.settings.customWords}
+              placeholder={text('addWords')}
               onChange={(words) => checks.change(withWords(checks.settings.customWords, words))}
             />
           </SettingsGroup>
