@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { createTexts } from '../../i18n';
+import { createTexts, texts } from '../../i18n';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { historyActionLabel, historyDetails } from './history-labels';
 
@@ -54,6 +54,16 @@ test.each([
   ['something.new', {}, 'Change'],
 ] as [string, Partial<UndoHistoryEntry>, string][])('%s %j', (actionType, more, text) => {
   expect(historyActionLabel(entry(actionType, more), translate, structure)).toContain(text);
+});
+
+test('what nobody has named yet is called so in the language of the page', async () => {
+  await texts.changeLocale('uk');
+  const before = { title: 'Untitled Chapter' };
+  const label = (actionType: string, more: Partial<UndoHistoryEntry>) =>
+    historyActionLabel(entry(actionType, more), texts.translate, null);
+  expect(label('chapter.rename', { before, after: { title: 'Гребля' } })).toContain('«Розділ без назви»');
+  expect(label('act.delete', { entityLabel: 'Untitled Act' })).toContain('«Акт без назви»');
+  await texts.changeLocale('en');
 });
 
 test('an entry tells the place of its scene and what was written there', () => {

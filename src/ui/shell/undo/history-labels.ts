@@ -1,5 +1,6 @@
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
+import { shownTitle, type Titled } from '../../kit/names-of-new';
 import { chaptersOf, type NovelStructure } from '../../novel/novel-structure';
 import { sceneNumber } from '../../novel/part-names';
 
@@ -66,19 +67,23 @@ export function historyDetails(
   return [place?.join(', '), words].filter((text): text is string => Boolean(text));
 }
 
+const titledKinds: Partial<Record<string, Titled>> = { act: 'act', chapter: 'chapter', lore_entry: 'entry' };
+
 type Names = ReturnType<typeof namesIn>;
 type Telling = [key: string, values?: Record<string, unknown>];
 
 function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: NovelStructure | null) {
   const { before, after, entityLabel, novelLabel } = entry;
+  const kind = titledKinds[entry.entityType];
+  const shown = (name: string | null | undefined) => (kind ? shownTitle(kind, name) : name);
   const text = (state: UndoHistoryEntry['before'], field: string) =>
-    state?.[field] as string | null | undefined;
+    shown(state?.[field] as string | null | undefined);
   /** What stands in the state after the change, else before it, else the fallback. An empty text counts. */
   const either = (field: string, fallback: string) => text(after, field) ?? text(before, field) ?? fallback;
   /** The same for a thing that is gone. */
   const last = (field: string, fallback: string) => text(before, field) ?? text(after, field) ?? fallback;
   const unknown = (thing: string) => translate(`history.unknown${thing}`);
-  const current = (thing: string) => entityLabel?.trim() || unknown(thing);
+  const current = (thing: string) => shown(entityLabel?.trim()) || unknown(thing);
   const mode = (state: UndoHistoryEntry['before']) =>
     structureModeName(text(state, 'structureMode'), translate);
   return {
