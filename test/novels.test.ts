@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { novelViewPositions, scenes } from '#shared/channels/index';
+import { novelViewPositions, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { Act } from '#shared/records/structure';
 import { holdBack } from './support/hold-back';
@@ -187,6 +187,25 @@ describe('a novel with two chapters', () => {
     });
     await isEverywhere(['two', 'one three four']);
     await pressWithControl('z');
+    await isEverywhere(['one two', 'three four']);
+  });
+
+  test('a button that is pressed by a key while an undo is on its way does its work afterwards', async () => {
+    await pressWithControl('y');
+    await isEverywhere(['two', 'one three four']);
+    let letGo = () => {};
+    const isPressed = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    holdBack(program, undoHistory.undo.channel, () => isPressed);
+    await (await handleOf('one')).focus();
+    await pressWithControl('z');
+    await page.focus('header button[aria-haspopup]');
+    await page.keyboard.press('Enter');
+    letGo();
+    await page.waitForSelector('[role=menu], [role=dialog]');
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('[role=menu], [role=dialog]', { hidden: true });
     await isEverywhere(['one two', 'three four']);
   });
 

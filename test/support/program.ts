@@ -123,7 +123,8 @@ async function followLink(page: Page, path: string) {
   const isAbove = visit.from.startsWith(`#${place}`);
   await page.waitForFunction(
     (address, before) => location.hash.startsWith(`#${address}`) && history.state?.key !== before,
-    {},
+    // A page that draws no picture is left too.
+    { polling: 50 },
     place,
     isAbove ? visit.key : null,
   );

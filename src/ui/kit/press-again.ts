@@ -15,6 +15,9 @@ const ways = {
 
 const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'cut', v: 'paste' };
 
+/** What these keys press. */
+const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type=radio]' };
+
 /** Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time. */
 export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   const place = document.activeElement ?? document.body;
@@ -36,6 +39,8 @@ export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
   else if (ctrlKey || metaKey) return edit(commands[letterOf(key) ?? ''], shiftKey);
   else if (altKey) return;
+  else if (key.key in buttons && place.matches(buttons[key.key as keyof typeof buttons]))
+    (place as HTMLElement).click();
   else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
   else if (key.key === 'Enter' && place instanceof HTMLInputElement) place.form?.requestSubmit();
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
