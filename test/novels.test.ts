@@ -321,12 +321,19 @@ describe('a novel with two chapters', () => {
 
   test('changes its structure only after a question', async () => {
     await go(`/novels/${id}/settings`);
-    const choose = () => page.locator('[data-structure-mode=scenes_only]').click();
-    await choose();
+    const choose = (mode: string) => page.locator(`[data-structure-mode=${mode}]`).click();
+    const question = () => page.$eval('[role=dialog]', (dialog) => dialog.textContent);
+    await choose('scenes_only');
     await press('Cancel');
-    await choose();
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await choose('scenes_only');
+    expect(await question()).toContain('This change will flatten the outline');
     await press('Apply the change');
     await eventually(async () => expect(await stored()).toEqual(['one three four two']));
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await choose('acts_chapters_scenes');
+    expect(await question()).not.toContain('flatten');
+    await press('Cancel');
   });
 
   test('is removed only after a question, whatever its form lacks', async () => {

@@ -78,7 +78,10 @@ function ConfirmDialog(props: {
         <DialogContentText sx={{ mb: 2 }}>
           {translate(`${question}.body`, { context: bodyContext })}
         </DialogContentText>
-        <Alert severity="warning">{translate('novels.settings.structure.confirm.irreversible')}</Alert>
+        {/* Nothing is flattened where every kind of part shows. */}
+        {mode !== 'acts_chapters_scenes' && (
+          <Alert severity="warning">{translate('novels.settings.structure.confirm.irreversible')}</Alert>
+        )}
       </DialogContent>
       <DialogActions>
         <Button onClick={onCancel}>{translate('ra.action.cancel', { context: 'action_command' })}</Button>
