@@ -163,6 +163,17 @@ test('a beat that was folded when the novel was opened writes as soon as it is u
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
 });
 
+test('the button beside a prompt stays where it is while the page learns how much the model can read', async () => {
+  await open(beat('still'));
+  const [button] = await Promise.all([
+    page.waitForSelector('.scene button[aria-label="Open Prompt Actions"]'),
+    page.waitForSelector('.scene ::-p-text(General Prose Generation)'),
+  ]);
+  const { x } = (await button!.boundingBox())!;
+  await page.waitForSelector('.scene ::-p-text(/ 9,000)');
+  expect((await button!.boundingBox())!.x).toBe(x);
+});
+
 test('what the writer is warned of goes with the key that mends it, and the button below stays where it is', async () => {
   await open({ type: 'beat', attrs: { id: 'fresh' }, content: [{ type: 'paragraph' }] });
   const warning = '.scene li::-p-text(The beat is)';
