@@ -331,9 +331,12 @@ describe('a novel with two chapters', () => {
     await press('Apply the change');
     await eventually(async () => expect(await stored()).toEqual(['one three four two']));
     await page.waitForSelector('[role=dialog]', { hidden: true });
-    await choose('acts_chapters_scenes');
-    expect(await question()).not.toContain('flatten');
-    await press('Cancel');
+    for (const mode of ['acts_chapters_scenes', 'chapters_scenes']) {
+      await choose(mode);
+      expect(await question()).not.toContain('flatten');
+      await press('Cancel');
+      await page.waitForSelector('[role=dialog]', { hidden: true });
+    }
   });
 
   test('is removed only after a question, whatever its form lacks', async () => {

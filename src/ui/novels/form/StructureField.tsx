@@ -43,6 +43,7 @@ export function StructureField() {
         </Alert>
       )}
       <ConfirmDialog
+        current={mode}
         mode={pendingMode}
         onCancel={() => setPendingMode(null)}
         onApply={(confirmed) => {
@@ -55,14 +56,17 @@ export function StructureField() {
 }
 
 function ConfirmDialog(props: {
+  current: StructureMode;
   mode: StructureMode | null;
   onCancel: () => void;
   onApply: (mode: StructureMode) => void;
 }) {
-  const { mode, onCancel, onApply } = props;
+  const { current, mode, onCancel, onApply } = props;
   const translate = useTranslate();
   const question = `novels.settings.structure.confirm.${mode ? structureModeNames[mode] : 'generic'}`;
   const [titleContext, bodyContext] = mode ? ['novel_action_command', 'novel'] : [];
+  const flattens = mode !== 'acts_chapters_scenes' && current !== 'scenes_only';
+  const bringsChapters = mode === 'chapters_scenes' && !flattens;
   return (
     <Dialog
       open={mode !== null}
@@ -76,10 +80,11 @@ function ConfirmDialog(props: {
       </DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>
-          {translate(`${question}.body`, { context: bodyContext })}
+          {bringsChapters
+            ? translate('novels.settings.structure.confirm.generic.body')
+            : translate(`${question}.body`, { context: bodyContext })}
         </DialogContentText>
-        {/* Nothing is flattened where every kind of part shows. */}
-        {mode !== 'acts_chapters_scenes' && (
+        {flattens && (
           <Alert severity="warning">{translate('novels.settings.structure.confirm.irreversible')}</Alert>
         )}
       </DialogContent>
