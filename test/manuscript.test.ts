@@ -576,6 +576,31 @@ test('who leaves and comes back by the keyboard is taken to their caret, out of 
   expect(await page.evaluate(() => scrollY)).toBeLessThan(1000);
 });
 
+test('who comes back to read far from their caret, by a button or by the history, and types at once goes on writing there', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, longNight[0]!);
+  const leave = async () => {
+    await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+    await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+    await page.waitForSelector('.scene-card');
+  };
+  await leave();
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type(' Fog.', { delay: 20 });
+  await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog.`));
+  await leave();
+  await page.evaluate(() => {
+    const hasLeft = new Promise((resolve) => addEventListener('popstate', resolve, { once: true }));
+    history.back();
+    return hasLeft;
+  });
+  await page.keyboard.type(' Rain.', { delay: 20 });
+  await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
+});
+
 test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -3,6 +3,7 @@ import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { isWriting } from './early-keys';
+import { writeOnArrival } from './enter';
 import { messageOf } from './errors';
 import { setOut } from './keys-on-the-way';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -77,6 +78,8 @@ export function useLateNavigate() {
 /** Two addresses with the same beginning are views of one screen, where the writer goes on with what they are at. */
 const screenOf = (pathname: string) => pathname.split('/', 4).join('/');
 
+const isManuscript = (pathname: string) => /^\/novels\/[^/]+\/manuscript\b/.test(pathname);
+
 /** Asks before the page goes to another location, by link, by code or by the history; `false` stays. */
 export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: () => boolean) {
   const arrive = useRef(() => {});
@@ -87,6 +90,8 @@ export function useNavigationBlocker(mayLeave: () => Promise<boolean>, isFree: (
     lastWish = createPath(nextLocation);
     wishes += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
+    if (leavesScreen && historyAction === 'POP' && isManuscript(nextLocation.pathname))
+      writeOnArrival('pointer');
     if (leavesScreen && historyAction !== 'REPLACE' && isWriting()) arrive.current = setOut();
     if (isFree()) return false;
     // A screen that leads on to its first tab has nothing to show by itself.

@@ -52,19 +52,23 @@ export function enterNext(selector: string, pictures?: number) {
   enterWhenThere(selector, pictures);
 }
 
+/** How the writer has come to the manuscript to write there; null for who only follows a link into it. */
+type WayBack = 'pointer' | 'keys';
+let wayBack: WayBack | null = null;
+
 /** For the way to a manuscript, which gives the writer their caret back: they may be typing before it does. */
-export function writeOnArrival() {
-  isByKeys = document.activeElement?.matches(':focus-visible') ?? false;
-  enterNext('.scene-text .ProseMirror:focus', 60);
+export function writeOnArrival(
+  way: WayBack = document.activeElement?.matches(':focus-visible') ? 'keys' : 'pointer',
+) {
+  wayBack = way;
+  enterNext('.scene-text .ProseMirror:focus', 300);
 }
 
-let isByKeys = false;
-
-/** Whether the writer has pressed a key, not the mouse, to come to the manuscript; true once for each arrival. */
-export function takeWayByKeys(): boolean {
-  const wasByKeys = isByKeys;
-  isByKeys = false;
-  return wasByKeys;
+/** Known once for each arrival. */
+export function takeWayBack(): WayBack | null {
+  const way = wayBack;
+  wayBack = null;
+  return way;
 }
 
 /** Puts the writer into something that is about to appear, at its end, unless they already write elsewhere by then. */

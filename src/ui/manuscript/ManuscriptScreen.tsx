@@ -1,7 +1,7 @@
 import { Alert, Box, CircularProgress, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/Notices';
@@ -50,7 +50,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
   const target = targetOf(location);
-  const chosenScene = target?.entryId === '' ? target.sceneId : null;
+  // Who comes back by the history has chosen it long ago, and may have gone on writing elsewhere.
+  const isChoice = useNavigationType() !== 'POP';
+  const chosenScene = isChoice && target?.entryId === '' ? target.sceneId : null;
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
   const [queue] = useState(() => new NearestFirst(firstScene));
   const { error } = useSceneTexts(firstScene);

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { bridge } from '../kit/bridge';
-import { edgeOfText, enterText, takeWayByKeys } from '../kit/enter';
+import { edgeOfText, enterText, takeWayBack } from '../kit/enter';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import type { NovelStructure } from '../novel/novel-structure';
 import { getTrackedCaret, onTrackedCaretChange } from './caret-registry';
@@ -151,18 +151,18 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
 }
 
 /**
- * Puts the caret back to where the writer stopped, or into a novel that is new to them, if that is on screen and they are
- * not doing something else. Who chose a scene to write in finds it there; who came by the keyboard, which has scrolled the
- * page from button to button, is taken to it. Returns what ends the waiting for a text that is still to come.
+ * Puts the caret back to where the writer stopped, or into a novel that is new to them, unless they are doing something
+ * else. Who chose a scene to write in finds it there. Out of sight it is only for who came to write: the first key leads
+ * there, and who came by the keyboard, which has scrolled the page from button to button, is taken there at once. Returns
+ * what ends the waiting for a text that is still to come.
  */
 function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, firstSceneId: string) {
   const last: CaretPlace = readPlace(caretKey(novelId));
   const [lastSceneId = firstSceneId] = last;
   const sceneId = chosenSceneId || lastSceneId;
-  const scrolled = window.scrollY;
   let end = () => {};
   const resume = (editor: Editor) => {
-    const isByKeys = takeWayByKeys();
+    const way = takeWayBack();
     if (document.activeElement?.closest(elsewhere)) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may have become shorter than it was.
@@ -170,9 +170,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
     const place = sceneId === lastSceneId ? Math.min(findCaret(editor.state.doc, last) ?? start, end) : start;
     if (isOnScreen(editor, place)) enterText(editor, place);
     else if (chosenSceneId) enterText(editor);
-    else if (isByKeys && window.scrollY === scrolled) {
+    else if (way) {
       enterText(editor, place);
-      editor.commands.scrollIntoView();
+      if (way === 'keys') editor.commands.scrollIntoView();
     }
   };
   // The click by which the writer has arrived may be leading them into a field.
