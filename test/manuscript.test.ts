@@ -601,6 +601,23 @@ test('who comes back to read far from their caret, by a button or by the history
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
 });
 
+test('who has put a label on a scene by the mouse and types on writes in their text, and chooses no other label', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  for (const label of ['Draft of the weir', 'Weir again'])
+    await call('labels.create', { label, color: 'blue' });
+  await call('novelPreferences.save', { novelId, outlineSidebarOpen: true });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(page, scene, 'tide.');
+  await page.locator('[aria-label="Assign labels"]').click();
+  await page.locator('[aria-label="Assign label: Draft of the weir"]').click();
+  await page.waitForSelector('.MuiChip-root ::-p-text(Draft of the weir)');
+  await page.keyboard.type(' Fog.', { delay: 10 });
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog.'));
+  expect(await page.$$('.MuiChip-root')).toHaveLength(1);
+});
+
 test('who leaves the text while they type is taken away at once, and writes nothing more in it', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -1,15 +1,18 @@
 import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { getContrastRatio } from '@mui/material/styles';
-import { type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
+import { isWriting } from '../kit/early-keys';
 import { goOnBeside } from '../kit/go-on-beside';
 import { colorPalette } from '../kit/label-colors';
+import { pressAgain } from '../kit/press-again';
 import { useWholeList } from '../kit/whole-list';
 
 interface SceneLabelChipsProps {
@@ -100,6 +103,16 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
   const [isBusy, setBusy] = useState(false);
+  const isChosenByMouse = useRef(false);
+  /** The menu stays for the next label, but who has chosen by the mouse and types means their text. */
+  const typeOn = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    if (!isChosenByMouse.current || key.length !== 1 || ctrlKey || metaKey || altKey) return;
+    event.preventDefault();
+    event.stopPropagation();
+    flushSync(onClose);
+    if (isWriting()) pressAgain(event.nativeEvent);
+  };
   const assign = async (labelId: string) => {
     setBusy(true);
     try {
@@ -112,7 +125,7 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
     }
   };
   return (
-    <Menu open anchorEl={anchor} onClose={onClose}>
+    <Menu open anchorEl={anchor} onClose={onClose} onKeyDownCapture={typeOn}>
       {isLoading && <MenuItem disabled>{translate('novels.labelMenu.loading')}</MenuItem>}
       {groupLabels(free, locale).flatMap(({ name, members }, index) => [
         index > 0 && <Divider key={`${name}:divider`} />,
@@ -126,7 +139,10 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
             key={id}
             disabled={isBusy}
             aria-label={translate('novels.labelMenu.assignLabelAria', { context: 'action_command', label })}
-            onClick={() => assign(id)}
+            onClick={({ detail }) => {
+              isChosenByMouse.current = detail > 0;
+              assign(id);
+            }}
           >
             {color && (
               <ListItemIcon>
