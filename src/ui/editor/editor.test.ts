@@ -203,6 +203,27 @@ describe('the text and its host', () => {
     ]);
   });
 
+  test('who enters a text and goes to its start at once stays there, however late the editor hears of it', async () => {
+    await open({ value: doc(paragraph('Boats.')) });
+    await withEditor((editor) => editor.commands.setTextSelection(7));
+    await page.evaluate(async () => {
+      const text = document.querySelector<HTMLElement>('.ProseMirror')!;
+      const goToStart = () => getSelection()!.collapse(text.querySelector('p')!.firstChild, 0);
+      const keepBack = (event: Event) => event.isTrusted && event.stopImmediatePropagation();
+      window.addEventListener('selectionchange', keepBack, true);
+      text.blur();
+      goToStart();
+      text.focus();
+      const home = { key: 'Home', keyCode: 36, bubbles: true, cancelable: true };
+      text.dispatchEvent(new KeyboardEvent('keydown', home));
+      goToStart();
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      window.removeEventListener('selectionchange', keepBack, true);
+    });
+    await type('Many ');
+    expect(await plainText()).toBe('Many Boats.');
+  });
+
   test('Tab moves a list item in and nobody out of the text, unless Escape came first', async () => {
     const list = block(
       'bulletList',

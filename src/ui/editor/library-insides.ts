@@ -38,8 +38,14 @@ export function metaKeys(transaction: Transaction): string[] {
  * After a key it is the writer's.
  */
 export function trustCaret(view: EditorView) {
-  (view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0;
+  inputOf(view).lastFocus = 0;
 }
+export const isCaretTrusted = (view: EditorView) => inputOf(view).lastFocus === 0;
+
+const inputOf = (view: EditorView) => (view as unknown as { input: { lastFocus: number } }).input;
+
+/** So long after the focus, the editor puts a caret back that seems not to have moved since. In milliseconds. */
+export const CARET_LOOK = 20;
 
 /** While a selection is shown that the mouse makes. */
 export const isMarkedByMouse = (view: EditorView): boolean =>

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state';
-import { trustCaret } from './library-insides';
+import { CARET_LOOK, isCaretTrusted, trustCaret } from './library-insides';
+import { readCaret } from './transactions';
 
 /**
  * Puts a typed character into the document at once. Otherwise the browser writes it into the page, and the editor has
@@ -13,6 +14,12 @@ export const TypedLetters = Extension.create({
     new Plugin({
       key: new PluginKey('typedLetters'),
       props: {
+        handleDOMEvents: {
+          focus(view) {
+            // Comes just before the editor's own look: by then a key may have led the caret back to where it stood.
+            setTimeout(() => !view.isDestroyed && isCaretTrusted(view) && readCaret(view), CARET_LOOK);
+          },
+        },
         handleKeyDown(view) {
           trustCaret(view);
           return false;
