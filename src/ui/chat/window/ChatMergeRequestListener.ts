@@ -13,7 +13,9 @@ export function ChatMergeRequestListener() {
       bridge.chat?.onMergeRequest((merge) => {
         if (!merge.novelId) return;
         showInSidebar(merge);
-        navigate(`/novels/${merge.novelId}/manuscript`);
+        const manuscript = `/novels/${merge.novelId}/manuscript`;
+        // Who is there already keeps their view of it, and the menu that they have just opened.
+        if (!location.hash.startsWith(`#${manuscript}`)) navigate(manuscript);
       }),
     [navigate],
   );
