@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { access, copyFile, cp, mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { access, copyFile, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { unpack } from './unpack';
 
@@ -42,8 +42,8 @@ export async function installRelease(archive: string, place: string): Promise<vo
   await cp(fresh, place, { recursive: true, filter });
   for (const file of KEPT.filter((file) => existsSync(join(fresh, file))))
     await change(join(place, file), (path) => copyFile(join(fresh, file), path));
-  // Copied, all that it was built from is newer: the next start would build it again.
-  if (existsSync(join(place, BUILT))) await utimes(join(place, BUILT), new Date(), new Date());
+  // Copied once more as the last: the next start would build again what is newer.
+  if (existsSync(join(fresh, BUILT))) await copyFile(join(fresh, BUILT), join(place, BUILT));
   await rm(fresh, { recursive: true, force: true });
 }
 
