@@ -50,6 +50,9 @@ export class FramePage implements Page {
   readonly onGone = this.gone.subscribe;
   private readonly left = new Signal();
   readonly onLeft = this.left.subscribe;
+  private readonly entered = new Signal();
+  /** A document has come that hears what is sent from now on; what was sent before it is lost. */
+  readonly onEntered = this.entered.subscribe;
   /** What the bridge script tells the host alone. */
   protected readonly notes = new Signal<{ name: string; payload: unknown }>();
   private open = true;
@@ -69,6 +72,7 @@ export class FramePage implements Page {
     this.leave();
     this.context = context;
     this.inbox = undefined;
+    this.entered.emit();
     const inbox = await this.evaluate(`${RECEIVER}.inbox`);
     if (this.context === context) this.inbox = inbox?.objectId;
   }

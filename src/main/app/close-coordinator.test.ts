@@ -40,6 +40,19 @@ test('a page that declines is asked again, and an answer to no question does not
   expect(actions.quitApp).not.toHaveBeenCalled();
 });
 
+test('a page that comes while an answer is due is asked itself', () => {
+  const { actions, closing } = open();
+  closing.handlePageEntered();
+  expect(actions.requestRendererClose).not.toHaveBeenCalled();
+  closing.handleBeforeQuit();
+  closing.handlePageEntered();
+  expect(actions.requestRendererClose).toHaveBeenCalledTimes(2);
+  closing.confirmClose();
+  closing.handlePageEntered();
+  expect(actions.requestRendererClose).toHaveBeenCalledTimes(2);
+  expect(actions.quitApp).toHaveBeenCalledTimes(1);
+});
+
 test('nothing waits where there is no page to ask', () => {
   const { actions, closing } = open({ hasTargetWindow: false });
   expect(closing.handleBeforeQuit()).toBe(false);

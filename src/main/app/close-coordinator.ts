@@ -68,6 +68,11 @@ export class WindowCloseCoordinator {
     this.state = { ...this.state, pendingIntent: undefined, closeRequestInFlight: false };
   }
 
+  /** The question may have gone to the document before this one. */
+  handlePageEntered() {
+    if (this.state.closeRequestInFlight) this.actions.requestRendererClose();
+  }
+
   handleWindowClosed() {
     this.state = { ...IDLE, confirmedQuitInProgress: this.state.confirmedQuitInProgress };
   }

@@ -58,6 +58,7 @@ export class ProgramWindows {
     const window = await this.open({ ...MAIN_WINDOW, route });
     this.main = window;
     window.onCloseAsked(() => this.askToClose(window));
+    window.onEntered(() => this.closing.handlePageEntered());
     // It may have been asked to save just now, and will not answer any more.
     window.onCrashed(() => this.declineClose());
     window.onGone(() => {
