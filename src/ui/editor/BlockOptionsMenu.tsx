@@ -6,6 +6,7 @@ import MenuItem from '@mui/material/MenuItem';
 import MenuList from '@mui/material/MenuList';
 import Popover from '@mui/material/Popover';
 import { cloneElement, type MouseEvent, type ReactElement, type ReactNode, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 export type BlockOption =
   | { id: string; type: 'divider' }
@@ -48,8 +49,9 @@ export function BlockOptionsMenu({ trigger, items, header }: BlockOptionsMenuPro
                 key={item.id}
                 dense
                 onClick={() => {
+                  // An open menu takes the focus back from where the action puts it.
+                  flushSync(close);
                   item.action();
-                  close();
                 }}
               >
                 {item.icon && <ListItemIcon>{item.icon}</ListItemIcon>}

@@ -16,6 +16,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { countWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { colorPalette, readableColor, useNamedColors } from '../kit/label-colors';
 import { shownTitle } from '../kit/names-of-new';
@@ -76,7 +77,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
             onDone={() => enterBlock(editor, getPos())}
           />
         </Box>
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
+        <Box onMouseDown={keepFocus} sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
           <Tooltip title={aiAction}>
             <IconButton
               size="small"

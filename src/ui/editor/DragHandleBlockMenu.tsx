@@ -15,6 +15,7 @@ import { NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { type DragEvent, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import {
   addBlockBelow,
   clearBlockFormatting,
@@ -100,9 +101,11 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
             dense
             onClick={(event) => {
               event.preventDefault();
+              // An open menu takes the focus back.
+              flushSync(() => setMenuAnchor(null));
               run(editor, position());
-              setMenuAnchor(null);
               hide();
+              editor.view.focus();
             }}
           >
             <ListItemIcon>

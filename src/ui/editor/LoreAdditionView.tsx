@@ -7,6 +7,7 @@ import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useTranslate } from 'react-admin';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { BlockOptionsMenu } from './BlockOptionsMenu';
 import { deleteBlock } from './block-actions';
@@ -37,7 +38,7 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
             {translate('fancyEditor.loreAddition.addTo')} {node.attrs.field || 'DESCRIPTION'}
           </Typography>
         </Box>
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <Box onMouseDown={keepFocus} sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
           <Typography variant="caption" color="text.secondary">
             {translate('fancyEditor.loreAddition.noEntrySelected')}
           </Typography>

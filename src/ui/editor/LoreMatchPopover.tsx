@@ -46,14 +46,18 @@ export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
       const pressed = matchElementAt(target);
       if (pressed !== match.anchorElement && !(pressed && isSameMatch(readMatch(pressed), match))) close();
     };
-    const closeByKey = ({ key }: KeyboardEvent) => {
-      if (key === 'Escape') close();
+    // The key closes this alone, and not what it closes on the page besides.
+    const closeByKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopPropagation();
+      close();
     };
     document.addEventListener('mousedown', closeElsewhere);
-    document.addEventListener('keydown', closeByKey);
+    document.addEventListener('keydown', closeByKey, true);
     return () => {
       document.removeEventListener('mousedown', closeElsewhere);
-      document.removeEventListener('keydown', closeByKey);
+      document.removeEventListener('keydown', closeByKey, true);
     };
   }, [match, close]);
   const openAt = ({ target }: MouseEvent) => {

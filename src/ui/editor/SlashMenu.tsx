@@ -51,9 +51,12 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
 
   useEffect(() => {
     const { slashCommand } = editor.storage;
-    slashCommand.onKeyDown = ({ key }) => {
-      if (key === 'Escape') onDismiss();
-      else if (!items.length) return false;
+    slashCommand.onKeyDown = (event) => {
+      const { key } = event;
+      if (key === 'Escape') {
+        event.stopPropagation();
+        onDismiss();
+      } else if (!items.length) return false;
       else if (key === 'ArrowDown') setSelected((selected + 1) % items.length);
       else if (key === 'ArrowUp') setSelected((selected + items.length - 1) % items.length);
       else if (key === 'Enter') run(items[selected] ?? items[0]!);

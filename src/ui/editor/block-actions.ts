@@ -6,7 +6,7 @@ import { asOwnWords } from './model-at-work';
 
 /**
  * What can be done to a whole block, given its position. Each is an undo step of its own, and the writer's selection
- * stays where it is.
+ * stays where it is, but for a deletion: there they go on.
  */
 const blockAt = (editor: Editor, position: number | undefined): Node | null =>
   position === undefined || position < 0 ? null : editor.state.doc.nodeAt(position);
@@ -36,6 +36,7 @@ export function dissolveBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
   editor.view.dispatch(newStep(editor).replaceWith(position!, position! + block.nodeSize, block.content));
+  editor.view.focus();
 }
 
 export function duplicateBlock(editor: Editor, position: number | undefined) {

@@ -1082,6 +1082,56 @@ test('below a beat that ends the scene the writer goes on with the down arrow', 
   expect(problems).toEqual([]);
 });
 
+test.each([
+  ['Section options', 'dis', 'one|two!'],
+  ['Section options', 'del', '!two'],
+  ['Drag block or open options', 'dup', '|one|two!|two'],
+])('who goes through “%s” by keyboard to “%s…” writes on in the text', async (menu, item, expected) => {
+  await open({ value: doc(block('collapsible', {}, paragraph('one')), paragraph('two')) });
+  await page.focus(`[aria-label="${menu}"]`);
+  await press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await type(item);
+  await press('Enter');
+  await menuToClose();
+  await type('!');
+  expect(await plainText()).toBe(expected);
+});
+
+test('the buttons of a section leave the writer in the text', async () => {
+  await open({ value: doc(block('collapsible', {}, paragraph('one')), paragraph('two')) });
+  await page.click('[aria-label="Exclude from AI"]');
+  await type('!');
+  await page.click('[aria-label="Section options"]');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await press('Enter');
+  await menuToClose();
+  await type('!');
+  expect(await plainText()).toBe('|one|two!!');
+});
+
+test.each([
+  ['the card of a name', () => page.click('.lore-match')],
+  ['the menu of a slash', () => press('Enter', '/')],
+])('Escape puts away %s, and nothing else on the page', async (_, show) => {
+  const ann = { id: 'ann', name: 'Ann', aliases: [], type: 'character', description: '', tags: [] };
+  const loreEntries = [{ ...ann, aiVisibility: 'visible' as const, updatedAt: '1' }];
+  await open({ value: doc(paragraph('Ann')), loreEntries });
+  const heard = await page.evaluateHandle(() => {
+    const keys: string[] = [];
+    window.addEventListener('keydown', ({ key }) => keys.push(key));
+    return keys;
+  });
+  const closing = () => page.$('[data-testid="lore-match-popover"], .slash-command');
+  await show();
+  await settle();
+  expect(await closing()).not.toBeNull();
+  await press('Escape', 'Escape');
+  await settle();
+  expect(await closing()).toBeNull();
+  expect((await heard.jsonValue()).filter((key) => key === 'Escape')).toHaveLength(1);
+});
+
 test('transactions are traced while the switch is on', async () => {
   await open({ value: doc(paragraph()) });
   const traced: string[] = [];
