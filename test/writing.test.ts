@@ -1,11 +1,12 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { floaterOverlay } from '#shared/channels/index';
+import { ai, floaterOverlay } from '#shared/channels/index';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { sendToWindow } from '../src/main/app/sending';
+import { holdBack } from './support/hold-back';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
 import { patience as longest } from './support/waiting';
@@ -405,6 +406,28 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
   expect(await summary()).toBeFalsy();
+});
+
+test('a summary that the writer asks for keeps its place while they look at the storyboard', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  holdBack(program, ai.generateSceneSummary.channel, () => released);
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
+  await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+  await page.waitForSelector('.scene-summary-progress');
+  const novelId = await novelInSight();
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await program.go(`/novels/${novelId}/manuscript/all`);
+  await page.waitForSelector(textIn(scene));
+  await page.waitForSelector('.scene-summary-progress');
+  release();
+  await page.waitForSelector('.scene-summary ::-p-text(The river rose.)');
+  expect((await call<Scene>('scenes.getOne', scene)).summary).toBe(answer);
 });
 
 test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {

@@ -29,7 +29,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   surroundings.current = { ensureSaved, refreshHistory };
 
   const enqueue = (job: SyncJob) =>
-    workOnSummary(job.sceneId, async () => {
+    workOnSummary(job.sceneId, 'followed', async () => {
       try {
         const isWritten = await syncSummary(job, () => surroundings.current.ensureSaved());
         if (!isWritten) return;

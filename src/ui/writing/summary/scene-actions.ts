@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { ModelConfig } from '#shared/records/models';
+import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
@@ -15,7 +15,7 @@ import { rewriteKey } from '../rewrite/rewrite-run';
 import { useIsTaken } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import { summarize } from './summarize';
-import { useIsSummarySyncing } from './summary-queue';
+import { useSummaryWork, workOnSummary } from './summary-queue';
 
 /** The connection's id has no colon, a model's may. */
 function readModelKey(key?: string): ModelConfig | null {
@@ -32,18 +32,18 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
   const placeOf = useScenePlaces();
   const refreshHistory = useHistoryRefresh();
   const { data: all = [], isLoading } = useWholeList('prompts', { sort: { field: 'name', order: 'ASC' } });
-  const isSummarySyncing = useIsSummarySyncing(scene.id);
-  const [isSummaryGenerating, setGenerating] = useState(false);
+  const work = useSummaryWork(scene.id);
   const prompts = all.filter(({ type }) => type === 'scene_summarization');
 
-  const write = async (promptId: string, modelKey?: string) => {
-    const prompt = prompts.find(({ id }) => id === promptId);
-    if (isSummaryGenerating || isSummarySyncing || !prompt) return;
-    setGenerating(true);
+  const write = async (prompt: Prompt, modelKey?: string) => {
     try {
       await ensureSaved();
       const summary = await summarize({
-        payload: { sceneId: scene.id, promptId, inputValues: defaultPromptInputValues(prompt, all) },
+        payload: {
+          sceneId: scene.id,
+          promptId: prompt.id,
+          inputValues: defaultPromptInputValues(prompt, all),
+        },
         novelId: novelStructure?.id ?? null,
         label: placeOf(scene.id).label,
         model: readModelKey(modelKey),
@@ -55,19 +55,21 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
     } catch (error) {
       notify(messageOf(error), { type: 'error' });
     }
-    setGenerating(false);
   };
   const isRewriting = useIsTaken(rewriteKey({ type: 'scene', id: scene.id }));
   const canRewrite = all.some(({ type }) => type === 'text_enhancement');
   const whyNoRewrite = canRewrite ? 'disabledAtWork' : 'disabledNoPrompt';
   return {
-    isSummaryGenerating,
-    isSummarySyncing,
+    isSummaryGenerating: work === 'asked',
+    isSummarySyncing: work === 'followed',
     summarizeSceneOptions: {
       prompts: prompts.map(({ id, name, description, models = [] }) => ({ id, name, description, models })),
       promptsLoading: isLoading,
-      isGenerating: isSummaryGenerating || isSummarySyncing,
-      onGenerate: (promptId, modelKey) => void write(promptId, modelKey),
+      isGenerating: work !== null,
+      onGenerate(promptId, modelKey) {
+        const prompt = prompts.find(({ id }) => id === promptId);
+        if (!work && prompt) void workOnSummary(scene.id, 'asked', () => write(prompt, modelKey));
+      },
     },
     rewriteSceneOptions: {
       enabled: canRewrite && !isRewriting,

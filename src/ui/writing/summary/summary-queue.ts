@@ -1,22 +1,33 @@
 import { useSyncExternalStore } from 'react';
 
-/** What waits for each scene, one after the other; different scenes side by side. */
-const waiting = new Map<string, (() => Promise<void>)[]>();
+/** What writes a summary: the order of the writer, or the text that they have taken. */
+type Cause = 'asked' | 'followed';
+
+interface Work {
+  cause: Cause;
+  /** Never fails. */
+  run: () => Promise<void>;
+}
+
+/** What is done for each scene, one after the other; different scenes side by side. The writer may look at others. */
+const queues = new Map<string, Work[]>();
 const listeners = new Set<() => void>();
 
 function tell() {
   for (const listener of listeners) listener();
 }
 
-/** Work that never fails. */
-export async function workOnSummary(sceneId: string, work: () => Promise<void>) {
-  const queue = waiting.get(sceneId);
-  if (queue) return void queue.push(work);
-  const own = [work];
-  waiting.set(sceneId, own);
-  tell();
-  for (let next = own.shift(); next; next = own.shift()) await next();
-  waiting.delete(sceneId);
+export async function workOnSummary(sceneId: string, cause: Cause, run: () => Promise<void>) {
+  const queue = queues.get(sceneId);
+  if (queue) return void queue.push({ cause, run });
+  const own = [{ cause, run }];
+  queues.set(sceneId, own);
+  while (own[0]) {
+    tell();
+    await own[0].run();
+    own.shift();
+  }
+  queues.delete(sceneId);
   tell();
 }
 
@@ -27,5 +38,6 @@ const subscribe = (listener: () => void) => {
   };
 };
 
-export const useIsSummarySyncing = (sceneId: string) =>
-  useSyncExternalStore(subscribe, () => waiting.has(sceneId));
+/** Why the summary of a scene is being written; null when it is not. */
+export const useSummaryWork = (sceneId: string): Cause | null =>
+  useSyncExternalStore(subscribe, () => queues.get(sceneId)?.[0]?.cause ?? null);
