@@ -388,6 +388,21 @@ test('the words that were rewritten at the foot of the window can be read beside
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
 });
 
+test('who has a passage rewritten again by keyboard stops that with the next key', async () => {
+  await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  const panel = '[data-testid=scene-rewrite-panel]';
+  await page.locator(`${panel} button::-p-text(Apply)`).wait();
+  models.setting.fault = 'silent';
+  const again = await page.waitForSelector(`${panel} button::-p-text(Retry)`);
+  await again!.focus();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${panel} button::-p-text(Stop)`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(panel, { hidden: true });
+  models.setting.fault = null;
+});
+
 test('the summary follows the prose that the writer takes, and goes back with it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   const novelId = await novelInSight();

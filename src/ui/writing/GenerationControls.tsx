@@ -1,6 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
+import { useStayingFocus } from './staying-focus';
 
 interface GenerationControlsProps {
   isAtWork: boolean;
@@ -27,8 +28,9 @@ export function GenerationControls(props: GenerationControlsProps) {
     act();
     if (hadFocus) onLeave();
   };
+  const focus = useStayingFocus(isAtWork);
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+    <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
       {isAtWork ? (
         <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
           {text('stop')}

@@ -1,10 +1,10 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useEffect } from 'react';
 import { runAt, useRun } from '../runs';
+import { useStayingFocus } from '../staying-focus';
 import { BeatForm } from './BeatForm';
 import { beatKey } from './beat-writing';
 import { RunningBeat } from './RunningBeat';
-import { useStayingFocus } from './staying-focus';
 import { useBeat } from './use-beat';
 
 export interface BeatControlsProps
