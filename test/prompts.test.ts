@@ -138,6 +138,33 @@ test('messages are put in another order with the keys of their handles', async (
   expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
 });
 
+test('who deletes a message or an input by keyboard goes on beside it', async () => {
+  const { id: promptId } = prompt;
+  for (const name of ['First', 'Second']) {
+    await program.call('promptMessages.create', { promptId, role: 'user', content: name });
+    await program.call('promptInputs.create', { promptId, type: 'checkbox', name });
+  }
+  await page.locator('li ::-p-text(Scene Summary)').click();
+  await page.waitForSelector('input[value="Scene Summary"]');
+  await open();
+
+  await press('Instructions');
+  const removal = await page.waitForSelector('[role=group] button::-p-text(Delete)');
+  await removal!.focus();
+  await page.keyboard.press('Enter');
+  await savedAs(({ messages }) => messages?.length === 2);
+  await page.waitForSelector('[data-message] :focus');
+
+  await press('Inputs');
+  const options = await page.waitForSelector('[aria-label="Input options: First"]');
+  await options!.focus();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Enter');
+  await savedAs(({ inputs }) => inputs?.length === 1);
+  await page.waitForSelector('[aria-label="Move input: Second"]:focus');
+});
+
 test('a prompt without a name is told about in words, and keeps its old one until it has another', async () => {
   const name = 'input[aria-label="Prompt name"]';
   await replaceText(name, '');

@@ -3,6 +3,7 @@ import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
 import { Box, Chip, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { goOnBeside } from '../../kit/go-on-beside';
 import { type AttachmentOption, isSameAttachment } from './attachments';
 
 interface AttachmentChipsProps {
@@ -18,6 +19,10 @@ interface AttachmentChipsProps {
 /** What goes along with the next message. */
 export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChipsProps) {
   const translate = useTranslate();
+  const remove = (attachment: ChatAttachmentRef) => {
+    goOnBeside(document.activeElement);
+    onToggle(attachment);
+  };
   if (pinned.length + attached.length === 0) return null;
   const chips = [
     ...pinned.map((attachment) => ({ attachment, isPinned: true })),
@@ -37,7 +42,7 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
               title={known?.isKept ? translate('lore.keptFromAi') : undefined}
               color={known?.isKept ? 'warning' : 'default'}
               variant={isPinned || known?.isKept ? 'outlined' : 'filled'}
-              onDelete={isPinned ? undefined : () => onToggle(attachment)}
+              onDelete={isPinned ? undefined : () => remove(attachment)}
             />
             {onTogglePin && (
               <Tooltip title={translate(`chat.attachments.${isPinned ? 'unpin' : 'pin'}`)}>

@@ -1,5 +1,6 @@
 import { Chip, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
+import { goOnBeside } from '../../kit/go-on-beside';
 import type { ContentSelectionItem } from './input-values';
 import { findContent, type StoryContent } from './story-content';
 
@@ -24,7 +25,10 @@ export function ContentSelectionChip({ item, story, onDelete }: ContentSelection
         icon={Icon && <Icon />}
         label={label}
         {...(content?.isKept && { variant: 'outlined', color: 'warning' })}
-        onDelete={onDelete}
+        onDelete={() => {
+          goOnBeside(document.activeElement);
+          onDelete();
+        }}
         sx={{ borderRadius: '8px', maxWidth: 280 }}
       />
     </Tooltip>

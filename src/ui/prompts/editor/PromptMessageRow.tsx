@@ -5,6 +5,7 @@ import { useNotify, useTranslate } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
 import { useAutosave } from '../../kit/autosave';
+import { goOnBeside } from '../../kit/go-on-beside';
 import { requestOf } from '../../kit/last-words';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { MessageContentEditor } from './MessageContentEditor';
@@ -52,6 +53,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       () => notify('prompts.notices.messageNotCopied', { type: 'error' }),
     );
   const remove = () => {
+    goOnBeside(document.activeElement);
     content.discard();
     role.discard();
     changes.remove(message.id);

@@ -2,9 +2,11 @@ import MoreVert from '@mui/icons-material/MoreVert';
 import { Chip, IconButton, Menu, MenuItem, Typography } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import { promptInputs } from '#shared/channels/prompts';
 import type { PromptInput } from '#shared/records/prompts';
 import { useAutosave } from '../../kit/autosave';
+import { goOnBeside } from '../../kit/go-on-beside';
 import { requestOf } from '../../kit/last-words';
 import { isSameValue } from '../../kit/same-value';
 import { DragHandle } from '../../kit/sorting/DragHandle';
@@ -99,7 +101,9 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
       <Menu anchorEl={anchor} open={Boolean(anchor)} onClose={() => setAnchor(null)}>
         <MenuItem
           onClick={() => {
-            setAnchor(null);
+            // An open menu takes the focus back to its button.
+            flushSync(() => setAnchor(null));
+            goOnBeside(document.activeElement);
             onDelete();
           }}
           sx={{ color: 'error.main' }}
