@@ -28,8 +28,6 @@ export class ChatReply {
   constructor(
     private readonly stores: ChatStores,
     private readonly message: ChatMessage,
-    /** What there is of the text was stored. */
-    private readonly onKept: () => void,
   ) {
     this.messageId = message.id;
   }
@@ -53,15 +51,17 @@ export class ChatReply {
     const text = isStuck ? `\n\n${piece}` : piece;
     this.isInterrupted = false;
     this.text += text;
-    this.keep();
     return text;
   }
 
-  private keep(): void {
-    if (Date.now() - this.keptAt < KEEP_AFTER) return;
+  get isToBeKept(): boolean {
+    return Date.now() - this.keptAt >= KEEP_AFTER;
+  }
+
+  /** Stores what there is of the text. */
+  keep(): void {
     this.keptAt = Date.now();
     this.stores.messagesModel.update(this.messageId, { content: this.text });
-    this.onKept();
   }
 
   addReasoning(text: string): void {

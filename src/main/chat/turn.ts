@@ -68,6 +68,7 @@ export class ChatTurn {
   async start(): Promise<void> {
     try {
       const prepared = await prepareRun(this.desk, this.asked);
+      this.stopIfGone();
       if (!this.isOver) this.run(prepared);
     } catch (error) {
       if (this.isOver) return;
@@ -83,6 +84,11 @@ export class ChatTurn {
     this.isStopped = byWriter;
     this.stopping.abort();
     this.fail(Object.assign(new Error('Chat generation aborted.'), { name: 'AbortError' }));
+  }
+
+  /** The chat may have gone with its novel. */
+  private stopIfGone(): void {
+    if (!this.desk.messagesModel.getOne(this.asked.question.id)) this.stop({ byWriter: true });
   }
 
   private run(prepared: PreparedRun): void {
@@ -117,13 +123,12 @@ export class ChatTurn {
       },
     });
     this.desk.searchIndex.syncMessageIndex([this.asked.question.id, message.id]);
-    // Other windows than the one that asked may show the chat.
-    this.reply = new ChatReply(this.desk, message, () => this.tellOfChange());
+    this.reply = new ChatReply(this.desk, message);
     return this.reply;
   }
 
   private offerTools({ attachedLoreEntryIds }: PreparedRun): ToolProvider | undefined {
-    const { toolRegistry: registry, messagesModel, prompts } = this.desk;
+    const { toolRegistry: registry, prompts } = this.desk;
     const { conversation, question, promptId } = this.asked;
     if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
@@ -139,8 +144,7 @@ export class ChatTurn {
       execute: async (context, call) => {
         // A model may call forty tools in a row. Others have their turns in between: the writer may stop it.
         await nextTurn();
-        // The chat may have gone with its novel.
-        if (!messagesModel.getOne(question.id)) this.stop({ byWriter: true });
+        this.stopIfGone();
         return plugin.execute(context, call);
       },
     };
@@ -157,6 +161,7 @@ export class ChatTurn {
     return {
       onData: whileRunning(({ text }) => {
         callbacks.onData({ messageId, text: reply.addText(text) });
+        if (reply.isToBeKept) this.keep(reply);
       }),
       onThinking: whileRunning((isThinking) => callbacks.onThinking?.({ isThinking })),
       onReasoning: whileRunning(({ text = '' }) => {
@@ -218,10 +223,13 @@ export class ChatTurn {
     else if (!hasFailed || !this.takeBackRegeneration()) reply?.drop();
   }
 
-  private tellOfChange(): void {
+  /** Other windows than the one that asked may show the chat. */
+  private keep(reply: ChatReply): void {
     const { conversationsModel, onConversationUpdated } = this.desk;
-    const conversation = conversationsModel.getOne(this.asked.conversation.id);
-    if (conversation) onConversationUpdated?.(conversation);
+    this.stopIfGone();
+    if (this.isOver) return;
+    reply.keep();
+    onConversationUpdated?.(conversationsModel.getOne(this.asked.conversation.id)!);
   }
 
   private takeBackRegeneration(): boolean {

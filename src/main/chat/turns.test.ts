@@ -270,3 +270,19 @@ test('a power cut takes no more than the last seconds of an answer', async () =>
   run.onData({ text: '.' });
   expect(talk.shown(place)[1]).toBe('assistant: The cook');
 });
+
+test.each([
+  ['while it is prepared', 0],
+  ['while it is written', 3000],
+])('an answer whose chat goes with its novel %s ends, and no model is to blame', async (_, later) => {
+  const { heard, sent } = talk.send({ ...place, text: 'Who did it?' });
+  if (later) await sent;
+  talk.stores.conversationsModel.remove(place.conversationId);
+  await sent;
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + later);
+  talk.runs[0]?.onData({ text: 'The cook.' });
+  now.mockRestore();
+  expect(heard.at(-1)).toEqual(['error', expect.objectContaining({ name: 'AbortError' })]);
+  expect(talk.runs.every(({ abortSignal }) => abortSignal?.aborted)).toBe(true);
+  expect(talk.chat.isGenerating(place.conversationId)).toBe(false);
+});
