@@ -13,5 +13,8 @@ export function createSampleNovel() {
   console.log = log;
   const story = buildStory(handles);
   const { novelId } = story.sampleNovel.importOrOpen({ bundleId: 'neon-vale', locale: 'en' });
-  return { ...handles, story, novelId, scenes: story.scenes.getAllWithDetailsForNovel(novelId) };
+  const scenes = story.scenes
+    .getAllWithDetailsForNovel(novelId)
+    .map((scene) => ({ ...scene, ...story.scenes.texts([scene.id])[0]! }));
+  return { ...handles, story, novelId, scenes };
 }

@@ -76,8 +76,9 @@ test('a scripted run finds the fixtures, and they cannot be seeded twice', () =>
 
 test('the copied novel refers to its own lore and to the writer’s prompt', () => {
   const { id } = novelTitled('My New Novel');
-  const scenes = buildStory(handles).scenes.getAllWithDetailsForNovel(id);
+  const { scenes } = buildStory(handles);
   const references = scenes
+    .texts(scenes.getAllWithDetailsForNovel(id).map((scene) => scene.id))
     .flatMap(({ content }) => findNodes(content!, 'beat'))
     .flatMap(({ attrs }) => [attrs!.prompt, ...Object.values(attrs!.inputs as object).flat()]);
   const ids = references.map((reference) => reference?.id ?? reference);

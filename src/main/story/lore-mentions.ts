@@ -15,18 +15,11 @@ import { LoreMentionSyncInput } from '#shared/records/lore';
 import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import {
-  actsTable,
-  chaptersTable,
-  loreEntriesTable,
-  loreMatchesTable,
-  notesTable,
-  scenesTable,
-} from '../storage/schema';
+import { loreEntriesTable, loreMatchesTable, notesTable } from '../storage/schema';
 import { SourceMatches } from './lore-matches';
 import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
 import { sceneTextReader } from './scene-reading';
-import { visibleScene } from './structure';
+import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
 
@@ -168,17 +161,10 @@ export class LoreMentionService {
   }
 
   private textsOf(novelId: string): (() => void)[] {
-    const scenes = this.db
-      .select({ id: scenesTable.id })
-      .from(scenesTable)
-      .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
-      .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(eq(actsTable.novelId, novelId), visibleScene))
-      .all();
     const idsOf = (table: typeof loreEntriesTable | typeof notesTable) =>
       this.db.select({ id: table.id }).from(table).where(eq(table.novelId, novelId)).all();
     return [
-      ...scenes.map((scene) => () => this.syncForScene(this.db, scene.id)),
+      ...sceneIdsOfNovel(this.db, novelId).map((id) => () => this.syncForScene(this.db, id)),
       ...idsOf(loreEntriesTable).map((entry) => () => this.syncForLoreEntry(this.db, entry.id)),
       ...idsOf(notesTable).map((note) => () => this.syncForNote(this.db, note.id)),
     ];

@@ -1,4 +1,4 @@
-import { and, eq, getTableColumns, sql } from 'drizzle-orm';
+import { and, eq, getTableColumns, type SQL, sql } from 'drizzle-orm';
 import { lineToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntryOutline, LoreFieldValueContent } from '#shared/records/lore';
 import type { Connection } from '../storage/database';
@@ -29,7 +29,7 @@ export class LoreOutlines {
       // As the mentions are found: of two names at one place the first counts.
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all();
-    const details = readShownDetails(connection);
+    const details = readShownDetails(connection, owned);
     return entries.map(({ description, name, ...entry }) => ({
       ...entry,
       name: name ?? '',
@@ -53,12 +53,13 @@ export class LoreOutlines {
 type ShownDetails = LoreEntryOutline['shownDetails'];
 
 /** Lines and choices that the writer wants to see in lists, by entry. */
-function readShownDetails(connection: Connection): Map<string, ShownDetails> {
+function readShownDetails(connection: Connection, owned: SQL | undefined): Map<string, ShownDetails> {
   const rows = connection
     .select({ ...getTableColumns(valuesTable), type: loreFieldsTable.type })
     .from(valuesTable)
     .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, valuesTable.loreFieldId))
-    .where(and(eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
+    .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))
+    .where(and(owned, eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
     .orderBy(loreFieldsTable.name)
     .all();
   const options = rows.some(({ type }) => type === 'dropdown') ? readOptions(connection) : new Map();

@@ -15,7 +15,6 @@ import { logger } from '../storage/logging';
 import {
   actsTable,
   chaptersTable,
-  labelsTable,
   novelsTable,
   scenesLabelsTable,
   scenesTable,
@@ -85,29 +84,31 @@ export class ScenesModel {
     return this.db.select({ id, content, updatedAt }).from(scenesTable).where(inArray(id, ids)).all();
   }
 
-  /** The visible scenes of a novel in story order, each with its chapter, its act and its labels. */
+  /** The visible scenes of a novel in story order, each with its chapter, its act and its labels. `texts` reads what they say. */
   getAllWithDetailsForNovel(novelId: string) {
-    const links = this.db
-      .select({ link: scenesLabelsTable, label: labelsTable })
-      .from(scenesLabelsTable)
-      .innerJoin(labelsTable, eq(labelsTable.id, scenesLabelsTable.labelId))
-      .where(eq(scenesLabelsTable.state, 'active'))
-      .all();
-    return this.db
-      .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
+    const scenes = this.db
+      .select({ scene: columnsBesideContent, chapter: chaptersTable, act: actsTable })
       .from(scenesTable)
       .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
       .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
       .where(and(eq(actsTable.novelId, novelId), visibleScene))
       .orderBy(...storyOrder)
-      .all()
-      .map(({ scene, chapter, act }) => ({
-        ...scene,
-        chapter: { ...chapter, act },
-        scenesLabels: links
-          .filter(({ link }) => link.sceneId === scene.id)
-          .map(({ link, label }) => ({ ...link, label })),
-      }));
+      .all();
+    const { sceneId, state } = scenesLabelsTable;
+    const ids = scenes.map(({ scene }) => scene.id);
+    const links = this.db.query.scenesLabelsTable
+      .findMany({
+        where: and(inArray(sceneId, ids), eq(state, 'active')),
+        orderBy: sql`rowid`,
+        with: { label: true },
+      })
+      .sync();
+    const linksOf = groupBy(links, (link) => link.sceneId);
+    return scenes.map(({ scene, chapter, act }) => ({
+      ...scene,
+      chapter: { ...chapter, act },
+      scenesLabels: linksOf.get(scene.id) ?? [],
+    }));
   }
 
   /** The scene with its mentions, labels and lore, and with the novel's whole codex. */

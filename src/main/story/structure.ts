@@ -28,6 +28,18 @@ export const storyOrder: SQL[] = [
   asc(scenesTable.id),
 ];
 
+/** The scenes that the writer sees of a novel. */
+export function sceneIdsOfNovel(connection: Connection, novelId: string): string[] {
+  return connection
+    .select({ id: scenesTable.id })
+    .from(scenesTable)
+    .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
+    .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
+    .where(and(eq(actsTable.novelId, novelId), visibleScene))
+    .all()
+    .map((scene) => scene.id);
+}
+
 export function novelIdOfAct(connection: Connection, actId: string): string | null {
   const act = connection
     .select({ novelId: actsTable.novelId })

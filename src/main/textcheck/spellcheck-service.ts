@@ -21,7 +21,7 @@ import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
-import { visibleScene } from '../story/structure';
+import { sceneIdsOfNovel, visibleScene } from '../story/structure';
 import {
   type CheckedText,
   checksGrammar,
@@ -126,7 +126,7 @@ export class SpellcheckService {
     isObsolete: () => boolean = () => false,
   ): Promise<SceneTextCheckResult[]> {
     const failures: unknown[] = [];
-    const results = await inTurns(this.activeScenes(novelId), async (sceneId) => {
+    const results = await inTurns(sceneIdsOfNovel(this.db, novelId), async (sceneId) => {
       if (isObsolete()) return undefined;
       try {
         const result = await this.recheckScene(sceneId);
@@ -142,7 +142,7 @@ export class SpellcheckService {
   }
 
   checkNovel(novelId: string): Promise<SceneTextCheckResult[]> {
-    return this.checkScenes(this.activeScenes(novelId));
+    return this.checkScenes(sceneIdsOfNovel(this.db, novelId));
   }
 
   /** Checks a text that is not saved yet. */
@@ -359,22 +359,13 @@ export class SpellcheckService {
   }
 
   private findScene(sceneId: string) {
-    return this.activeScenesQuery(eq(scenesTable.id, sceneId)).get();
-  }
-
-  private activeScenes(novelId: string): string[] {
-    return this.activeScenesQuery(eq(actsTable.novelId, novelId))
-      .all()
-      .map(({ id }) => id);
-  }
-
-  private activeScenesQuery(condition: ReturnType<typeof eq>) {
     return this.db
-      .select({ id: scenesTable.id, content: scenesTable.content, novelId: actsTable.novelId })
+      .select({ content: scenesTable.content, novelId: actsTable.novelId })
       .from(scenesTable)
       .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
       .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
-      .where(and(condition, visibleScene));
+      .where(and(eq(scenesTable.id, sceneId), visibleScene))
+      .get();
   }
 
   private withoutIgnored(

@@ -71,14 +71,15 @@ test('the sample novel opens like one that has been written here', () => {
 
   const scenes = story.scenes.getAllWithDetailsForNovel(novelId);
   expect(scenes[0]).toMatchObject({ subtitle: 'Sun-Parting', position: 1, includeInContext: true });
-  const [beat] = findNodes(scenes[0]!.content!, 'beat');
+  const texts = story.scenes.texts(scenes.map(({ id }) => id));
+  const [beat] = texts.flatMap(({ content }) => findNodes(content!, 'beat'));
   const prompt = db
     .select()
     .from(promptsTable)
     .where(eq(promptsTable.id, String(beat?.attrs?.prompt)))
     .get();
   expect(prompt?.libraryPromptId).toBe('prompt_lib_general_prose_generation');
-  expect(scenes.flatMap(({ content }) => findNodes(content!, 'collapsible'))).not.toEqual([]);
+  expect(texts.flatMap(({ content }) => findNodes(content!, 'collapsible'))).not.toEqual([]);
 
   const [revision] = db.select().from(novelRevisionsTable).all();
   expect(revision).toMatchObject({ source: 'import', label: 'Sample import' });

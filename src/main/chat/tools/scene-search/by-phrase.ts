@@ -28,13 +28,16 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
     for (const scope of parts) {
       const missing = limit - found.length;
       if (missing === 0) return;
-      const text = scope === 'summary' ? (scene.summary?.trim() ?? '') : proseForAi(scene.content);
+      const text = scope === 'summary' ? (scene.summary?.trim() ?? '') : readProse(call, scene.id);
       for (const match of findTextMatches(text, query, excerptSize, missing))
         found.push({ scope, ...describeSceneLocation(scene), ...match });
     }
   });
   return found;
 }
+
+const readProse = ({ scenesModel }: ToolCall, sceneId: string) =>
+  proseForAi(scenesModel.texts([sceneId])[0]?.content);
 
 export const searchScenesByPhrase = readingTool({
   name: 'search_scenes_by_phrase',
