@@ -1,4 +1,4 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { type AnyColumn, and, eq, exists, inArray } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
 import { loreEntriesTable, scenesTable, scenesToLoreEntries } from '../storage/schema';
 
@@ -8,19 +8,15 @@ export function showLinks(
   returned: { entryId: string } | { sceneIds: string[] },
 ): void {
   const { sceneId, loreEntryId } = scenesToLoreEntries;
-  const visible = connection
-    .select({ id: scenesTable.id })
-    .from(scenesTable)
-    .where(eq(scenesTable.state, 'active'));
-  const inUse = connection
-    .select({ id: loreEntriesTable.id })
-    .from(loreEntriesTable)
-    .where(eq(loreEntriesTable.state, 'active'));
+  const isActive = (table: typeof scenesTable | typeof loreEntriesTable, id: AnyColumn) => {
+    const found = and(eq(table.id, id), eq(table.state, 'active'));
+    return exists(connection.select().from(table).where(found));
+  };
   const links =
     'entryId' in returned ? eq(loreEntryId, returned.entryId) : inArray(sceneId, returned.sceneIds);
   connection
     .update(scenesToLoreEntries)
     .set({ state: 'active' })
-    .where(and(links, inArray(sceneId, visible), inArray(loreEntryId, inUse)))
+    .where(and(links, isActive(scenesTable, sceneId), isActive(loreEntriesTable, loreEntryId)))
     .run();
 }
