@@ -252,3 +252,13 @@ it('answers in the form that is asked for when a statement comes again, also aft
   db.run(sql`alter table boats add column oars integer default 2`);
   expect([db.get(boats), db.values(boats)]).toEqual([{ name: 'Alda', oars: 2 }, [['Alda', 2]]]);
 });
+
+it('reads rows whole, however the same question was read before', () => {
+  const { db, sqlite } = openDatabase(':memory:');
+  const ask = () => db.$client.prepare('SELECT 1 AS one');
+  expect(ask().pluck().get()).toBe(1);
+  expect(ask().get()).toEqual({ one: 1 });
+  expect(ask().raw().get()).toEqual([1]);
+  expect(ask().get()).toEqual({ one: 1 });
+  sqlite.close();
+});

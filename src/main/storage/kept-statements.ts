@@ -13,8 +13,8 @@ export function withKeptStatements(sqlite: Sqlite.Database): Sqlite.Database {
     kept.delete(source);
     kept.set(source, statement);
     if (kept.size > KEPT) kept.delete(kept.keys().next().value!);
-    // Its rows may have been read as lists last time.
-    return statement.reader ? statement.raw(false) : statement;
+    // Its rows may have been read as lists or as single values last time.
+    return statement.reader ? statement.raw(false).pluck(false) : statement;
   };
   return Object.create(sqlite, { prepare: { value: prepare } });
 }
