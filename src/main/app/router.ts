@@ -2,6 +2,7 @@ import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
 import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
+import { GoneError } from '#shared/errors';
 import { isDamage } from '../storage/damage';
 import { logger } from '../storage/logging';
 
@@ -60,6 +61,8 @@ function forWriter(error: unknown): unknown {
     return new Error(
       'The file that holds your novels is damaged. Start the program anew: it says what can be done.',
     );
+  if ((error as { code?: string }).code === 'SQLITE_CONSTRAINT_FOREIGNKEY')
+    return new GoneError('What this belongs to was deleted meanwhile.');
   return error instanceof ZodError ? new Error(complaintsOf(error)) : error;
 }
 

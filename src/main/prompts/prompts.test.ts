@@ -99,7 +99,9 @@ test('a patch changes what it carries and nothing else', () => {
     description: 'Plans.',
   });
   expect(prompts.update(id, { description: null }).description).toBeNull();
-  expect(() => prompts.update('gone', { name: 'x' })).toThrow('Prompt not found after update.');
+  expect(() => prompts.update('gone', { name: 'x' })).toThrow(
+    expect.objectContaining({ message: 'Prompt not found after update.', code: 'gone' }),
+  );
   expect(() => prompts.remove('gone')).toThrow('Prompt not found.');
 });
 

@@ -91,7 +91,7 @@ export class PromptsModel {
           .run();
       }
       const prompt = this.getOne(promptId);
-      if (!prompt) throw new Error('Prompt not found after update.');
+      if (!prompt) throw new GoneError('Prompt not found after update.');
       return prompt;
     });
   }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import type { Page } from '#host';
+import { loreEntries } from '#shared/channels/index';
+import { createTestDatabase } from '../../../test/support/database';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { answerData } from './channels/records';
+import { Router } from './router';
+import { buildStory } from './story';
+
+test('who writes to something that was deleted meanwhile is told so', async () => {
+  const handles = createTestDatabase();
+  insertSmallNovel(handles.db, {});
+  const story = buildStory(handles);
+  const router = new Router();
+  answerData(router, loreEntries.create, (entry) => story.loreEntries.create(entry));
+  const create = (novelId: string) =>
+    router.ask(loreEntries.create.channel, { novelId, name: 'Ann' }, {} as Page);
+  await expect(create('novel')).resolves.toMatchObject({ data: { name: 'Ann' } });
+  await expect(create('deleted')).rejects.toMatchObject({
+    message: 'What this belongs to was deleted meanwhile.',
+    code: 'gone',
+  });
+});
