@@ -184,6 +184,14 @@ test('what the writer is warned of goes with the key that mends it, and the butt
   expect(await page.$(warning)).toBeNull();
 });
 
+test('what is remembered of a beat takes little room, however much it was made from', async () => {
+  await open({ ...beat('long'), content: [paragraph('They take the boat. '.repeat(15), 'long text')] });
+  const remembered = () =>
+    page.evaluate(() => localStorage.getItem('tamberlyn:beat:context-estimate:long')?.length);
+  await expect.poll(remembered, patience).toBeGreaterThan(0);
+  expect(await remembered()).toBeLessThan(500);
+});
+
 test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('moment'), paragraph('Morning.', 'b'));
   models.setting.pace = 150;

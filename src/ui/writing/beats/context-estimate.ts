@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { TokenEstimate } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
@@ -9,7 +9,7 @@ import type { Beat } from './use-beat';
 const askAfter = 500;
 
 interface KnownEstimate {
-  /** What it was made for. */
+  /** Another one for whatever else it would be made for. */
   key: string;
   /** Null when there is no model to ask. */
   estimate: TokenEstimate | null;
@@ -35,6 +35,17 @@ function keep(beatId: string, known: KnownEstimate) {
   }
 }
 
+/** The storage has little room for thousands of beats, and a service may offer hundreds of models. */
+function digest(text: string): string {
+  let [one, other] = [1, 2];
+  for (let index = 0; index < text.length; index += 1) {
+    const letter = text.charCodeAt(index);
+    one = Math.imul(one ^ letter, 0x01000193);
+    other = Math.imul(other ^ letter, 0x5bd1e995);
+  }
+  return `${text.length}:${one}:${other}`;
+}
+
 let last: Promise<unknown> = Promise.resolve();
 
 /** One after the other: the program renders a whole prompt for each. */
@@ -55,8 +66,10 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
   const [isEstimating, setEstimating] = useState(false);
   const { summary, subtitle, pov, manuallyAddedLoreEntryIds } = scene ?? {};
   const story = [textDate, summary, subtitle, pov, manuallyAddedLoreEntryIds];
-  const about = [text, request, story, connectionsFingerprint(model.enabledConnections)];
-  const key = text && request && model.isKnown ? JSON.stringify(about) : null;
+  const { enabledConnections, isKnown } = model;
+  const models = useMemo(() => connectionsFingerprint(enabledConnections), [enabledConnections]);
+  const about = [text, request, story, models];
+  const key = text && request && isKnown ? digest(JSON.stringify(about)) : null;
   const latest = useRef(request);
   latest.current = request;
   useEffect(() => {
