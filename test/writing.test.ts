@@ -192,6 +192,14 @@ test('what is remembered of a beat takes little room, however much it was made f
   expect(await remembered()).toBeLessThan(500);
 });
 
+test('what is chosen for a beat is kept, also for who leaves at once', async () => {
+  const scene = await open(beat('chosen'));
+  await press('400 words');
+  await program.go(`/novels/${await novelInSight()}/storyboard`);
+  const inputs = async () => (await call<Scene>('scenes.getOne', scene)).content?.content?.[0]?.attrs?.inputs;
+  await expect.poll(async () => Object.values((await inputs()) ?? {}), patience).toHaveLength(1);
+});
+
 test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('moment'), paragraph('Morning.', 'b'));
   models.setting.pace = 150;

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { isSameValue } from '../../kit/same-value';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
 
@@ -6,7 +7,11 @@ const keepAfter = 1000;
 const nothing: PromptInputValues = {};
 
 /** What the writer enters for the prompt. Typing in a field does not change the scene at every key. */
-export function useBeatInputs(kept: PromptInputValues | null, keep: (values: PromptInputValues) => void) {
+export function useBeatInputs(
+  beat: string,
+  kept: PromptInputValues | null,
+  keep: (values: PromptInputValues) => void,
+) {
   const stored = kept ?? nothing;
   const [values, setValues] = useState(stored);
   const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; values: PromptInputValues }>(undefined);
@@ -29,7 +34,15 @@ export function useBeatInputs(kept: PromptInputValues | null, keep: (values: Pro
   };
   const leave = useRef(keepNow);
   leave.current = keepNow;
-  useEffect(() => () => leave.current(), []);
+  const { registerSaveHandler } = useSavingRegister();
+  useEffect(() => {
+    const save = () => leave.current();
+    const unregister = registerSaveHandler(`${beat}:inputs`, save, () => waiting.current !== undefined);
+    return () => {
+      save();
+      unregister();
+    };
+  }, [registerSaveHandler, beat]);
   return {
     values,
     change(inputId: string, value: unknown) {

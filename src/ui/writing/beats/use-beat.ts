@@ -29,7 +29,9 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const placeOf = useScenePlaces();
   const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
-  const entered = useBeatInputs(node.attrs.inputs, (values) => updateAttributes({ inputs: values }));
+  const entered = useBeatInputs(beatKey(sceneId, beatId), node.attrs.inputs, (values) =>
+    updateAttributes({ inputs: values }),
+  );
   const model = useBeatModel(node.attrs.model, prompt);
   const stored = ReasoningEffort.safeParse(node.attrs.reasoningEffort);
   const effort = stored.success ? stored.data : 'medium';
