@@ -196,8 +196,11 @@ test('what is chosen for a beat is kept, also for who leaves at once', async () 
   const scene = await open(beat('chosen'));
   await press('400 words');
   await program.go(`/novels/${await novelInSight()}/storyboard`);
-  const inputs = async () => (await call<Scene>('scenes.getOne', scene)).content?.content?.[0]?.attrs?.inputs;
-  await expect.poll(async () => Object.values((await inputs()) ?? {}), patience).toHaveLength(1);
+  const chosen = async () => {
+    const { content } = await call<{ content: DocumentNode }>('scenes.getOne', scene);
+    return Object.values(content.content![0]!.attrs!.inputs ?? {});
+  };
+  await expect.poll(chosen, patience).toHaveLength(1);
 });
 
 test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
