@@ -1,6 +1,7 @@
 import { Box, Chip, Tooltip, Typography } from '@mui/material';
 import { useLocale, useTranslate } from 'react-admin';
 import type { TokenEstimate } from '#shared/records/chat';
+import { oneDecimal } from '../../i18n/one-decimal';
 
 interface DraftEstimateProps {
   estimate: TokenEstimate | null;
@@ -59,7 +60,7 @@ function useSummary(estimate: TokenEstimate) {
         label,
         used: promptTokens?.toLocaleString(locale),
         total: contextLength?.toLocaleString(locale),
-        percent: percent.toFixed(1),
+        percent: oneDecimal(percent, locale),
       })
     : counted('draftTokensOnly', promptTokens || null);
   const parts = [
@@ -87,7 +88,7 @@ function Breakdown({ estimate }: { estimate: TokenEstimate }) {
         <span key={name}>{translate(`chat.contextUsage.breakdown${name}`)}</span>,
         <span key={`${name}:`}>
           {tokens.toLocaleString(locale)} •{' '}
-          {contextLength ? `${((tokens / contextLength) * 100).toFixed(1)}%` : '-'}
+          {contextLength ? `${oneDecimal((tokens / contextLength) * 100, locale)}%` : '-'}
         </span>,
       ])}
     </Box>

@@ -1,6 +1,7 @@
 import { Box, Typography } from '@mui/material';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatGenerationInfo } from '#shared/records/chat';
+import { oneDecimal } from '../../i18n/one-decimal';
 
 /** On what an answer was written, and how much was read for it. */
 export function ChatGenerationInfoTooltip({ info }: { info: ChatGenerationInfo | undefined }) {
@@ -32,5 +33,5 @@ function describeUsage(usage: ChatGenerationInfo['usage'], locale: string): stri
   if (promptTokens === undefined) return undefined;
   const read = promptTokens.toLocaleString(locale);
   if (contextLength === undefined || percentUsed === undefined) return read;
-  return `${read} / ${contextLength.toLocaleString(locale)} (${percentUsed.toFixed(1)}%)`;
+  return `${read} / ${contextLength.toLocaleString(locale)} (${oneDecimal(percentUsed, locale)}%)`;
 }

@@ -2,6 +2,7 @@ import { Box, CircularProgress, Tooltip, Typography } from '@mui/material';
 import { useLocale, useTranslate } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
+import { oneDecimal } from '../../i18n/one-decimal';
 import { useChatStream } from '../streaming-store';
 
 interface ContextUsageProps {
@@ -24,8 +25,6 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
   const translate = useTranslate();
   const locale = useLocale();
   const used = Math.min(Math.round((promptTokens / contextLength) * 1000) / 10, 100);
-  const percent = (value: number) =>
-    value.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
   const counted = (name: string, count: number | undefined) =>
     count === undefined
       ? null
@@ -34,7 +33,10 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
     translate('chat.contextUsage.sourceActual'),
     counted('currentTokens', promptTokens),
     counted('totalContext', contextLength),
-    translate('chat.contextUsage.percentUsed', { percent: percent(used), remaining: percent(100 - used) }),
+    translate('chat.contextUsage.percentUsed', {
+      percent: oneDecimal(used, locale),
+      remaining: oneDecimal(100 - used, locale),
+    }),
     counted('outputTokens', predictedTokens),
     counted('totalTokens', totalTokens),
   ].filter((line) => line !== null);

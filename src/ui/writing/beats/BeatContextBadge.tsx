@@ -1,6 +1,7 @@
 import { Box, Chip, Typography } from '@mui/material';
 import { useLocale, useTranslate } from 'react-admin';
 import type { TokenEstimate } from '#shared/records/chat';
+import { oneDecimal } from '../../i18n/one-decimal';
 
 type Translate = (key: string, values?: object) => string;
 
@@ -16,9 +17,7 @@ export function contextSummary(translate: Translate, locale: string, estimate: T
   const values = {
     used: number.format(promptTokens),
     ...(contextLength && { total: number.format(contextLength) }),
-    percent: new Intl.NumberFormat(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 }).format(
-      percent ?? 0,
-    ),
+    percent: oneDecimal(percent ?? 0, locale),
   };
   const kind = percent === null ? 'contextTokensOnly' : 'contextSummary';
   const label = text(labels[contextLengthSource ?? 'unknown'], { context: 'title' });
