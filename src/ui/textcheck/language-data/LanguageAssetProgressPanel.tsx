@@ -7,7 +7,7 @@ import { bridge } from '../../kit/bridge';
 import { CornerNotice, ProgressNotice } from '../../kit/CornerNotice';
 import { formatBytes } from '../../kit/update-status';
 import { useLanguageAssets } from './language-assets';
-import { inWritersLanguage } from './language-files';
+import { languageFileSentence } from './language-files';
 
 /** How far an install or a removal is, and why it failed, wherever the writer is by then. */
 export function LanguageAssetProgressPanel() {
@@ -24,7 +24,7 @@ export function LanguageAssetProgressPanel() {
       <CornerNotice
         isOpen={phase === 'error' && dismissed !== status}
         onClose={dismiss}
-        message={status.error ? inWritersLanguage(status.error, status.errorCode) : text('error.fallback')}
+        message={status.error ? languageFileSentence(status.error, status.errorCode) : text('error.fallback')}
       >
         <Button size="small" onClick={dismiss}>
           {text('actions.dismiss')}

@@ -6,7 +6,7 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { formatBytes } from '../../kit/update-status';
 import { isFailureShown, useLanguageAssets } from './language-assets';
-import { inWritersLanguage } from './language-files';
+import { languageFileSentence } from './language-files';
 
 interface Wish {
   language: LanguageAssetLanguage;
@@ -29,7 +29,7 @@ export function useLanguageDownload() {
   const [asked, setAsked] = useState<{ wish: Wish; plan: LanguageAssetInstallPlan } | null>(null);
   const isHere = useIsHere();
   const fail = (error: unknown) =>
-    notify(inWritersLanguage(messageOf(error)) || 'system.settings.languageFiles.installError', {
+    notify(languageFileSentence(messageOf(error)) || 'system.settings.languageFiles.installError', {
       type: 'warning',
     });
 
@@ -78,7 +78,7 @@ export function useLanguageDownload() {
         <LanguageFacts facts={asked.plan} />
         {asked.plan.message && (
           <Alert severity={asked.plan.canInstall ? 'info' : 'warning'} variant="outlined" sx={{ mt: 2 }}>
-            {inWritersLanguage(asked.plan.message, asked.plan.errorCode)}
+            {languageFileSentence(asked.plan.message, asked.plan.errorCode)}
           </Alert>
         )}
       </DialogContent>

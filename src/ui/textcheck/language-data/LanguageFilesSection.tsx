@@ -21,7 +21,7 @@ import { messageOf } from '../../kit/errors';
 import { SettingsSection } from '../../kit/SettingsSection';
 import { LanguageFacts, useLanguageDownload } from './LanguageDownload';
 import { refreshLanguageData, useLanguageAssetInfo, useLanguageAssets } from './language-assets';
-import { formatLanguageFileMessage, inWritersLanguage } from './language-files';
+import { formatLanguageFileMessage, languageFileSentence } from './language-files';
 
 const useTexts = () => {
   const translate = useTranslate();
@@ -167,7 +167,7 @@ function useRemoval(info: LanguageAssetInfo | undefined, setRemoving: (isRemovin
       if (count > 0)
         notify(text('english.removedWithAffectedNovels', undefined, { count }), { type: 'info' });
     } catch (failure) {
-      notify(inWritersLanguage(messageOf(failure)) || 'system.settings.languageFiles.removeError', {
+      notify(languageFileSentence(messageOf(failure)) || 'system.settings.languageFiles.removeError', {
         type: 'warning',
       });
     } finally {

@@ -17,15 +17,15 @@ export function formatLanguageFileMessage(
   fallback = '',
 ): string {
   if (!message) return fallback;
-  if (!/^system\.settings\.languageFiles\./.test(message)) return inWritersLanguage(message);
+  if (!/^system\.settings\.languageFiles\./.test(message)) return languageFileSentence(message);
   return translate(message, { language: languageFileLanguageName(translate, code, 'genitive') });
 }
 
 const { system } = enMessages.app as { system: { languageAssets: { said: Record<string, string> } } };
 const keys = new Map(Object.entries(system.languageAssets.said).map(([key, text]) => [text, key]));
 
-/** A sentence that names files or sizes has only its kind to be translated by. */
-export function inWritersLanguage(sentence: string, kind?: LanguageAssetErrorCode | null): string {
+/** In the writer's language. One that names files or sizes has only its kind to be translated by. */
+export function languageFileSentence(sentence: string, kind?: LanguageAssetErrorCode | null): string {
   const key = keys.get(sentence) ?? kind;
   return key && texts.getLocale() !== 'en' ? texts.translate(`system.languageAssets.said.${key}`) : sentence;
 }

@@ -4,7 +4,7 @@ import { useTranslate } from 'react-admin';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageDownload } from '../../../textcheck/language-data/LanguageDownload';
 import { useLanguageAssets } from '../../../textcheck/language-data/language-assets';
-import { inWritersLanguage } from '../../../textcheck/language-data/language-files';
+import { languageFileSentence } from '../../../textcheck/language-data/language-files';
 import { useNgramMessage, useNgramStatus } from '../../../textcheck/language-data/ngram-status';
 import { Anchor, SettingSwitch } from './CheckFields';
 
@@ -56,7 +56,7 @@ export function NgramSwitch({
       )}
       {hasFailed && (
         <Alert severity="error" variant="outlined" sx={{ mt: 1 }}>
-          {status.error ? inWritersLanguage(status.error, status.errorCode) : text('ngramsEnableError')}
+          {status.error ? languageFileSentence(status.error, status.errorCode) : text('ngramsEnableError')}
         </Alert>
       )}
       {ngrams?.available === false && !isBusy && !hasFailed && (
