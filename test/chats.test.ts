@@ -290,6 +290,12 @@ test('a message that is being changed waits for the writer, who is asked before 
   await pressTab('Chat');
   const field = () => page.$eval('aside [role=textbox]', ({ textContent }) => textContent);
   await eventually(async () => expect(await field()).toBe('The second answer. Or was it?'));
+  // The key closes one thing at a time.
+  await press('Search chat');
+  await page.waitForSelector('[role=search] input:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=search]', { hidden: true });
+  expect(await page.$('[role=dialog]')).toBeNull();
   await page.keyboard.press('Escape');
   await pressText('Keep editing');
   await page.locator('aside [role=textbox]').click();

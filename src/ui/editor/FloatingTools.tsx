@@ -93,8 +93,10 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
       popperOptions={popperOptions}
       data-editor-tools
       sx={{ zIndex: 2000 }}
-      onKeyDown={({ key }) => {
-        if (key === 'Escape') editor.view.focus();
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        editor.view.focus();
       }}
     >
       <SelectionBubbleMenu editor={editor} {...menu} />

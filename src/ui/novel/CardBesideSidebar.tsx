@@ -53,7 +53,10 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     };
   }, []);
   const { isResizing } = useNovelEditorLayout();
-  const leave = () => {
+  const leave = (event: KeyboardEvent) => {
+    // The key closes nothing else.
+    event.stopPropagation();
+    event.preventDefault();
     onClose();
     if (textLeft?.isConnected) textLeft.focus({ preventScroll: true });
     else backToList();
@@ -64,9 +67,9 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       role="dialog"
       aria-label={label}
       elevation={8}
-      onKeyDown={(event) => closes(event) && leave()}
+      onKeyDown={(event) => closes(event) && leave(event)}
       // The text itself would take the key without doing anything with it.
-      onKeyDownCapture={(event) => closesFromText(event) && leave()}
+      onKeyDownCapture={(event) => closesFromText(event) && leave(event)}
       sx={{
         position: 'fixed',
         top: 80,

@@ -38,8 +38,10 @@ export function SteadyEditorToolbar({
       role="toolbar"
       aria-label={translate('notes.detail.toolbar.ariaLabel')}
       onMouseDown={(event) => event.preventDefault()}
-      onKeyDown={({ key }) => {
-        if (key === 'Escape') editor?.view.focus();
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        editor?.view.focus();
       }}
       sx={{
         // Seen first, reached last: the Tab key goes from field to field.

@@ -17,8 +17,10 @@ export interface FindActions {
 export const FindSurface = ({ search, ...box }: BoxProps & { search: FindActions }) => (
   <Box
     role="search"
-    onKeyDown={({ key, nativeEvent }) => {
-      if (key === 'Escape' && !nativeEvent.isComposing) search.closeSearch();
+    onKeyDown={(event) => {
+      if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      search.closeSearch();
     }}
     {...box}
   />

@@ -29,11 +29,12 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
   /** Also for who has gone on to write at a match. */
-  const closeFromText = ({ key, target, nativeEvent }: KeyboardEvent) => {
+  const closeFromText = (event: KeyboardEvent) => {
     // While the text offers something to choose, the key puts that away.
-    const isInText = (target as Element).matches('.ProseMirror:not([aria-activedescendant])');
-    if (key !== 'Escape' || !isInText || nativeEvent.isComposing) return;
-    if (search.state.isOpen) search.closeSearch();
+    const isInText = (event.target as Element).matches('.ProseMirror:not([aria-activedescendant])');
+    if (event.key !== 'Escape' || !isInText || event.nativeEvent.isComposing || !search.state.isOpen) return;
+    event.stopPropagation();
+    search.closeSearch();
   };
   return (
     <NovelSearchContext value={search}>

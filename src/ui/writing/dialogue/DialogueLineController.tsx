@@ -123,8 +123,10 @@ function BelowText({ editor, callId, children }: BelowTextProps) {
       popperOptions={{ strategy: 'fixed' }}
       sx={{ zIndex: 1400 }}
       onMouseDown={keepFocus}
-      onKeyDown={({ key }) => {
-        if (key === 'Escape') editor.view.focus();
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        editor.view.focus();
       }}
     >
       <Paper elevation={6} title={translate('editor.bubbleMenu.byKeyboard')} sx={{ mt: '10px', p: 1 }}>
