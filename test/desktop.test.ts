@@ -95,6 +95,24 @@ describe('closing the window', () => {
     await program.ended;
   });
 
+  test.each([
+    ['hangs', (page: Page) => page.evaluate(() => new Array(1e9).find(() => Date.now() === 0))],
+    ['dies while it saves', (page: Page) => page.goto('chrome://crash')],
+  ])('is not held by a page that %s, and keeps what was typed there', async (_, breakDown) => {
+    const dataDir = dataFolder();
+    const { page, program, call } = await startProgram({ dataDir, scripted: false });
+    const { data } = (await call('series.getList')) as { data: { id: string }[] };
+    const unsent = { channel: 'series:update', payload: { id: data[0]!.id, data: { title: 'Typed last' } } };
+    await call('lastWords.keep', { key: 'title', ...unsent });
+    await page.type('textarea', 'silent');
+    program.quit();
+    breakDown(page).catch(() => {});
+    await program.ended;
+
+    const second = await startProgram({ dataDir, scripted: false });
+    expect(await second.call('series.getList')).toMatchObject({ data: [{ title: 'Typed last' }] });
+  });
+
   test('is not held by a page that crashed', async () => {
     const { page, program } = await startProgram();
     const crashed = new Promise((resolve) => program.windows.main!.onCrashed(resolve));
@@ -306,10 +324,14 @@ describe('the data folder', () => {
 
   test('is free for the next start, whatever name the machine had when the last one was killed', async () => {
     const dataDir = dataFolder();
-    mkdirSync(join(dataDir, 'browser'));
-    symlinkSync('another-machine-1', join(dataDir, 'browser', 'SingletonLock'));
+    const [browser, socket] = [join(dataDir, 'browser'), join(dataDir, 'socket')];
+    for (const folder of [browser, socket]) mkdirSync(folder);
+    symlinkSync('another-machine-1', join(browser, 'SingletonLock'));
+    symlinkSync(join(socket, 'SingletonSocket'), join(browser, 'SingletonSocket'));
+    writeFileSync(join(socket, 'SingletonSocket'), '');
     const { call } = await startProgram({ dataDir });
     await call('novels.getList');
+    expect(existsSync(socket)).toBe(false);
   });
 
   test('may bear any name, whatever the locale', async () => {

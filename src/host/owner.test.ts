@@ -13,12 +13,14 @@ afterEach(() => rmSync(folder, { recursive: true }));
 test('who comes second hears whether the owner has answered', async () => {
   const owner = await ownFolder(folder);
   await expect(ownFolder(folder, 300)).rejects.toThrow(/^It is running already, but does not answer\./);
-  let knocks = 0;
+  let mayStay = false;
   const leave = owner!.onKnock(() => {
-    knocks += 1;
+    const answer = mayStay;
+    mayStay = true;
+    return answer;
   });
   expect(await ownFolder(folder)).toBeNull();
-  expect(knocks).toBe(1);
+  expect(mayStay).toBe(true);
   leave();
   owner!.release();
   (await ownFolder(folder))!.release();

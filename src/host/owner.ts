@@ -9,13 +9,18 @@ import Database from 'better-sqlite3';
  * folder to who knocked.
  */
 export interface Ownership {
-  /** Answers everybody else who tries to start with this folder, until the returned function is called. */
-  onKnock: (listener: () => void) => () => void;
+  /**
+   * Hears everybody else who tries to start with this folder, until the returned function is called. Who gets no answer
+   * knocks again.
+   */
+  onKnock: (answer: () => boolean) => () => void;
   release(): void;
 }
 
 /** How long an owner may take to end, in milliseconds: longer than it waits for its browser. */
 const PATIENCE = 30_000;
+
+const TIME_BETWEEN_KNOCKS = 250;
 
 /** Null when another process (or another program in this one) owns the folder and has heard the knock. */
 export async function ownFolder(folder: string, patience = PATIENCE): Promise<Ownership | null> {
@@ -26,11 +31,9 @@ export async function ownFolder(folder: string, patience = PATIENCE): Promise<Ow
   const lock = takeLock(path) ?? (await takeLockAfterOwner(path, knock, patience));
   if (!lock) return null;
   return {
-    onKnock(listener) {
+    onKnock(answer) {
       const watcher = watch(place, () => {
-        if (!existsSync(knock)) return;
-        rmSync(knock, { force: true });
-        listener();
+        if (existsSync(knock) && answer()) rmSync(knock, { force: true });
       });
       // Who knocked before now sees the owner's first window come.
       rmSync(knock, { force: true });
@@ -49,11 +52,14 @@ function keepToOwner(place: string, lock: string) {
 }
 
 async function takeLockAfterOwner(path: string, knock: string, patience: number) {
-  writeFileSync(knock, '');
-  for (const start = Date.now(); Date.now() - start < patience; await wait(20)) {
-    if (!existsSync(knock)) return null;
+  const start = Date.now();
+  for (let knocked = 0; Date.now() - start < patience; await wait(20)) {
+    if (knocked && !existsSync(knock)) return null;
     const lock = takeLock(path);
     if (lock) return lock;
+    if (Date.now() - knocked < TIME_BETWEEN_KNOCKS) continue;
+    knocked = Date.now();
+    writeFileSync(knock, '');
   }
   rmSync(knock, { force: true });
   throw new Error(

@@ -1,9 +1,9 @@
-import { readFileSync, readlinkSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { readFileSync, readlinkSync, rmdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** A browser marks the profile that it uses with links of these names. */
-const MARKS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'];
+const [LOCK, SOCKET, COOKIE] = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'] as const;
 
 /** How long the browser of a program that was killed may take to end, in milliseconds. */
 const PATIENCE = 5000;
@@ -13,12 +13,24 @@ const PATIENCE = 5000;
  * on a machine that bears another name by now the next browser would take them for somebody else's.
  */
 export async function freeProfile(folder: string): Promise<void> {
-  const holder = readHolder(join(folder, MARKS[0]!));
+  const holder = readHolder(join(folder, LOCK));
   if (holder === null) return;
   for (const start = Date.now(); isBrowserOf(holder, folder); await wait(20)) {
     if (Date.now() - start > PATIENCE) process.kill(holder, 'SIGKILL');
   }
-  for (const mark of MARKS) rmSync(join(folder, mark), { force: true });
+  removeSocket(join(folder, SOCKET));
+  for (const mark of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, mark), { force: true });
+}
+
+/** The mark leads to a folder among the machine's temporary ones, which nobody else would remove. */
+function removeSocket(mark: string) {
+  try {
+    const place = dirname(readlinkSync(mark));
+    for (const name of [SOCKET, COOKIE]) rmSync(join(place, name), { force: true });
+    rmdirSync(place);
+  } catch {
+    // The browser has ended by itself, or ran on another machine.
+  }
 }
 
 /** The process that the mark names as `machine-number`. */

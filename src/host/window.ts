@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 import type { Size } from './browser-start';
@@ -29,6 +30,10 @@ const FRAME_HEIGHT = 40;
 
 /** How long the writer's hand must rest before a window that was made too small grows back. */
 const RESIZE_REST = 250;
+
+/** A page that does nothing for so long hangs, in milliseconds. */
+const LONGEST_SILENCE = 5000;
+const TIME_BETWEEN_LOOKS = 500;
 
 /** How late a busy page draws at most, in milliseconds. */
 const LATEST_PICTURE = 5000;
@@ -77,11 +82,20 @@ export class DesktopWindow extends FramePage {
   async prepare(bridgeSource: string, color: Protocol.DOM.RGBA) {
     this.holdOnLeaving();
     this.session.on('Page.frameDetached', ({ frameId }) => this.forgetLayer(frameId));
-    await Promise.all([
+    // Of a page that has died before it began the browser answers nothing.
+    const death = new Promise((_, reject) =>
+      this.session.on('Inspector.targetCrashed', () =>
+        reject(new Error('The page in the window has died at once.')),
+      ),
+    );
+    death.catch(() => {});
+    const prepared = Promise.all([
+      this.session.send('Inspector.enable'),
       layLine(this.session, bridgeSource, (frame) => this.pageOf(frame)),
       // By itself the browser shows a white sheet between two documents.
       this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
+    await Promise.race([prepared, death]);
   }
 
   /** The page can be asked something. */
@@ -179,6 +193,16 @@ export class DesktopWindow extends FramePage {
   setTitle(title: string) {
     this.title = title;
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  /** True as soon as the page hangs, false when `isWanted` ends before that. */
+  async isSilentWhile(isWanted: () => boolean): Promise<boolean> {
+    for (; isWanted(); await wait(TIME_BETWEEN_LOOKS)) {
+      const sign = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      const silence = wait(LONGEST_SILENCE, 'silence');
+      if ((await Promise.race([sign, silence])) === 'silence') return isWanted();
+    }
+    return false;
   }
 
   /** What the page stands on; nothing when it does not answer. */

@@ -12,7 +12,7 @@ type Held = Map<string, UnsentRequest>;
  * Sends for a page what it can send no more: it died, or the writer has logged out in the middle of a word. Returns what
  * does so for all pages before the program ends.
  */
-export function serveLastWords(router: Router): () => void {
+export function serveLastWords(router: Router): () => Promise<unknown> {
   const pages = new Map<Page, Held>();
   let isOver = false;
 
@@ -30,12 +30,15 @@ export function serveLastWords(router: Router): () => void {
 
   const send = (page: Page) => {
     const held = pages.get(page);
-    for (const { channel, payload } of isOver ? [] : (held?.values() ?? [])) {
-      router
-        .ask(channel, payload, page)
-        .catch((error) => log.error(`What was typed last could not be saved: ${channel}`, error));
-    }
+    const unsent = isOver ? [] : [...(held?.values() ?? [])];
     held?.clear();
+    return Promise.all(
+      unsent.map(({ channel, payload }) =>
+        router
+          .ask(channel, payload, page)
+          .catch((error) => log.error(`What was typed last could not be saved: ${channel}`, error)),
+      ),
+    );
   };
 
   router.hear(lastWords.begin, (_, page) => send(page));
@@ -46,7 +49,8 @@ export function serveLastWords(router: Router): () => void {
   });
   router.hear(lastWords.forget, (key, page) => heldFor(page).delete(key));
   return () => {
-    for (const page of pages.keys()) send(page);
+    const sent = Promise.all([...pages.keys()].map(send));
     isOver = true;
+    return sent;
   };
 }

@@ -65,9 +65,12 @@ export class Program {
       version: programVersion(),
       releaseKey: resolveReleaseKey(),
     });
-    this.quitOnSignals(quitOn);
+    // To the very end: a second signal, or a window that was just opening, would break the ending off.
+    this.endings.unshift(
+      this.quitOnSignals(quitOn),
+      installProcessErrorHandlers(startCrashReporting(this.router, programVersion())),
+    );
     this.endings.push(() => this.afterWindows());
-    this.endings.push(installProcessErrorHandlers(startCrashReporting(this.router, programVersion())));
     this.desktop = this.openDesktop(browser, pageFolder);
     this.windows = new ProgramWindows({
       desktop: this.desktop,
@@ -199,12 +202,12 @@ export class Program {
     this.updater.restart();
   }
 
-  private quitOnSignals(signals: NodeJS.Signals[]) {
+  private quitOnSignals(signals: NodeJS.Signals[]): Ending {
     const quit = () => this.quit();
     for (const signal of signals) process.on(signal, quit);
-    this.endings.push(() => {
+    return () => {
       for (const signal of signals) process.off(signal, quit);
-    });
+    };
   }
 
   private async leave() {

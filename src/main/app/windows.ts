@@ -39,7 +39,7 @@ export class ProgramWindows {
     this.broadcast = broadcastToAllWindows(() => options.desktop.pages);
     this.closing = new WindowCloseCoordinator({
       hasTargetWindow: () => options.isStarted() && Boolean(this.main?.isResponsive),
-      requestRendererClose: () => sendToWindow(this.main, channels.windowControls.onCloseRequest, undefined),
+      requestRendererClose: () => this.askToSave(),
       closeWindow: () => this.main?.close(),
       quitApp: options.quitApp,
     });
@@ -59,13 +59,20 @@ export class ProgramWindows {
     this.main = window;
     window.onCloseAsked(() => this.askToClose(window));
     window.onEntered(() => this.closing.handlePageEntered());
-    // It may have been asked to save just now, and will not answer any more.
-    window.onCrashed(() => this.declineClose());
+    // What was typed last is known without it: the writer need not close it once more.
+    window.onCrashed(() => this.closing.confirmClose());
     window.onGone(() => {
       this.main = undefined;
       this.closing.handleWindowClosed();
     });
     return window;
+  }
+
+  /** Somebody starts the program once more. False while it may be about to end: they then take its place. */
+  answerKnock(): boolean {
+    if (this.closing.getState().closeRequestInFlight) return false;
+    this.comeForward().catch((error) => log.warn('The window could not come forward.', error));
+    return true;
   }
 
   async comeForward() {
@@ -77,6 +84,16 @@ export class ProgramWindows {
   askToClose(window: DesktopWindow) {
     const waits = window === this.main && this.closing.handleWindowCloseRequest();
     if (!waits) window.close();
+  }
+
+  /** A page that hangs has told what was typed last, as one that died: nobody waits for its answer. */
+  private async askToSave() {
+    const { main } = this;
+    sendToWindow(main, channels.windowControls.onCloseRequest, undefined);
+    const isHanging = await main?.isSilentWhile(() => this.closing.getState().closeRequestInFlight);
+    if (!isHanging) return;
+    log.error('The page hangs, and is closed without its answer.');
+    this.closing.confirmClose();
   }
 
   /** The window whose page speaks; a layer over the main window speaks for it. */

@@ -6,6 +6,7 @@ function keepText() {
   const text = document.getElementById('text');
   text.value = localStorage.getItem('text') ?? '';
   windowControls.onCloseRequest(async () => {
+    if (text.value === 'silent') return;
     if (text.value === 'unsavable') {
       await windowControls.declineClose();
       document.title = 'Not saved';
