@@ -1,6 +1,6 @@
 export type Ending = () => unknown;
 
-/** What was opened last ends first. */
+/** What was opened last ends first, also what still opens meanwhile. */
 export async function runEndings(endings: Ending[]) {
-  for (const end of endings.splice(0).reverse()) await end();
+  for (let end = endings.pop(); end; end = endings.pop()) await end();
 }

@@ -89,18 +89,22 @@ export class Program {
       import('./seeds'),
       import('./services'),
     ]);
-    const { db, sqlite } = await initializeDatabase({
+    if (this.isQuitting) return;
+    const opening = initializeDatabase({
       dataFolder: this.dataFolder,
       migrationsFolder: join(programFolder(), 'resources', 'migrations'),
       seeds,
     });
-    this.endings.push(() => sqlite.close());
+    // To fill a new one takes a while, in which the writer may end the program.
+    this.endings.push(() => opening.then(({ sqlite }) => sqlite.close()).catch(() => {}));
+    const { db, sqlite } = await opening;
     if (!sqlite.memory)
       this.afterWindows = () => {
         giveRoomBack(this.dataFolder);
         if (!this.router.hasMetDamage) noteClosed(this.dataFolder);
       };
     writeFileSync(filledMark(this.dataFolder), '');
+    if (this.isQuitting) return;
     serveWindowControls(this.router, this.windows);
     this.endings.push(serveLastWords(this.router));
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
