@@ -265,12 +265,15 @@ describe('a page', () => {
     await expect(call('novels.getOne', 'a')).rejects.toThrow(
       "Error invoking remote method 'novels:getOne': TypeError: No such novel.",
     );
-    program.router.answer(novels.getOne, () => {
-      throw Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
-    });
-    await expect(call('novels.getOne', 'a')).rejects.toThrow(
-      /The file that holds your novels is damaged\.[^/]*$/,
-    );
+    for (const [code, told] of [
+      ['SQLITE_CORRUPT', /The file that holds your novels is damaged\.[^/]*$/],
+      ['SQLITE_FULL', /Error: There is no room left on the disk that holds your novels\.$/],
+    ] as const) {
+      program.router.answer(novels.getOne, () => {
+        throw Object.assign(new Error('in the words of the database'), { code });
+      });
+      await expect(call('novels.getOne', 'a')).rejects.toThrow(told);
+    }
     await expect(call('e2e.resetDb')).rejects.toThrow("Error invoking remote method 'e2e:reset-db': Error: ");
   });
 });

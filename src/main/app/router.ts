@@ -5,6 +5,7 @@ import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import { isDamage } from '../storage/damage';
 import { logger } from '../storage/logging';
+import { whyNotKept } from './why-not';
 
 const log = logger.child('MAIN');
 
@@ -63,6 +64,8 @@ function forWriter(error: unknown): unknown {
     );
   if ((error as { code?: string }).code === 'SQLITE_CONSTRAINT_FOREIGNKEY')
     return new GoneError('What this belongs to was deleted meanwhile.');
+  const whyNot = whyNotKept(error);
+  if (whyNot) return new Error(whyNot);
   return error instanceof ZodError ? new Error(complaintsOf(error)) : error;
 }
 

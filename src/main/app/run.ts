@@ -84,11 +84,8 @@ export class Program {
   }
 
   async start() {
-    const [{ giveRoomBack, initializeDatabase }, { seeds }, { composeServices }] = await Promise.all([
-      import('../storage/database'),
-      import('./seeds'),
-      import('./services'),
-    ]);
+    const [{ closeDatabase, giveRoomBack, initializeDatabase }, { seeds }, { composeServices }] =
+      await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
     if (this.isQuitting) return;
     const opening = initializeDatabase({
       dataFolder: this.dataFolder,
@@ -96,7 +93,12 @@ export class Program {
       seeds,
     });
     // To fill a new one takes a while, in which the writer may end the program.
-    this.endings.push(() => opening.then(({ sqlite }) => sqlite.close()).catch(() => {}));
+    this.endings.push(() =>
+      opening.then(
+        ({ sqlite }) => closeDatabase(sqlite),
+        () => {},
+      ),
+    );
     const { db, sqlite } = await opening;
     if (!sqlite.memory)
       this.afterWindows = () => {

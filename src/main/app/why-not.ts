@@ -23,6 +23,13 @@ export function whyNotWritten({ code = '' }: NodeJS.ErrnoException, path: string
   return known && `${known[1]} ${path}`;
 }
 
+/** Why the database could not keep something. */
+export function whyNotKept(error: unknown): string | undefined {
+  const { code } = Object(error) as { code?: unknown };
+  if (typeof code !== 'string' || !code.startsWith('SQLITE_')) return undefined;
+  return sentences.find(([codes]) => codes.test(code))?.[1];
+}
+
 /** Why the program could not start, for somebody who writes novels. */
 export function whyNotStarted(error: unknown): string {
   const { code, message } = error as { code?: string; message?: string };

@@ -14,7 +14,7 @@ import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { giveRoomBack, initializeDatabase, openDatabase } from './database';
+import { closeDatabase, giveRoomBack, initializeDatabase, openDatabase } from './database';
 import type { Seeds } from './seeding';
 
 const migrationsFolder = resolve('resources/migrations');
@@ -261,4 +261,25 @@ it('reads rows whole, however the same question was read before', () => {
   expect(ask().raw().get()).toEqual([1]);
   expect(ask().get()).toEqual({ one: 1 });
   sqlite.close();
+});
+
+it('says so when a row that it has given back cannot be kept', () => {
+  const { db, sqlite } = openDatabase(file);
+  sqlite.exec(
+    'create table parent (id integer primary key); create table child (of references parent deferrable initially deferred)',
+  );
+  const write = () => db.get(sql`insert into child values (1) returning *`);
+  expect(write).toThrow('FOREIGN KEY constraint failed');
+  expect(sqlite.prepare('select * from child').all()).toEqual([]);
+  sqlite.close();
+});
+
+it('puts back what was removed while it was open, with all that was written since', async () => {
+  const sqlite = await start();
+  rmSync(folder, { recursive: true });
+  sqlite.exec("create table late (word text); insert into late values ('kept')");
+  closeDatabase(sqlite);
+  const again = await start();
+  expect(again.prepare('select word from late').pluck().get()).toBe('kept');
+  again.close();
 });

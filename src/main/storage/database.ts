@@ -1,5 +1,5 @@
-import { chmodSync, closeSync, existsSync, mkdirSync, openSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { chmodSync, closeSync, existsSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { foldText } from '#shared/text-occurrences';
@@ -88,6 +88,18 @@ export function openDatabase(path: string): DatabaseHandles {
     typeof text === 'string' ? foldText(text, false) : text,
   );
   return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
+}
+
+/** A file that was removed under the running program comes back, with all that was written since. */
+export function closeDatabase(sqlite: Sqlite.Database): void {
+  try {
+    if (sqlite.memory || existsSync(sqlite.name)) return;
+    log.warn('The database was removed while it was open, and is put back.');
+    mkdirSync(dirname(sqlite.name), { recursive: true });
+    writeFileSync(sqlite.name, sqlite.serialize(), { mode: 0o600 });
+  } finally {
+    sqlite.close();
+  }
 }
 
 /** In milliseconds. Who starts the program again at once waits for it. */

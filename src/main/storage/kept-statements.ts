@@ -9,7 +9,7 @@ const KEPT = 300;
 export function withKeptStatements(sqlite: Sqlite.Database): Sqlite.Database {
   const kept = new Map<string, Sqlite.Statement>();
   const prepare = (source: string) => {
-    const statement = kept.get(source) ?? sqlite.prepare(source);
+    const statement = kept.get(source) ?? runToTheEnd(sqlite.prepare(source));
     kept.delete(source);
     kept.set(source, statement);
     if (kept.size > KEPT) kept.delete(kept.keys().next().value!);
@@ -17,4 +17,13 @@ export function withKeptStatements(sqlite: Sqlite.Database): Sqlite.Database {
     return statement.reader ? statement.raw(false).pluck(false) : statement;
   };
   return Object.create(sqlite, { prepare: { value: prepare } });
+}
+
+/**
+ * By itself `get` leaves a statement at its first row. What that has written is kept only then, and nobody hears when it
+ * cannot be: on a full disk, for one.
+ */
+function runToTheEnd(statement: Sqlite.Statement): Sqlite.Statement {
+  if (statement.reader && !statement.readonly) statement.get = (...values) => statement.all(...values)[0];
+  return statement;
 }
