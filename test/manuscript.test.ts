@@ -7,6 +7,7 @@ import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/in
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { holdBack } from './support/hold-back';
+import { untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 
@@ -1534,27 +1535,33 @@ test('from the shelf to the text of a novel no picture is blank', async () => {
   expect(await pictures).toEqual(['shelf', 'text']);
 });
 
-test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
+/** Two novels on the shelf, and what is drawn of any novel that is not open yet. */
+async function lookAtShelf() {
   const { page } = program;
-  const novels = [
-    { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) },
-    { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) },
-  ] as const;
-  for (const { novelId, title } of novels) await program.call('novels.update', novelId, { title });
+  const mill = { title: 'The Mill', ...(await writeNovel(program, paragraphs('The old mill.'))) };
+  const ferry = { title: 'The Ferry', ...(await writeNovel(program, paragraphs('The old ferry.'))) };
+  for (const { novelId, title } of [mill, ferry]) await program.call('novels.update', novelId, { title });
   await program.go('/settings');
   await program.go('/novels');
   const drawn = () =>
     page.$$eval('.scene', (scenes) =>
       scenes.map((scene) => [(scene as HTMLElement).dataset.sceneId, scene.checkVisibility()]),
     );
-  for (const { title, sceneIds } of novels) {
+  const pointUntilDrawn = (novel: typeof mill) =>
     // Its card moves when the shelf has been read again.
-    await eventually(async () => {
-      await page.locator(`main button ::-p-text(${title})`).hover();
-      expect(await drawn()).toEqual([[sceneIds[0], false]]);
+    eventually(async () => {
+      await page.locator(`main button ::-p-text(${novel.title})`).hover();
+      expect(await drawn()).toEqual([[novel.sceneIds[0], false]]);
     });
-  }
-  const { title, sceneIds } = novels[1];
+  return { mill, ferry, pointUntilDrawn, drawn };
+}
+
+test('a novel under the pointer is drawn before the click, and opens with what has changed since', async () => {
+  const { page } = program;
+  const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
+  await pointUntilDrawn(mill);
+  await pointUntilDrawn(ferry);
+  const { title, sceneIds } = ferry;
   await program.call('scenes.update', sceneIds[0], { content: paragraphs('The new ferry.') });
   const firstText = page.evaluate(async (text) => {
     while (!document.querySelector(text)?.checkVisibility()) await new Promise(requestAnimationFrame);
@@ -1564,6 +1571,25 @@ test('a novel under the pointer is drawn before the click, and opens with what h
   expect(await firstText).toBe('The new ferry.');
   await program.go('/novels');
   await eventually(async () => expect(await drawn()).toEqual([]));
+});
+
+test('a novel under the pointer stays drawn when one that the pointer has passed is read at last', async () => {
+  const { page } = program;
+  const { mill, ferry, pointUntilDrawn, drawn } = await lookAtShelf();
+  let letGo = () => {};
+  const isPassed = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const isOfFerry = () => String(line.mock.lastCall![1]) === ferry.sceneIds[0];
+  const line = holdBack(program, scenes.getTexts.channel, () => isOfFerry() && isPassed);
+  await eventually(async () => {
+    await page.locator(`main button ::-p-text(${ferry.title})`).hover();
+    expect(line).toHaveBeenCalledWith(scenes.getTexts.channel, ferry.sceneIds, expect.anything());
+  });
+  await pointUntilDrawn(mill);
+  letGo();
+  await untilCalm(page);
+  expect(await drawn()).toEqual([[mill.sceneIds[0], false]]);
 });
 
 test('each novel opens where it was left, its first page with the titles above the text', async () => {

@@ -28,9 +28,9 @@ export function drawAhead(path: string) {
   changed.emit();
 }
 
-/** Whoever opens the page later has it drawn anew. */
-export function forgetAhead() {
-  if (!ahead) return;
+/** Whoever opens the page later has it drawn anew. With a `novelId`, a page of another novel stays. */
+export function forgetAhead(novelId?: string) {
+  if (!ahead?.location.pathname.startsWith(novelId ? `/novels/${novelId}/` : '/')) return;
   ahead = null;
   changed.emit();
 }

@@ -18,7 +18,6 @@ const parts = [
 ];
 
 interface Reading {
-  novelId: string;
   path: string;
   records: unknown[];
   /** Of the novel's texts. */
@@ -26,21 +25,23 @@ interface Reading {
   /** How much the program had written before. */
   writes: number;
 }
-let read: Reading | null = null;
+/** The last one of each novel: while the pointer wanders over the shelf, several are read at a time. */
+const readings = new Map<string, Reading>();
 
 /** The way into a novel that was read before, when nothing at all has been written since. */
 export function unchangedWay(novelId: string, writes: number): string | undefined {
   // After some minutes, or in another language, there is nothing to show yet.
   const isKept = queryClient.getQueryData(outlineQuery(novelId).queryKey) !== undefined;
-  return isKept && read?.novelId === novelId && read.writes === writes ? read.path : undefined;
+  const read = readings.get(novelId);
+  return isKept && read?.writes === writes ? read.path : undefined;
 }
 
 /**
  * Reads what a novel shows first on the page to which the way leads. Until then the writer stays where they are: no page
- * is blank for a moment. A page that was drawn of anything else is forgotten.
+ * is blank for a moment. A page of the novel that was drawn of anything else is forgotten.
  */
 export async function readAhead(novelId: string, way: Promise<string>, writes: number): Promise<void> {
-  const known = read?.novelId === novelId ? read : null;
+  const known = readings.get(novelId);
   const [path, , ...records] = await Promise.all([
     way,
     fetchParts(...parts),
@@ -50,19 +51,18 @@ export async function readAhead(novelId: string, way: Promise<string>, writes: n
     queryClient.fetchQuery(loreQuery(novelId)),
   ]);
   const [novel, acts, preferences] = records;
-  if (!novel) return forgetAhead();
+  if (!novel) return forgetAhead(novelId);
   const isKnown =
     known?.path === path && records.every((record, index) => isSameValue(record, known.records[index]));
   const edition = await readTexts(novelId, acts, path);
   if (isKnown && edition === known.edition) {
-    // Another novel may have been read meanwhile.
-    read = { ...known, writes };
+    readings.set(novelId, { ...known, writes });
     return;
   }
   // The browser fetches a font when a text on the screen needs it, and until then shows no letter.
   await document.fonts.load(`1em ${manuscriptFont(preferences?.formatSettings ?? {})}`, novel.title);
-  read = { novelId, path, records, edition, writes };
-  forgetAhead();
+  readings.set(novelId, { path, records, edition, writes });
+  forgetAhead(novelId);
 }
 
 /** Answers their edition. */

@@ -65,13 +65,14 @@ export function prepareNovel(wayIn: WayIn): Promise<string> {
 }
 
 async function prepare(wayIn: WayIn): Promise<string> {
+  const { novelId } = wayIn;
   const { readAhead, unchangedWay } = await import('../novel/read-ahead');
   const writes = await bridge.story.countWrites();
-  const known = unchangedWay(wayIn.novelId, writes);
+  const known = unchangedWay(novelId, writes);
   if (known) return known;
   const path = resolveNovelOpenPath(wayIn);
   // The novel's own page tells what cannot be read.
-  await readAhead(wayIn.novelId, path, writes).catch(forgetAhead);
+  await readAhead(novelId, path, writes).catch(() => forgetAhead(novelId));
   return path;
 }
 

@@ -69,13 +69,7 @@ export function ConnectionEditor({ connection, isNew, all, save, filter, onFilte
       );
     }
     if (!hasReadableAddress(connection, edited)) return all.refuse(id, text('errors.address'));
-    try {
-      await flush();
-    } catch {
-      notify(translate('ai.providers.dialog.notifications.testRequiresSave', instruction), { type: 'error' });
-      return;
-    }
-    await all.test(id);
+    await all.test(id, flush);
   };
   /** It shows at once whether it works. */
   const switchOn = (edited: ConnectionForm) => {

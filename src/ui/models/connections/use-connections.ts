@@ -27,7 +27,8 @@ export function useConnections() {
   const [trials, setTrials] = useState<Record<string, Trial>>({});
   const setTrial = (id: string, trial: Trial) => setTrials((others) => ({ ...others, [id]: trial }));
 
-  const text = (name: string) => translate(`ai.providers.dialog.notifications.${name}`);
+  const text = (name: string, context?: string) =>
+    translate(`ai.providers.dialog.notifications.${name}`, { context });
   const tell = (name: string, milliseconds: number) =>
     notify(text(name), { type: 'info', autoHideDuration: milliseconds });
   const tellFailure = (name: string, error: unknown) => {
@@ -73,8 +74,16 @@ export function useConnections() {
     }
   }
 
-  async function test(id: string) {
+  /** With the settings that the writer sees, so they are saved first. */
+  async function test(id: string, save: () => Promise<void>) {
     setTrial(id, { isRunning: true });
+    try {
+      await save();
+    } catch {
+      setTrial(id, {});
+      notify(text('testRequiresSave', 'action_instruction'), { type: 'error' });
+      return;
+    }
     try {
       await bridge.llmProviders.test(id);
       await models.refreshModels();
