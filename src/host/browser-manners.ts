@@ -22,6 +22,8 @@ export const BROWSER_MANNERS = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
+  // After the last window it writes down what pages remember. The program ends it.
+  '--keep-alive-for-test',
   // Pages leave more rubbish while a long novel opens than afterwards in an hour. By itself the browser keeps the room
   // for it, several times what the novel takes, until nobody has typed for half a minute. Now it tidies up when there is
   // two fifths more than was left the last time.

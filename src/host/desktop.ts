@@ -10,6 +10,7 @@ import type { BrowserProcess } from './browser-process';
 import { type Size, type StartedBrowser, windowArguments } from './browser-start';
 import type { DebuggingLine } from './debugging';
 import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
+import { PageMemory } from './page-memory';
 import { ORIGIN, servePages, type Welcome } from './page-server';
 import { Parcels } from './parcels';
 import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
@@ -58,6 +59,7 @@ export class Desktop {
     this.end = {
       answers: options.answers,
       parcels: new Parcels(join(profileFolder, 'Parcels')),
+      memory: new PageMemory(profileFolder),
       browser: this.browser.line.browser,
     };
     this.first = new Promise((greet) => {
@@ -120,6 +122,7 @@ export class Desktop {
 
   async closeWindows() {
     await Promise.all(this.windows.map((window) => window.close()));
+    await this.end.memory.writtenDown();
   }
 
   /** Every page of the browser, and every request of every page, passes here. */

@@ -1,5 +1,6 @@
 import { Signal } from '#shared/signal';
 import type { Session } from './debugging';
+import type { PageMemory } from './page-memory';
 import type { Parcel, Parcels } from './parcels';
 
 /** The names under which the program and the bridge script find each other in a page. */
@@ -33,6 +34,7 @@ interface Message {
 export interface LineEnd {
   answers: Answers;
   parcels: Parcels;
+  memory: PageMemory;
   browser: Session;
 }
 

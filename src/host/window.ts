@@ -235,6 +235,7 @@ export class DesktopWindow extends FramePage {
 
   /** Closes the window without asking anybody. */
   async close() {
+    await this.end.memory.leaveMark(async (script) => (await this.evaluate(script))?.value);
     if (this.isOpen) await this.end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -157,4 +157,20 @@ test.each([
   const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
   await next.stop();
   expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
+});
+
+test('what the page remembers is there after the next start, however late the browser writes it down', async () => {
+  const first = await startProgram({ scripted: false, dataDir });
+  await first.page.evaluate(() => localStorage.setItem('place', 'by the weir'));
+  const writers = startedBy(process.pid).filter((pid) =>
+    readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('StorageService'),
+  );
+  expect(writers).toHaveLength(1);
+  process.kill(writers[0]!, 'SIGSTOP');
+  setTimeout(() => process.kill(writers[0]!, 'SIGCONT'), 1000);
+  await first.stop();
+
+  const next = await startProgram({ scripted: false, dataDir });
+  expect(await next.page.evaluate(() => localStorage.getItem('place'))).toBe('by the weir');
+  await next.stop();
 });
