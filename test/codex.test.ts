@@ -2,6 +2,7 @@ import { readFile, rm } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { loreEntries, loreFields, notes } from '#shared/channels/lore';
+import { undoHistory } from '#shared/channels/undo';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
@@ -411,6 +412,40 @@ test('what another author adds stays also when the writer closes the card right 
     expect(docToPlainText(content as EditorDocument)).toBe('Many Boats. A flood.');
   });
 });
+
+test.each([
+  ['clicks beside it', () => page.mouse.click(1390, 890)],
+  ['goes on in another one', () => page.locator('aside [data-stop]:not([aria-current])').click()],
+  ['has the page loaded anew', () => reload()],
+] as const)(
+  'a note has what was typed in it while a redo takes its time, also when the writer %s',
+  async (way, leave) => {
+    const { id: otherId } = await call<Note>('notes.create', { novelId, name: 'Fish' });
+    const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
+    await openNovel('Note Book');
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    let letGo = () => {};
+    const isOver = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    holdBack(program, undoHistory.list.channel, () => isOver);
+    await press('y');
+    await page.keyboard.press('Home');
+    await page.keyboard.type('Many ');
+    await leave();
+    const isInOther = way === 'goes on in another one';
+    if (isInOther) await page.keyboard.type(' soup');
+    letGo();
+    await eventually(async () => {
+      const [note, other] = [await call<Note>('notes.getOne', id), await call<Note>('notes.getOne', otherId)];
+      expect([docToPlainText(note.content as EditorDocument), other.name]).toEqual([
+        'Many Boats.',
+        isInOther ? 'Fish soup' : 'Fish',
+      ]);
+    });
+  },
+);
 
 test('one kind of entries goes into a file', async () => {
   await call('loreEntries.create', { novelId, name: 'Mara', type: 'character', notes: 'Rows.' });

@@ -593,12 +593,12 @@ test('who comes back to read far from their caret, by a button or by the history
   await page.keyboard.type(' Fog.', { delay: 20 });
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog.`));
   await leave();
-  await page.evaluate(() => {
-    const hasLeft = new Promise((resolve) => addEventListener('popstate', resolve, { once: true }));
-    history.back();
-    return hasLeft;
-  });
-  await page.keyboard.type(' Rain.', { delay: 20 });
+  // The letters are there before the page hears from the browser that it goes back.
+  await Promise.all([
+    page.mouse.down({ button: 'back' }),
+    page.mouse.up({ button: 'back' }),
+    ...[...' Rain.'].map((letter) => page.keyboard.press(letter as KeyInput)),
+  ]);
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
 });
 

@@ -18,7 +18,7 @@ import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useAttention } from './FloatingTools';
 import { HostedDocument, type HostedValue, readDocument } from './hosted-document';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
-import type { BlockViewHost, BlockViews } from './library-insides';
+import { type BlockViewHost, type BlockViews, readPage } from './library-insides';
 import { loreHighlightKey } from './lore-highlight';
 import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { SlashMenu } from './SlashMenu';
@@ -111,6 +111,7 @@ export function FancyEditor(props: FancyEditorProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
+      readPage(editor.view);
       editor.emit('leave', { editor });
       editor.unmount();
       // React may take the same component up again at once.

@@ -47,6 +47,16 @@ const inputOf = (view: EditorView) => (view as unknown as { input: { lastFocus: 
 /** So long after the focus, the editor puts a caret back that seems not to have moved since. In milliseconds. */
 export const CARET_LOOK = 20;
 
+/**
+ * Takes into the document what the browser has written into the page by itself, as for an input method. The editor would
+ * do so a moment later, when it may have gone.
+ */
+export function readPage(view: EditorView) {
+  (view as unknown as { domObserver: { forceFlush: (always: boolean) => void } }).domObserver.forceFlush(
+    true,
+  );
+}
+
 /** While a selection is shown that the mouse makes. */
 export const isMarkedByMouse = (view: EditorView): boolean =>
   (view as unknown as { input: { mouseSelecting: object | null } }).input.mouseSelecting !== null;

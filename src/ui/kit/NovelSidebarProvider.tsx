@@ -1,6 +1,7 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useOpenNovelId } from './refreshers';
+import { useAfterKeys } from './undo/after-keys';
 
 type NovelSidebarState = ReturnType<typeof useActiveItems>;
 
@@ -18,8 +19,8 @@ export function NovelSidebarProvider({ children }: { children: ReactNode }) {
 }
 
 function useActiveItems() {
-  const [activeLoreEntryId, setActiveLoreEntryId] = useState<string | null>(null);
-  const [activeNoteId, setActiveNoteId] = useState<string | null>(null);
+  const [activeLoreEntryId, setActiveLoreEntryId, openLoreEntry] = useCard();
+  const [activeNoteId, setActiveNoteId, openNote] = useCard();
   const [activeChatConversationId, setActiveChatConversationId] = useState<string | null>(null);
   const [activeChatBranchId, setActiveChatBranchId] = useState<string | null>(null);
 
@@ -39,16 +40,24 @@ function useActiveItems() {
   return useMemo(
     () => ({
       activeLoreEntryId,
-      setActiveLoreEntryId,
+      setActiveLoreEntryId: openLoreEntry,
       activeNoteId,
-      setActiveNoteId,
+      setActiveNoteId: openNote,
       activeChatConversationId,
       setActiveChatConversationId,
       activeChatBranchId,
       setActiveChatBranchId,
     }),
-    [activeLoreEntryId, activeNoteId, activeChatConversationId, activeChatBranchId],
+    [activeLoreEntryId, openLoreEntry, activeNoteId, openNote, activeChatConversationId, activeChatBranchId],
   );
+}
+
+/** Which entry or note has its card on the page. The last function is for whoever is not drawing it. */
+function useCard() {
+  const [id, setId] = useState<string | null>(null);
+  const afterKeys = useAfterKeys();
+  const open = useCallback((next: string | null) => afterKeys(() => setId(next)), [afterKeys]);
+  return [id, setId, open] as const;
 }
 
 export function useNovelSidebar(): NovelSidebarState {

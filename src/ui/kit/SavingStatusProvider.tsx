@@ -14,7 +14,10 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
   );
   useEffect(() => {
     // What a page sends on its way out still arrives.
-    const saveRest = () => void register.ensureSaved().catch(() => undefined);
+    const saveRest = () => {
+      register.heldKeys?.typeNow();
+      register.ensureSaved().catch(() => undefined);
+    };
     window.addEventListener('beforeunload', saveRest);
     return () => window.removeEventListener('beforeunload', saveRest);
   }, [register]);

@@ -31,8 +31,7 @@ function useSaveBeforeLeaving() {
   const notify = useNotify();
   const attempt = useRef<Promise<boolean>>(undefined);
   return useCallback(() => {
-    attempt.current ??= register
-      .untilTyped()
+    attempt.current ??= Promise.resolve(register.heldKeys?.typed())
       .then(() => register.ensureSaved())
       .then(
         () => true,

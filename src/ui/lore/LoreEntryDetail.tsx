@@ -7,6 +7,7 @@ import { Waiting } from '../kit/lists/Waiting';
 import { useNameFirst } from '../kit/name-first';
 import { useOpenNovelId } from '../kit/refreshers';
 import { TagsInput } from '../kit/TagsInput';
+import { useAfterKeys } from '../kit/undo/after-keys';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
@@ -166,13 +167,18 @@ const tabs: { label: string; content: ComponentType }[] = [
 function EntryTabs({ menu }: { menu: React.ReactNode }) {
   const translate = useTranslate();
   const [chosen, setChosen] = useState(0);
+  const afterKeys = useAfterKeys();
   const Content = tabs[chosen]!.content;
   return (
     <>
       <Box
         sx={{ display: 'flex', alignItems: 'center', px: 2, pt: 1, borderBottom: 1, borderColor: 'divider' }}
       >
-        <Tabs value={chosen} onChange={(_, next) => setChosen(next)} sx={{ border: 0, flexGrow: 1 }}>
+        <Tabs
+          value={chosen}
+          onChange={(_, next) => afterKeys(() => setChosen(next))}
+          sx={{ border: 0, flexGrow: 1 }}
+        >
           {tabs.map(({ label }, index) => (
             <Tab
               key={label}

@@ -2,6 +2,7 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { useAfterKeys } from '../kit/undo/after-keys';
 import { backToList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
@@ -11,6 +12,8 @@ export function LorePage() {
   const translate = useTranslate();
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
+  const afterKeys = useAfterKeys();
+  const select = (id: string | null) => afterKeys(() => setEntryId(id));
   const leave = () => {
     setEntryId(null);
     backToList(list.current);
@@ -29,7 +32,7 @@ export function LorePage() {
       </Typography>
       <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
         <Box ref={list} sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
-          <LoreSidebarList activeEntryId={entryId} onSelectEntry={setEntryId} />
+          <LoreSidebarList activeEntryId={entryId} onSelectEntry={select} />
         </Box>
         <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
           {entryId ? (

@@ -5,7 +5,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useConfiguration } from '../editor/configuration';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { forgetHistory } from '../editor/hosted-document';
-import { historyStep } from '../editor/library-insides';
+import { historyStep, readPage } from '../editor/library-insides';
 import { Placeholder } from '../editor/placeholder';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
@@ -70,6 +70,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   useLayoutEffect(() => {
     editor.mount(place.current!);
     return () => {
+      readPage(editor.view);
       editor.unmount();
       queueMicrotask(() => editor.isDestroyed && editor.destroy());
     };

@@ -77,10 +77,9 @@ function useFreshLists({ refreshHistory }: UndoRedo) {
 function useTypingBeforeLeaving({ heldKeys }: UndoRedo) {
   const register = useSavingRegister();
   useEffect(() => {
-    const before = register.untilTyped;
-    register.untilTyped = heldKeys.typed;
+    register.heldKeys = heldKeys;
     return () => {
-      register.untilTyped = before;
+      register.heldKeys = undefined;
     };
   }, [register, heldKeys]);
 }

@@ -4,9 +4,10 @@ import { pressAgain } from '../press-again';
 /** They do nothing by themselves. The last is none: the browser is pasting. */
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
 
-interface HeldKey {
-  event: KeyboardEvent;
-  /** Where it was pressed, once the writer has gone elsewhere. */
+interface HeldStep {
+  /** Answers what has to end before the next one, if it takes time. */
+  act: () => Promise<unknown> | undefined;
+  /** Where the key was pressed, once the writer has gone elsewhere. */
   place?: WritingPlace;
 }
 
@@ -15,7 +16,7 @@ interface HeldKey {
  * for it and then do what they would have done.
  */
 export class HeldKeys {
-  private readonly keys: HeldKey[] = [];
+  private readonly held: HeldStep[] = [];
   private steps = 0;
   private readonly waiters: (() => void)[] = [];
 
@@ -25,27 +26,43 @@ export class HeldKeys {
     if (!isHeld) return false;
     event.preventDefault();
     event.stopImmediatePropagation();
-    this.keys.push({ event });
+    this.held.push({ act: () => pressAgain(event) });
     return true;
   }
 
   /** The writer clicks somewhere: what they have typed until now is for the text that they are in. */
   stay() {
-    if (!this.keys.length) return;
+    if (!this.held.length) return;
     const place = writingPlace();
-    for (const key of this.keys) key.place ??= place;
+    for (const step of this.held) step.place ??= place;
   }
 
   get areWaiting() {
-    return this.keys.length > 0;
+    return this.steps > 0 && this.held.length > 0;
+  }
+
+  /** Does this when those that wait by now have done what they were pressed for. */
+  actAfter(act: HeldStep['act']) {
+    this.held.push({ act });
+  }
+
+  /** The page goes at once, and what they have waited for is not coming any more. */
+  typeNow() {
+    const { steps } = this;
+    this.steps = 0;
+    for (const { act, place } of this.held.splice(0)) {
+      if (place?.field.isConnected) writeIn(place, act);
+      else act();
+    }
+    this.steps = steps;
   }
 
   async during(step: Promise<unknown>): Promise<void> {
     this.steps += 1;
     await step.catch(() => undefined);
     this.steps -= 1;
-    while (!this.steps && this.keys.length) {
-      const { place } = this.keys[0]!;
+    while (!this.steps && this.held.length) {
+      const { place } = this.held[0]!;
       const release = () => this.release(place);
       const lasting = place?.field.isConnected ? writeIn(place, release) : release();
       if (lasting) return this.during(lasting);
@@ -60,8 +77,8 @@ export class HeldKeys {
 
   /** One of them may be the next step. Answers what the others have to wait for. */
   private release(place: WritingPlace | undefined): Promise<unknown> | undefined {
-    while (!this.steps && this.keys.length && this.keys[0]!.place === place) {
-      const lasting = pressAgain(this.keys.shift()!.event);
+    while (!this.steps && this.held[0]?.place === place && this.held.length) {
+      const lasting = this.held.shift()!.act();
       if (lasting) return lasting;
     }
   }
