@@ -656,6 +656,28 @@ test('what is typed on the way out stands in the text when it turns out that nob
   await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
 });
 
+test('who clicks back into the text while their way out takes its time writes there until they are taken away', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await putCaretAfter(page, sceneIds[0]!, 'tide.');
+  await page.keyboard.type(' Fog');
+  let letGo = () => {};
+  const isFree = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, scenes.update.channel, () => isFree);
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.click(textIn(sceneIds[0]!));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' came.');
+  letGo();
+  await page.waitForSelector('.scene-card');
+  await eventually(async () =>
+    expect(await stored(program, sceneIds[0]!)).toContain('"Low tide. Fog came."'),
+  );
+});
+
 test('what is typed at once in a new novel stands in its order, also on a slow processor', async () => {
   const { page } = program;
   await page.evaluate(() => {
@@ -797,6 +819,25 @@ test('what is typed for a new scene arrives there, also when a menu has opened o
   const added = await page.waitForSelector(`.scene:not(#scene-${sceneIds[0]}) .scene-text .ProseMirror`);
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await added!.evaluate((text) => text.textContent)).toBe('Two.'));
+});
+
+test('what is typed for a new scene is in it also when the writer leaves before it comes', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  let letGo = () => {};
+  const isLetGo = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(program, scenes.create.channel, () => isLetGo);
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Two.');
+  await page.click('nav ::-p-text(Storyboard)');
+  letGo();
+  await page.waitForSelector('.scene-card ~ .scene-card');
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const [, added] = acts[0]!.chapters![0]!.scenes!;
+  await eventually(async () => expect(await stored(program, added!.id)).toContain('"Two."'));
 });
 
 test('what is typed for a new subtitle arrives there, however late that comes', async () => {

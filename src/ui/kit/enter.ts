@@ -31,18 +31,42 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state, 's
   editor.view.focus();
 }
 
+/** What the writer has asked for on this page, until they are in it. */
+const beginnings = new Map<Wish, Promise<void>>();
+
+const written = () => [...beginnings].flatMap(([{ keys }, arrival]) => (keys.length ? arrival : []));
+
+/** The writer has begun to write in something that is still to come. */
+export const isBegun = () => written().length > 0;
+
+/** In milliseconds. A page that nobody sees draws nothing new. */
+const longestBeginning = 5000;
+
+/** For whoever leaves the page: what was typed for something new goes there first. */
+export const untilBegun = () =>
+  Promise.race([Promise.all(written()), new Promise((resolve) => setTimeout(resolve, longestBeginning))]);
+
 /** The writer need not wait for what they add: their next keys are for it, also if they add something else before it comes. */
 export async function enterNew(
   adding: Promise<{ id: string } | null>,
   place: (id: string) => string,
   wish = keepEarlyKeys(),
 ) {
+  let arrive = () => {};
+  beginnings.set(wish, new Promise<void>((resolve) => (arrive = resolve)));
+  const onArrival = () => {
+    beginnings.delete(wish);
+    arrive();
+  };
   let added: { id: string } | null = null;
   try {
     added = await adding;
   } finally {
-    if (added) enterPlace({ selector: place(added.id), wish, isNew: true });
-    else forgetEarlyKeys(wish);
+    if (added) enterPlace({ selector: place(added.id), wish, onArrival });
+    else {
+      forgetEarlyKeys(wish);
+      onArrival();
+    }
   }
 }
 
@@ -78,14 +102,15 @@ export const enterWhenThere = (selector: string, pictures?: number) =>
 interface NewPlace {
   selector: string;
   wish: Wish;
-  /** Nothing else is ever found there, and its name is not the writer's. */
-  isNew?: boolean;
+  /** Of something new: nothing else is ever found there, and its name is not the writer's. Told also if it never comes. */
+  onArrival?: () => void;
   /** How many more of them the page may draw without it, once it knows all that it has asked for. */
   pictures?: number;
 }
 
 function enterPlace(place: NewPlace) {
-  const { selector, wish, isNew, pictures = 120 } = place;
+  const { selector, wish, onArrival, pictures = 120 } = place;
+  const isNew = Boolean(onArrival);
   const isLatest = wish === latestWish();
   if (!isLatest && !isNew) return;
   const field = document.querySelector<HTMLElement>(selector);
@@ -98,7 +123,9 @@ function enterPlace(place: NewPlace) {
   if (isOnItsWay) field?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true }));
   if (!field || isOnItsWay) {
     if (isAnswerDue()) return tryAgain(pictures);
-    return pictures > 0 ? tryAgain(pictures - 1) : forgetEarlyKeys(wish);
+    if (pictures > 0) return tryAgain(pictures - 1);
+    forgetEarlyKeys(wish);
+    return onArrival?.();
   }
   const enter = () => enterField(field, isNew);
   if (isLatest && !isWriting()) {
@@ -106,6 +133,7 @@ function enterPlace(place: NewPlace) {
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
   typeEarlyKeys(wish, field, enter);
+  onArrival?.();
 }
 
 function enterField(field: HTMLElement, isNew = false) {

@@ -19,6 +19,15 @@ globalThis.window?.addEventListener(
   true,
 );
 
+// Whoever clicks into the old place once more writes there for as long as it is left to them.
+globalThis.window?.addEventListener(
+  'mousedown',
+  () => {
+    left = null;
+  },
+  true,
+);
+
 /**
  * What the writer has asked for takes a moment to come. What they type from here on is for that, and not for the place
  * where they still are. Returns what tells that it has come, or that it will not.
