@@ -1,3 +1,4 @@
+import { Fade } from '@mui/material';
 import { blueGrey as darkScale, pink, orange as warningScale } from '@mui/material/colors';
 import { alpha, type Theme } from '@mui/material/styles';
 import { deepmerge } from '@mui/utils';
@@ -96,7 +97,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // And so is the next Escape.
     MuiDialog: { defaultProps: { closeAfterTransition: false } },
     MuiDrawer: { defaultProps: { ModalProps: { closeAfterTransition: false } } },
-    MuiPopover: { defaultProps: { disableScrollLock: true } },
+    // What grows as it comes moves its rows away from a quick hand.
+    MuiPopover: { defaultProps: { disableScrollLock: true, slots: { transition: Fade } } },
     // As high above the page as every other list that opens.
     MuiAutocomplete: { defaultProps: { slotProps: { paper: { elevation: 8 } } } },
     // The buttons end where the text above them ends.

@@ -31,10 +31,10 @@ export function LorePage() {
         {translate('system.novelSidebar.lore')}
       </Typography>
       <Box sx={{ display: 'flex', gap: 2, height: '100%', [oneColumn]: { flexDirection: 'column' } }}>
-        <Box ref={list} sx={{ flex: '1 1 33%', minWidth: 260, overflowY: 'auto', p: 2 }}>
+        <Box ref={list} sx={{ ...scrolled, flex: '1 1 33%', minWidth: 260, p: 2 }}>
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={select} />
         </Box>
-        <Box sx={{ flex: '2 1 67%', minWidth: 0, overflowY: 'auto' }}>
+        <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
           {entryId ? (
             <LoreEntryDetail activeEntryId={entryId} onSwitchToEditMode={setEntryId} onClose={leave} />
           ) : (
@@ -46,6 +46,8 @@ export function LorePage() {
   );
 }
 
+/** What stands in it stays where it is when it grows longer than the window. */
+const scrolled = { overflowY: 'auto', scrollbarGutter: 'stable' };
 /** Where both beside each other would leave no room to write in. */
 const oneColumn = '@container (max-width: 600px)';
 

@@ -85,7 +85,9 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
       onChange={(event) => saving.change(event.target.value)}
       {...saving.visit}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+        // The menu in between is reached from the text, the way back.
+        const leadsOn = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey);
+        if (!leadsOn || event.nativeEvent.isComposing) return;
         event.preventDefault();
         onEnter();
       }}

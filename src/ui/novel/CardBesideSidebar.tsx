@@ -78,6 +78,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
         maxWidth: `calc(100vw - ${2 * gap}px)`,
         maxHeight: 'calc(100vh - 100px)',
         overflowY: 'auto',
+        scrollbarGutter: 'stable',
         zIndex: 1250,
         transition: ({ transitions }: Theme) =>
           isResizing ? 'none' : transitions.create('left', { duration: 200, easing: 'ease-out' }),

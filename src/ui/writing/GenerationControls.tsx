@@ -32,7 +32,14 @@ export function GenerationControls(props: GenerationControlsProps) {
   return (
     <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
       {isAtWork ? (
-        <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
+        <Button
+          size="small"
+          variant="outlined"
+          color="warning"
+          // The second click of who has begun it with two.
+          onClick={({ detail }) => detail !== 2 && props.onStop()}
+          sx={firstButton}
+        >
           {text('stop')}
         </Button>
       ) : (

@@ -40,7 +40,7 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
           <InfoOutlined />
         </Action>
       )}
-      {isOfTalk && message.content.trim() && (
+      {isOfTalk && (isReply || message.content.trim()) && (
         <>
           <Action label={translate('chat.message.copyRich')} disabled={isReply} onClick={copyRich}>
             <ContentCopy />

@@ -14,12 +14,15 @@ interface ContextUsageProps {
 export function ContextUsage({ conversationId, messages }: ContextUsageProps) {
   const heard = useChatStream(conversationId, ({ usage }) => usage);
   const stored = messages.findLast(({ metadataJson }) => metadataJson?.tokenUsage)?.metadataJson?.tokenUsage;
-  const { promptTokens, contextLength, ...usage }: TokenUsage = heard ?? stored ?? {};
-  if (promptTokens === undefined || !contextLength) return null;
-  return <Ring {...usage} promptTokens={promptTokens} contextLength={contextLength} />;
+  // Until all is heard of this reply the last one counts: the talk above has its place from the beginning.
+  const usage = [heard, stored].find(isKnown);
+  return usage ? <Ring {...usage} /> : null;
 }
 
 type Known = TokenUsage & { promptTokens: number; contextLength: number };
+
+const isKnown = (usage: TokenUsage | null | undefined): usage is Known =>
+  usage?.promptTokens !== undefined && Boolean(usage.contextLength);
 
 function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Known) {
   const translate = useTranslate();

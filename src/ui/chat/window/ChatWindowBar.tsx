@@ -71,6 +71,7 @@ interface HeadingProps {
   renameButton: ReturnType<typeof useRenaming>['button'];
 }
 
+/** The buttons stand at its end, where no title moves them. */
 function Heading({ chatWindow, renameButton }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
   const translate = useTranslate();
@@ -78,37 +79,37 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
   const isTitling = useIsTitling(conversation?.id ?? null);
   const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
   return (
-    <Box sx={{ minWidth: 0, textAlign: 'center' }}>
-      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'center' }}>
-        <Typography variant="subtitle1" component="h1" noWrap sx={{ mr: 0.5 }}>
+    <Box sx={{ display: 'flex', alignItems: 'center', width: 1 }}>
+      <Box sx={{ flex: '1 1 0', minWidth: 0, mr: 1, textAlign: 'center' }}>
+        <Typography variant="subtitle1" component="h1" noWrap>
           {title}
         </Typography>
-        {conversation && conversation.kind !== 'character' && !isTitling && (
-          <IconAction {...renameButton} tooltip={translate('chat.sidebar.renameAria')}>
-            <Edit fontSize="small" />
-          </IconAction>
-        )}
-        <IconAction tooltip={translate('chat.search.open')} onClick={search.openSearch}>
-          <Search fontSize="small" />
-        </IconAction>
-        <IconAction
-          tooltip={translate('chat.list.clone')}
-          label={translate('chat.list.cloneAria', { title })}
-          disabled={!conversation}
-          onClick={clone}
-        >
-          <ContentCopy fontSize="small" />
-        </IconAction>
-        <IconAction
-          tooltip={translate('chat.list.delete')}
-          label={translate('chat.list.deleteAria', { title })}
-          disabled={!conversation}
-          onClick={remove}
-        >
-          <Delete fontSize="small" />
-        </IconAction>
+        <NovelOfChat novelId={conversation?.novelId} />
       </Box>
-      <NovelOfChat novelId={conversation?.novelId} />
+      {conversation && conversation.kind !== 'character' && !isTitling && (
+        <IconAction {...renameButton} tooltip={translate('chat.sidebar.renameAria')}>
+          <Edit fontSize="small" />
+        </IconAction>
+      )}
+      <IconAction tooltip={translate('chat.search.open')} onClick={search.openSearch}>
+        <Search fontSize="small" />
+      </IconAction>
+      <IconAction
+        tooltip={translate('chat.list.clone')}
+        label={translate('chat.list.cloneAria', { title })}
+        disabled={!conversation}
+        onClick={clone}
+      >
+        <ContentCopy fontSize="small" />
+      </IconAction>
+      <IconAction
+        tooltip={translate('chat.list.delete')}
+        label={translate('chat.list.deleteAria', { title })}
+        disabled={!conversation}
+        onClick={remove}
+      >
+        <Delete fontSize="small" />
+      </IconAction>
     </Box>
   );
 }

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { Loading, useTranslate } from 'react-admin';
 import { LoadFailure, NovelNotFound } from '../../kit/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
+import { useLoreOfNovel } from '../../novel/lore-of-novel';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure } from '../../novel/novel-structure';
 import { useSceneTexts } from '../../novel/use-scene-texts';
@@ -13,7 +14,9 @@ import { useStayingPlace } from './staying-place';
 /** The novel as cards on a table. */
 export function StoryboardScreen() {
   const { novelStructure, isLoading, error } = useNovelStructure();
-  if (isLoading) return <Loading />;
+  // The cards name it, and would grow when it comes.
+  const lore = useLoreOfNovel(novelStructure?.id);
+  if (isLoading || lore.isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.storyboard.failedToLoadNovelData" error={error} />;
   if (!novelStructure) return <NovelNotFound />;
   return <Storyboard key={novelStructure.id} novel={novelStructure} />;

@@ -68,7 +68,6 @@ export function PromptSelector(props: PromptSelectorProps) {
     setAnchor(button);
   };
   const close = () => setAnchor(null);
-  const isIdle = isLoading || isDisabled;
   const generates = primaryAction === 'generate' && !hidePromptMenu;
   const whyNot = (generates && props.isGenerateDisabled && props.generateDisabledReason) || '';
   const menu = { ...props, texts, anchor, onClose: close };
@@ -78,8 +77,8 @@ export function PromptSelector(props: PromptSelectorProps) {
         <ButtonGroup variant="outlined" sx={{ minWidth: 0 }}>
           <MainButton {...props} texts={texts} openMenu={openMenu} isMenuOpen={Boolean(anchor)} />
           {(generates || hidePromptMenu) && <MenuButton {...props} openMenu={openMenu} />}
-          {props.reasoningControl && (
-            <ReasoningButton {...props} reasoningControl={props.reasoningControl} disabled={isIdle} />
+          {props.reasoningControl && !isLoading && (
+            <ReasoningButton {...props} reasoningControl={props.reasoningControl} disabled={isDisabled} />
           )}
         </ButtonGroup>
       </Tooltip>

@@ -26,19 +26,26 @@ export function MainButton(props: SelectorButtonProps & { texts: SelectorTexts; 
       {...(!generates && { 'aria-haspopup': 'menu', 'aria-expanded': props.isMenuOpen })}
       onClick={(event) => (generates ? props.onGenerate() : openMenu(event.currentTarget))}
       // The group around it has a width of its own in mind.
-      sx={{ ...mainButton, '&&&': widths(props) }}
+      sx={{ ...mainButton, '&&&': sizes(props) }}
     >
       {isLoading ? <Loading /> : hidePromptMenu ? <Model name={model} /> : <PromptAndModel {...props} />}
     </Button>
   );
 }
 
-function widths({ allowShrink, hidePromptMenu, minButtonWidth = 240 }: PromptSelectorProps) {
+/** In pixels. The line of the model often comes later than the prompt's name. */
+const twoLines = 48;
+
+function sizes({ allowShrink, hidePromptMenu, minButtonWidth = 240 }: PromptSelectorProps) {
   const minWidth = hidePromptMenu ? 0 : minButtonWidth;
-  return { minWidth, maxWidth: allowShrink ? '100%' : hidePromptMenu ? 280 : 400 };
+  return {
+    minWidth,
+    minHeight: hidePromptMenu ? 40 : twoLines,
+    maxWidth: allowShrink ? '100%' : hidePromptMenu ? 280 : 400,
+  };
 }
 
-const mainButton = { height: 'auto', minHeight: 40, py: 0.5, justifyContent: 'flex-start', gap: 1 } as const;
+const mainButton = { height: 'auto', py: 0.5, justifyContent: 'flex-start', gap: 1 } as const;
 
 function Loading() {
   const translate = useTranslate();

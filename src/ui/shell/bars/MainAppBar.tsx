@@ -15,7 +15,9 @@ export function MainAppBar() {
       center={
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
           <MainNavigation />
-          <NovelQuickSwitcher />
+          <Box sx={{ width: 300, minWidth: 0 }}>
+            <NovelQuickSwitcher fullWidth />
+          </Box>
         </Box>
       }
       right={<BarEnd supportTooltip={translate('system.supportMenu.aiSupport', { context: 'title' })} />}

@@ -52,9 +52,10 @@ export function NovelEditorAppBar() {
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1.5, minWidth: 0 }}>
           {!isSidebarOpen && (
             <Fade in>
-              <Box sx={{ maxWidth: 240, minWidth: 0, [withoutNovel]: { '.current-novel': visuallyHidden } }}>
+              <Box sx={novelPlace}>
                 <NovelQuickSwitcher
                   size="compact"
+                  fullWidth
                   currentNovelId={novelId}
                   currentNovelTitle={novelStructure?.title}
                 />
@@ -101,12 +102,16 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
         variant={isActive ? 'contained' : 'outlined'}
         sx={isActive ? activeMode : inactiveMode}
       >
-        <Icon sx={[{ fontSize: 20 }, !isActive && { [withTitles]: { display: 'none' } }]} />
-        {!isActive && (
-          <Box component="span" sx={{ display: 'none', [withTitles]: { display: 'inline' } }}>
-            {title}
-          </Box>
-        )}
+        <Icon sx={[{ fontSize: 20 }, !isActive && { [withTitles]: { visibility: 'hidden' } }]} />
+        <Box
+          component="span"
+          sx={{
+            display: 'none',
+            [withTitles]: { display: 'inline', visibility: isActive ? 'hidden' : 'visible' },
+          }}
+        >
+          {title}
+        </Box>
       </Button>
     </span>
   );
@@ -114,6 +119,12 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
 
 /** Of the novel's title a few letters would be left here. */
 const withoutNovel = '@container (max-width: 600px)';
+/** As wide before the title is known. */
+const novelPlace = {
+  width: 240,
+  minWidth: 0,
+  [withoutNovel]: { width: 'auto', '.current-novel': visuallyHidden },
+};
 /** A narrower bar has room for the pictures only. */
 const withTitles = '@container (min-width: 700px)';
 
@@ -125,24 +136,25 @@ const modesLook = {
   [inTightBar]: { flexShrink: 1, flexWrap: 'wrap', gap: '2px', height: 42, p: '2px', overflow: 'hidden' },
 };
 
-const narrowMode = { [inTightBar]: { px: '7px', minWidth: 36 } };
-const activeMode = {
+const modeLook = {
   ...noDrag,
-  px: '10px',
-  py: '6px',
+  padding: '6px 10px',
   minWidth: 44,
-  border: 1,
-  borderColor: 'divider',
-  ...narrowMode,
+  [inTightBar]: { px: '7px', minWidth: 36 },
+  // The title keeps its place below the picture of the open mode, and the buttons beside it keep theirs.
+  [withTitles]: {
+    display: 'inline-grid',
+    placeItems: 'center',
+    padding: '6px 16px',
+    minWidth: 64,
+    '& > *': { gridArea: '1 / 1' },
+  },
 };
+const activeMode = { ...modeLook, border: 1, borderColor: 'divider' };
 const inactiveMode = (theme: Theme) => {
   const isDark = theme.palette.mode === 'dark';
   return {
-    ...noDrag,
-    padding: '6px 10px',
-    minWidth: 44,
-    ...narrowMode,
-    [withTitles]: { padding: '6px 16px', minWidth: 64 },
+    ...modeLook,
     color: 'text.primary',
     backgroundColor: 'background.paper',
     borderColor: alpha(isDark ? '#ffffff' : '#000000', 0.5),

@@ -185,7 +185,13 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   };
   const selected = tabs.findIndex((tab) => tab.panel === panel);
   return (
-    <Box sx={{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, overflowY: 'auto' }}>
+    <Box
+      sx={{
+        ...{ display: 'flex', flexDirection: 'column', flexGrow: 1, minHeight: 0, overflowY: 'auto' },
+        // The buttons above a list stay where they are when it grows longer than the window. A chat scrolls by itself.
+        scrollbarGutter: panel === 'chat' ? 'auto' : 'stable',
+      }}
+    >
       {tabs.map((tab) => (
         <SidebarTabPanel key={tab.panel} value={tabs[selected]?.index ?? -1} index={tab.index}>
           {contents[tab.panel]}

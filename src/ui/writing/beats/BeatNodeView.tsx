@@ -10,8 +10,8 @@ import { useNearScreen } from './near-screen';
 
 const BeatControls = part(() => import('./BeatControls'), 'BeatControls');
 
-/** About as high as the controls, so that little moves when they come. */
-const expectedHeight = 96;
+/** As high as the controls of most beats: nothing moves when they come. */
+const expectedHeight = 98;
 
 /** A beat in the manuscript, with all that turns it into prose. */
 export function BeatNodeView(props: ReactNodeViewProps) {
@@ -30,13 +30,7 @@ function Controls(props: BeatControlsProps) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearScreen(place);
   return (
-    <Box
-      ref={place}
-      contentEditable={false}
-      lang={texts.getLocale()}
-      onMouseDown={keepFocus}
-      sx={[controls, { minHeight: isNear ? undefined : expectedHeight }]}
-    >
+    <Box ref={place} contentEditable={false} lang={texts.getLocale()} onMouseDown={keepFocus} sx={controls}>
       {isNear && <BeatControls {...props} />}
     </Box>
   );
@@ -44,6 +38,7 @@ function Controls(props: BeatControlsProps) {
 
 const controls = {
   container: 'beat / inline-size',
+  '&:empty': { minHeight: expectedHeight },
   fontFamily: 'fontFamily',
   // Elsewhere in a block they are as low as its header.
   '& .MuiButtonGroup-root button': { height: 'auto' },
