@@ -25,6 +25,7 @@ beforeAll(async () => {
     const reply = (await program.call(`${area}.create`, data)) as { data: { id: string } };
     return reply.data.id;
   };
+  await create('languages', { name: 'English' });
   ids.novelId = await create('novels', { title: 'The Lantern Keepers' });
   ids.actId = await create('acts', { novelId: ids.novelId, title: 'Fog' });
   ids.chapterId = await create('chapters', { actId: ids.actId, title: 'The harbour' });
@@ -61,6 +62,8 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
     await untilCalm(page);
     expect(await inspectPage(page)).toEqual([]);
     expect(await page.evaluate(() => document.documentElement.lang)).toBe(locale);
-    expect(await layoutShift(page)).toBeLessThan(0.05);
+    const { sum, controls } = await layoutShift(page);
+    expect(controls.join('\n')).toBe('');
+    expect(sum).toBeLessThan(0.05);
   },
 );

@@ -20,6 +20,9 @@ bridge.lastWords.begin();
 // Led there by a route of its own, the program would draw its first screen twice.
 if (location.hash === '#/') history.replaceState(null, '', '#/novels');
 
+// The browser fetches letters only once they are on the page, where the words would then get another width.
+document.fonts.load('1em Roboto', texts.translate('system.nav.novels', { context: 'title' }));
+
 /** One route around everything: only a data router can hold a navigation until the page is saved. */
 const router = createHashRouter([
   {

@@ -127,14 +127,30 @@ export function untilCalm(page: Page): Promise<void> {
   );
 }
 
-/** How far what was on the page has moved since it was loaded, without the writer's doing. */
-export function layoutShift(page: Page): Promise<number> {
+/** What moved on the page since it was loaded, without the writer's doing: how much in all, and what can be clicked. */
+export function layoutShift(page: Page): Promise<{ sum: number; controls: string[] }> {
   return page.evaluate(() => {
-    type Shift = PerformanceEntry & { value: number; hadRecentInput: boolean };
+    interface Source {
+      node: Node | null;
+      previousRect: DOMRect;
+      currentRect: DOMRect;
+    }
+    type Shift = PerformanceEntry & { value: number; hadRecentInput: boolean; sources: Source[] };
     const observer = new PerformanceObserver(() => {});
     observer.observe({ type: 'layout-shift', buffered: true });
-    const shifts = observer.takeRecords() as Shift[];
+    const shifts = (observer.takeRecords() as Shift[]).filter(({ hadRecentInput }) => !hadRecentInput);
     observer.disconnect();
-    return shifts.reduce((sum, { value, hadRecentInput }) => sum + (hadRecentInput ? 0 : value), 0);
+    const controls =
+      'button, a[href], input, textarea, [role=button], [role=link], [role=tab], [role=textbox]';
+    const moved = shifts.flatMap(({ sources }) =>
+      sources.flatMap(({ node, previousRect: before, currentRect: now }) => {
+        const control =
+          node instanceof Element && (node.matches(controls) ? node : node.querySelector(controls));
+        const [x, y] = [now.left - before.left, now.top - before.top].map(Math.round) as [number, number];
+        if (!control || Math.max(Math.abs(x), Math.abs(y)) <= 4) return [];
+        return `${control.getAttribute('aria-label') ?? control.textContent} by ${x}, ${y}`;
+      }),
+    );
+    return { sum: shifts.reduce((sum, { value }) => sum + value, 0), controls: moved };
   });
 }

@@ -5,6 +5,7 @@ import { useLocation, useNavigationType } from 'react-router';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { LoadFailure, NovelNotFound } from '../kit/Notices';
+import { useLoreOfNovel } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { NearestFirst, NearestFirstContext } from '../novel/nearest-first';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
@@ -56,8 +57,10 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
   const [queue] = useState(() => new NearestFirst(firstScene));
   const { error } = useSceneTexts(firstScene);
-  // Until then nobody knows exactly how high the scene is, and what stands below would jump.
-  const isMeasured = useStoredText(firstScene) !== undefined || !firstScene || error !== null;
+  // Until then nobody knows exactly how high the scene and the lore beside it are, and what stands below would jump.
+  const isTextKnown = useStoredText(firstScene) !== undefined;
+  const lore = useLoreOfNovel(structure.id);
+  const isMeasured = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
   const hasArrived = useArrival();
   const { settings } = useFormatSettings();
   const { view } = useManuscriptView();

@@ -56,7 +56,7 @@ export function TamberPromptDemoPage() {
               <Typography variant="subtitle2" component="h2" gutterBottom>
                 {title}
               </Typography>
-              {editor(name, title, short)}
+              <Box sx={short}>{editor(name, title, short)}</Box>
             </section>
           );
         })}

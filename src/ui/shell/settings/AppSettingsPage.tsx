@@ -7,13 +7,18 @@ import { useWholeList } from '../../kit/whole-list';
 import { languageOrder } from '../../novels/language-choices';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
+import { useLanguageAssetInfo } from '../../textcheck/language-data/language-assets';
 import { settingsSections } from '../areas';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {
   const translate = useTranslate();
   const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
-  const languages = useWholeList('languages', languageOrder);
+  const above = [
+    useWholeList('languages', languageOrder),
+    useLanguageAssetInfo('en'),
+    useLanguageAssetInfo('uk'),
+  ];
   return (
     <>
       <PageHeading
@@ -34,8 +39,9 @@ export function AppSettingsPage() {
       >
         <LanguagesManager />
       </SettingsSection>
-      {/* What follows does not come before the list, which would push it away. */}
-      {!languages.isPending && settingsSections.map((Added, index) => <Added key={index} />)}
+      {/* What follows does not come before the lists, which would push it away. */}
+      {above.every(({ isPending }) => !isPending) &&
+        settingsSections.map((Added, index) => <Added key={index} />)}
     </>
   );
 }
