@@ -515,6 +515,18 @@ test('a double click copies a chat once', async () => {
   expect(await chats()).toHaveLength(before + 1);
 });
 
+test('a question that is sent with a double click is answered, not stopped', async () => {
+  await beginWith('Nothing.');
+  const answer = 'Then the bell was heard. '.repeat(10).trim();
+  Object.assign(models.setting, { pace: 30, play: () => ({ text: answer }) });
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And then?');
+  await page.locator('aside [aria-label="Send chat message"]').click({ count: 2, delay: 100 });
+  await rows(4);
+  await isOver();
+  expect(await lastText()).toBe(answer);
+});
+
 test('what is pinned in one go stays pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await running.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });

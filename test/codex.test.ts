@@ -272,6 +272,17 @@ test('who reloads right after naming a new entry finds it once', async () => {
   expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
 });
 
+test.each(['Enter', 'Tab'] as const)('%s leads from the name of a note to its text', async (key) => {
+  const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focused()).toBe('Note name'));
+  await page.locator('[role=dialog] .ProseMirror').wait();
+  await page.keyboard.press(key);
+  await page.keyboard.type('Boats');
+  expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('Boats');
+});
+
 test('a new note takes the words that are typed for it at once as its name, also after a double click', async () => {
   await openNovel('Note Book');
   await page.locator('aside [aria-label="Create new note"]').click({ count: 2 });

@@ -442,6 +442,22 @@ test.each(['manuscript', 'manuscript/all', 'storyboard', 'settings'])(
   },
 );
 
+test('the buttons that lead from page to page stay where they are', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'Still Water' });
+  const places: string[] = [];
+  for (const [index, screen] of ['manuscript/all', 'storyboard', 'settings', 'chats'].entries()) {
+    await go(`/novels/${id}/${screen}`);
+    const isOpen = (at: number) =>
+      document.querySelectorAll('nav .main-nav-button')[at]?.ariaCurrent === 'page';
+    await page.waitForFunction(isOpen, {}, index);
+    const lefts = await page.$$eval('nav .main-nav-button', (all) =>
+      all.map((button) => button.getBoundingClientRect().left),
+    );
+    places.push(lefts.join());
+  }
+  expect(new Set(places).size).toBe(1);
+});
+
 test('who turns round on the way to the manuscript gets where they want', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Weir' });
   await go('/novels');
