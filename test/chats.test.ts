@@ -308,6 +308,24 @@ test('a message that is being changed waits for the writer, who is asked before 
   expect((await stored()).at(-1)!.content).toBe('The second answer. Or was it?');
 });
 
+test('a chat that is made late is not shown in the novel that the writer has opened meanwhile', async () => {
+  const { data: other } = (await running.call('novels.create', { title: 'Salt' })) as {
+    data: { id: string };
+  };
+  await running.call('chat.createConversation', { novelId: other.id, title: 'Of salt' });
+  await press('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  const release = holdFirstAnswer(chat.createConversation.channel);
+  await say('Who was it?');
+  await page.evaluate((id) => {
+    location.hash = `#/novels/${id}/manuscript`;
+  }, other.id);
+  await page.waitForSelector('aside ::-p-text(Of salt)');
+  await release();
+  expect(await page.$('aside ::-p-text(Of salt)')).not.toBeNull();
+  await backToText();
+});
+
 test('what is written while a reply comes, and after a look at the notes, is asked whole', async () => {
   await beginWith('Nothing.');
   Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });

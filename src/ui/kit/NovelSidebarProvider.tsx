@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { useOpenNovelId } from './refreshers';
 import { useAfterKeys } from './undo/after-keys';
@@ -37,18 +37,23 @@ function useActiveItems() {
     setActiveChatBranchId(null);
   }
 
+  const latestNovelId = useRef(novelId);
+  latestNovelId.current = novelId;
+  const setters = useMemo(() => {
+    // What is made late is not shown in the novel that the writer has opened meanwhile.
+    const inThisNovel = (set: (id: string | null) => void) => (id: string | null) => {
+      if (latestNovelId.current === novelId) set(id);
+    };
+    return {
+      setActiveLoreEntryId: inThisNovel(openLoreEntry),
+      setActiveNoteId: inThisNovel(openNote),
+      setActiveChatConversationId: inThisNovel(setActiveChatConversationId),
+      setActiveChatBranchId: inThisNovel(setActiveChatBranchId),
+    };
+  }, [novelId, openLoreEntry, openNote]);
   return useMemo(
-    () => ({
-      activeLoreEntryId,
-      setActiveLoreEntryId: openLoreEntry,
-      activeNoteId,
-      setActiveNoteId: openNote,
-      activeChatConversationId,
-      setActiveChatConversationId,
-      activeChatBranchId,
-      setActiveChatBranchId,
-    }),
-    [activeLoreEntryId, openLoreEntry, activeNoteId, openNote, activeChatConversationId, activeChatBranchId],
+    () => ({ activeLoreEntryId, activeNoteId, activeChatConversationId, activeChatBranchId, ...setters }),
+    [activeLoreEntryId, activeNoteId, activeChatConversationId, activeChatBranchId, setters],
   );
 }
 

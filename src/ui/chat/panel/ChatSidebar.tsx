@@ -2,6 +2,7 @@ import { Alert, AlertTitle } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
 import { Waiting } from '../../kit/lists/Waiting';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { ChatSearchBar } from '../search/ChatSearchBar';
 import { ChatSearchProvider } from '../search/ChatSearchProvider';
 import { ChatThread } from '../thread/ChatThread';
@@ -19,7 +20,7 @@ export interface ChatSidebarProps {
 
 /** The chats of the open novel, one of which goes on here. */
 export const ChatSidebar = (props: ChatSidebarProps) => (
-  <ChatSearchProvider>
+  <ChatSearchProvider key={useOpenNovelId()}>
     <ChatSidebarPanel {...props} />
   </ChatSearchProvider>
 );
