@@ -96,7 +96,6 @@ const controlsSx = {
   },
 } as const;
 
-/** They take no room from the text, and a click between them reaches it. */
 /** Lets the page below know how much of the window the bars take. */
 function usePublishedHeights(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
