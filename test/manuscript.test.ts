@@ -253,11 +253,13 @@ test('who presses something beside the text goes on writing where they were', as
   await click('Expand sidebar');
   await page.locator('aside [role=tab][aria-label="Note Book"]').click();
   await page.keyboard.type(' Snow.');
-  await click('Assign labels');
-  await page.waitForSelector('[role=menu]');
-  await page.keyboard.press('Escape');
-  await page.keyboard.type(' Calm.');
-  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm.');
+  for (const menu of ['Assign labels', 'Assign lore entries']) {
+    await click(menu);
+    await page.waitForSelector('[role=menu]');
+    await page.keyboard.press('Escape');
+    await page.keyboard.type(' Calm.');
+  }
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
 });
 
 test('F6 leads from the text through the bars around it, and back to the caret', async () => {

@@ -13,6 +13,7 @@ import {
 import { type ReactNode, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { goOnBeside } from '../kit/go-on-beside';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
@@ -83,6 +84,7 @@ export function SceneLoreMenu({ novelId, ...props }: SceneLoreMenuProps) {
         size="small"
         color="inherit"
         startIcon={<AutoStories />}
+        onMouseDown={keepFocus}
         aria-label={translate('novels.loreMenu.buttonAria', { context: 'action_command' })}
         aria-haspopup="menu"
         aria-expanded={Boolean(anchor)}
