@@ -19,6 +19,9 @@ import { DesktopWindow, type WindowOptions } from './window';
 /** How long a browser may take to come up, in milliseconds. */
 const PATIENCE = 60_000;
 
+/** How long it may take to end after its last window, in milliseconds. */
+const WAY_OUT = 2000;
+
 export interface DesktopOptions {
   browser: StartedBrowser;
   /** Where the built pages lie. */
@@ -88,6 +91,16 @@ export class Desktop {
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
+    try {
+      return await this.open(options);
+    } catch (error) {
+      // The writer may have closed it already, and the browser ends with its only window.
+      await Promise.race([this.browser.ended, wait(WAY_OUT, null, { ref: false })]);
+      throw error;
+    }
+  }
+
+  private async open(options: WindowOptions): Promise<DesktopWindow> {
     const first = this.takeFirst();
     const attach = async (coming: Promise<string>) => {
       const id = await coming;
@@ -157,7 +170,8 @@ export class Desktop {
     const silence = wait(PATIENCE, 'is silent', { ref: false });
     const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
-    if (typeof outcome === 'object')
+    const isClosed = !this.greetFirst && typeof outcome === 'object' && outcome.exitCode === 0;
+    if (typeof outcome === 'object' && !isClosed)
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 

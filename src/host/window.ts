@@ -31,10 +31,6 @@ const FRAME_HEIGHT = 40;
 /** How long the writer's hand must rest before a window that was made too small grows back. */
 const RESIZE_REST = 250;
 
-/** A page that does nothing for so long hangs, in milliseconds. */
-const LONGEST_SILENCE = 5000;
-const TIME_BETWEEN_LOOKS = 500;
-
 /** How late a busy page draws at most, in milliseconds. */
 const LATEST_PICTURE = 5000;
 
@@ -195,14 +191,20 @@ export class DesktopWindow extends FramePage {
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
   }
 
-  /** True as soon as the page hangs, false when `isWanted` ends before that. */
-  async isSilentWhile(isWanted: () => boolean): Promise<boolean> {
-    for (; isWanted(); await wait(TIME_BETWEEN_LOOKS)) {
+  /** True as soon as the page has done nothing for so many milliseconds, false when nobody minds any more. */
+  async hangs(patience: number, isMinded = () => true): Promise<boolean> {
+    const mayHang = () => this.isResponsive && isMinded();
+    for (; mayHang(); await wait(patience / 5, null, { ref: false })) {
       const sign = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-      const silence = wait(LONGEST_SILENCE, 'silence');
-      if ((await Promise.race([sign, silence])) === 'silence') return isWanted();
+      const silence = wait(patience, 'silence', { ref: false });
+      if ((await Promise.race([sign, silence])) === 'silence') return mayHang();
     }
     return false;
+  }
+
+  /** Ends the page's process: `onCrashed` tells. */
+  async kill() {
+    await this.session.send('Page.crash').catch(() => {});
   }
 
   /** What the page stands on; nothing when it does not answer. */

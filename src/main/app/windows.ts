@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { type Desktop, type DesktopWindow, type Page, showInBrowser, type WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
 import { EDIT_COMMANDS } from '#shared/records/windows';
@@ -16,6 +17,10 @@ interface WindowsOptions {
   onStay: () => void;
   onAllClosed: () => void;
 }
+
+/** A page that does nothing for so long hangs and is not merely busy, in milliseconds. Who wants to leave it waits less. */
+const PATIENCE = 60_000;
+const LAST_PATIENCE = 15_000;
 
 /** How often a page whose process has died is opened again within a short while, in milliseconds. */
 const MOST_REOPENINGS = 3;
@@ -90,8 +95,8 @@ export class ProgramWindows {
   private async askToSave() {
     const { main } = this;
     sendToWindow(main, channels.windowControls.onCloseRequest, undefined);
-    const isHanging = await main?.isSilentWhile(() => this.closing.getState().closeRequestInFlight);
-    if (!isHanging) return;
+    const isAsked = () => this.closing.getState().closeRequestInFlight;
+    if (!(await main?.hangs(LAST_PATIENCE, isAsked))) return;
     log.error('The page hangs, and is closed without its answer.');
     this.closing.confirmClose();
   }
@@ -129,7 +134,14 @@ export class ProgramWindows {
     window.onGone(() => {
       if (this.options.desktop.windows.length === 0) this.options.onAllClosed();
     });
+    this.endHanging(window);
     return window;
+  }
+
+  /** A page that hangs can neither be used nor closed. It is opened again as one that has died. */
+  private async endHanging(window: DesktopWindow) {
+    for (; window.isOpen; await wait(PATIENCE, null, { ref: false }))
+      if (await window.hangs(PATIENCE)) await window.kill();
   }
 
   /** What was saved is there again. A page that dies over and over makes way for one that says so. */
