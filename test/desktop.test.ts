@@ -385,6 +385,23 @@ describe('while the first window opens', () => {
     await program!.ended;
   });
 
+  test('a writer who closes it ends the program, and hears of no fault', async () => {
+    const program = await startAnd(({ line }) => line.browser.send('Browser.close').catch(() => {}));
+    await program!.ended;
+  });
+
+  test('a program that ends hears every signal until its browser has gone', async () => {
+    const program = await startAnd(() => {});
+    let isHeard = false;
+    program!.desktop.onEnded(() => {
+      isHeard = process.listenerCount('SIGUSR2') > 0;
+    });
+    process.emit('SIGUSR2');
+    await program!.ended;
+    expect(isHeard).toBe(true);
+    expect(process.listenerCount('SIGUSR2')).toBe(0);
+  });
+
   test('a program goes on when nobody listens to it any more, and loses no word about that', async () => {
     const home = dataFolder();
     const variables = { XDG_CONFIG_HOME: home, TAMBERLYN_LOG_DIR: home, TAMBERLYN_WINDOW_VISIBLE: '0' };
