@@ -13,6 +13,7 @@ export interface StepChange extends RowChange {
 export interface Step {
   id: string;
   novelId: string | null;
+  createdAt: string;
   /** Not only standing on one that is asked for. */
   isAsked: boolean;
 }
@@ -130,7 +131,7 @@ export class StepRows {
     const later = this.sqlite
       .prepare(
         `with asked as (select value from json_each(?))
-        select steps.id, novel_id novelId,
+        select steps.id, novel_id novelId, created_at createdAt,
           json_group_array(iif(table_name = 'structure', novel_id, table_name || row_key)) rows
         from undo_history steps join undo_rows on step_id = steps.id
         where (created_at, steps.rowid) >= (

@@ -84,7 +84,8 @@ export class StepWriter {
   private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
     const line = this.rows.withStepsOnTop(entries.map(({ id }) => id));
     const isOnTop = line.every(({ isAsked }) => isAsked);
-    if (direction === 'redo' && !isOnTop && entries.some(isConversion))
+    const conversion = direction === 'redo' && entries.find(isConversion);
+    if (conversion && line.some(({ createdAt, isAsked }) => !isAsked && createdAt >= conversion.undoneAt!))
       return this.convertAgain(line, entries);
     const steps = isOnTop && isOneGroup(entries) ? this.rows.gather(line) : line;
     const back = steps.filter(({ isAsked }) => direction === 'undo' || !isAsked);

@@ -471,6 +471,19 @@ test('a change of structure mode that is made again can be undone with all that 
   expect(rows()).toEqual(before);
 });
 
+test('what the writer has done while a reply changed the structure mode still stands when both are made again', async () => {
+  const ofReply = { source: 'chat_tool', undoGroupId: 'reply' } as const;
+  story.novels.update('novel', { structureMode: 'chapters_scenes' }, ofReply);
+  story.chapters.update('chapter', { title: 'Rain' }, ofReply);
+  story.chapters.update('chapter', { title: 'Snow' });
+  story.notes.create({ novelId: 'novel', name: 'Weather' }, ofReply);
+  const end = rows();
+  pause();
+  while (await story.undoHistory.undo());
+  while (await story.undoHistory.redo());
+  expect(rows()).toEqual(end);
+});
+
 test('what is gone for good does not stand in the way of what was done before', async () => {
   story.chapters.update('chapter', { title: 'Rain' });
   story.acts.create({ novelId: 'novel' });
