@@ -561,6 +561,15 @@ test('what is pinned in one go stays pinned', async () => {
   expect((await chats())[0]!.permanentAttachments).toHaveLength(3);
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  // Who lets one go by the mouse writes on.
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And');
+  await press('Unpin attachment Mara');
+  await page.locator('aside .MuiChip-deleteIcon').click();
+  await page.waitForSelector('aside .MuiChip-deleteIcon', { hidden: true });
+  await page.keyboard.type(' then?');
+  expect(await page.$eval('aside [role=textbox]', ({ textContent }) => textContent)).toBe('And then?');
 });
 
 test('a double click begins one chat', async () => {

@@ -3,6 +3,7 @@ import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
 import { Box, Chip, IconButton, Tooltip } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { keepFocus } from '../../kit/bars/keep-focus';
 import { goOnBeside } from '../../kit/go-on-beside';
 import { type AttachmentOption, isSameAttachment } from './attachments';
 
@@ -29,7 +30,10 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
     ...attached.map((attachment) => ({ attachment, isPinned: false })),
   ];
   return (
-    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}>
+    <Box
+      onMouseDown={keepFocus}
+      sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}
+    >
       {chips.map(({ attachment, isPinned }) => {
         const known = options.find((option) => isSameAttachment(option, attachment));
         const name = known?.label ?? translate('chat.composer.missingAttachment');
