@@ -458,6 +458,23 @@ test('the buttons that lead from page to page stay where they are', async () => 
   expect(new Set(places).size).toBe(1);
 });
 
+test('the rows of a menu are where they stay as soon as they come', async () => {
+  await go('/novels');
+  const gear = await page.waitForSelector('[aria-label="AI & Support"]');
+  const heights = await gear!.evaluate(async (button) => {
+    (button as HTMLElement).click();
+    await new Promise(requestAnimationFrame);
+    const menu = document.querySelector('.MuiMenu-paper')!;
+    const heightNow = () => menu.getBoundingClientRect().height;
+    const first = heightNow();
+    await Promise.all(menu.getAnimations().map(({ finished }) => finished));
+    return [first, heightNow()];
+  });
+  expect(heights[0]).toBe(heights[1]);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=menu]', { hidden: true });
+});
+
 test('who turns round on the way to the manuscript gets where they want', async () => {
   const { id } = await call<Novel>('novels.create', { title: 'The Weir' });
   await go('/novels');
