@@ -120,6 +120,19 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
+test('who presses the buttons of a beat twice stops nothing and chooses nothing else', async () => {
+  const scene = await open(beat('twice'));
+  const pressTwice = (name: string) =>
+    page.locator(`.scene button::-p-text(${name})`).click({ count: 2, delay: 100 });
+  const chosen = () => page.$$eval('.scene [aria-pressed=true]', (all) => all.map((one) => one.textContent));
+  await press('800 words');
+  await pressTwice('General Prose Generation');
+  await pressTwice('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  await page.locator('.scene button::-p-text(General Prose Generation)').wait();
+  expect(await chosen()).toEqual(['800 words']);
+});
+
 test('who has written a beat goes on below the prose that came of it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
   await putCaretAfter(scene, 'take the boat.');

@@ -1,6 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslate } from 'react-admin';
+import { useSecondClick } from '../kit/second-click';
 import { useStayingFocus } from './staying-focus';
 
 interface GenerationControlsProps {
@@ -30,16 +31,13 @@ export function GenerationControls(props: GenerationControlsProps) {
   };
   const focus = useStayingFocus(isAtWork);
   return (
-    <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+    <Box
+      {...focus}
+      {...useSecondClick(isAtWork)}
+      sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}
+    >
       {isAtWork ? (
-        <Button
-          size="small"
-          variant="outlined"
-          color="warning"
-          // The second click of who has begun it with two.
-          onClick={({ detail }) => detail !== 2 && props.onStop()}
-          sx={firstButton}
-        >
+        <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
           {text('stop')}
         </Button>
       ) : (

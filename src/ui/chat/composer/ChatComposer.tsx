@@ -1,5 +1,6 @@
 import { Stack } from '@mui/material';
 import { useEffect, useRef } from 'react';
+import { useSecondClick } from '../../kit/second-click';
 import { EditedMessage, type EditedMessageProps } from './EditedMessage';
 import { NewMessage, type NewMessageProps } from './NewMessage';
 import { useChatDraft } from './use-chat-draft';
@@ -19,7 +20,7 @@ export function ChatComposer({ conversationId, edit, ...props }: ChatComposerPro
     wasEditing.current = edit !== null;
   });
   return (
-    <Stack spacing={1}>
+    <Stack spacing={1} {...useSecondClick(props.isStreaming)}>
       {edit ? (
         <EditedMessage key={edit.editSession.messageId} {...edit} />
       ) : (

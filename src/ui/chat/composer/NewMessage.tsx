@@ -90,12 +90,7 @@ export function NewMessage(props: OwnProps) {
         </Tooltip>
         <Box sx={{ flexGrow: 1, minWidth: 0 }}>{props.promptSelector}</Box>
         {isStreaming ? (
-          <Button
-            variant="outlined"
-            startIcon={<Stop />}
-            // The second click of who has sent the message with two.
-            onClick={({ detail }) => detail !== 2 && props.onAbort()}
-          >
+          <Button variant="outlined" startIcon={<Stop />} onClick={props.onAbort}>
             {translate('chat.composer.abort')}
           </Button>
         ) : (

@@ -1,5 +1,6 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useEffect } from 'react';
+import { useSecondClick } from '../../kit/second-click';
 import { runAt, useRun } from '../runs';
 import { useStayingFocus } from '../staying-focus';
 import { BeatForm } from './BeatForm';
@@ -24,7 +25,7 @@ export function BeatControls(props: BeatControlsProps) {
   const running = run && run.phase !== 'failed' ? run : null;
   const focus = useStayingFocus(running !== null);
   return (
-    <div {...focus}>
+    <div {...focus} {...useSecondClick(running !== null)}>
       {running ? (
         <RunningBeat state={running} beat={beat} />
       ) : (
