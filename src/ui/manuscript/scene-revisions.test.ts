@@ -53,6 +53,23 @@ test('one revision when the writer pauses or leaves, none without an edit', asyn
   expect(kept).toHaveLength(1);
 });
 
+test('a revision goes out right behind its text, however late that is answered', async () => {
+  keeper.entered();
+  keeper.changed();
+  save.mockImplementationOnce(async () => {
+    keeper.sent(text);
+    await later(1000);
+    expect(kept).toHaveLength(1);
+  });
+  await keeper.keep('auto');
+  keeper.changed();
+  keeper.sent(text);
+  save.mockImplementationOnce(async () => expect(kept).toHaveLength(2));
+  await keeper.keep('auto');
+  expect(kept).toHaveLength(2);
+  expect(console.error).not.toHaveBeenCalled();
+});
+
 test('a text of which much goes at once is stored and kept as it was, unless an undo takes it away', async () => {
   keeper.entered(900);
   keeper.changed(901);

@@ -21,6 +21,8 @@ interface SceneText {
   onKept: () => void;
 }
 
+type RevisionStep = Pick<SceneRevisionCreateInput, '__undoGroupId' | '__continues'>;
+
 interface AppliedChange {
   undoGroupId: string;
   textBefore: SceneContent;
@@ -43,6 +45,8 @@ export class SceneRevisionKeeper {
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private idle: number | undefined;
+  private sentText: SceneContent | undefined;
+  private readonly followers = new Set<() => void>();
 
   constructor(private readonly text: SceneText) {}
 
@@ -99,21 +103,39 @@ export class SceneRevisionKeeper {
     return this.keep('auto');
   }
 
+  /** The program has just been asked to store this text. */
+  sent(text: SceneContent) {
+    this.sentText = text;
+    for (const follow of this.followers) follow();
+  }
+
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
   async keep(source: SceneRevisionSource) {
     if (!this.isDue || isSceneBeingDeleted(this.text.sceneId)) return;
     const { edits, lastApplied } = this;
     // What comes while it is being saved may belong to another step.
     const content = this.text.latest();
+    let revision: Promise<void> | undefined;
+    // Right behind the text, however late that is answered: in the history it comes before what the writer does next.
+    const follow = () => {
+      if (this.sentText !== content || lastApplied !== this.lastApplied) return;
+      revision ??= this.create(content, source);
+      // Whether the text could be saved is told first.
+      revision.catch(() => {});
+    };
+    this.followers.add(follow);
     try {
+      follow();
       await this.text.save();
       // What was applied meanwhile has kept the text before it.
-      if (lastApplied !== this.lastApplied) return;
-      await this.store(content, source);
+      if (!revision && lastApplied !== this.lastApplied) return;
+      await (revision ?? this.store(content, source));
       this.keptEdits = edits;
       if (edits === this.edits) this.isDue = false;
     } catch (error) {
       this.report(error);
+    } finally {
+      this.followers.delete(follow);
     }
   }
 
@@ -162,14 +184,13 @@ export class SceneRevisionKeeper {
     }
   }
 
-  private async store(
-    content: SceneContent,
-    source: SceneRevisionSource,
-    step: Pick<SceneRevisionCreateInput, '__undoGroupId' | '__continues'> = {},
-  ) {
-    const { sceneId, inTurn, onKept } = this.text;
-    const revision = { sceneId, content, source, __undoGroupId: null, ...step };
-    await inTurn(() => bridge.sceneRevisions.create(revision));
+  private store(content: SceneContent, source: SceneRevisionSource, step?: RevisionStep): Promise<void> {
+    return this.text.inTurn(() => this.create(content, source, step));
+  }
+
+  private async create(content: SceneContent, source: SceneRevisionSource, step?: RevisionStep) {
+    const { sceneId, onKept } = this.text;
+    await bridge.sceneRevisions.create({ sceneId, content, source, __undoGroupId: null, ...step });
     onKept();
   }
 

@@ -43,6 +43,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     await endOfDeletion(sceneId);
     const { base } = desk;
     const saving = bridge.scenes.update(sceneId, asPatch(content, __stepped));
+    revisions.sent(content);
     // What is typed meanwhile has gone on from this text.
     goOnFrom(content);
     saving.catch(() => goOnFrom(base));
