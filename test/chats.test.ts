@@ -270,6 +270,23 @@ test('a question that is taken back with all that followed makes room for the on
   expect((await stored()).map(({ content }) => content)).toEqual(['What was heard?', 'The first answer.']);
 });
 
+test('who goes to a question that was just asked stays at it, however late the page reads it', async () => {
+  await beginWith('The first answer.');
+  let letGo = () => {};
+  const isReached = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  holdBack(running, chat.listMessages.channel, () => isReached);
+  await say('Who was it?');
+  const unread = 'article[data-chat-message-id^=temp]';
+  await page.waitForSelector(unread);
+  await page.focus(unread);
+  letGo();
+  await page.waitForSelector(unread, { hidden: true });
+  const reached = await page.evaluate(() => document.activeElement?.closest('article')?.textContent);
+  expect(reached).toContain('Who was it?');
+});
+
 test('a reply that has just come is changed as a whole, however late the page reads it', async () => {
   const line = holdBack(running, chat.listMessages.channel, later);
   await beginWith('The first answer.');
@@ -328,7 +345,7 @@ test('a chat that is made late is not shown in the novel that the writer has ope
 
 test('what is written while a reply comes, and after a look at the notes, is asked whole', async () => {
   await beginWith('Nothing.');
-  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER.repeat(100) }) });
   await say('Who was it?');
   await page.waitForSelector('article [role=status]');
   await page.keyboard.type('And ');

@@ -110,7 +110,7 @@ function Content(props: ChatMessageRowProps) {
   return (
     <>
       {isAssistant && invocations.length > 0 && <ToolCalls invocations={invocations} />}
-      {isAssistant && reasoning.trim() && <Reasoning text={reasoning} />}
+      {isAssistant && reasoning.trim() && <Reasoning key={message.id} text={reasoning} />}
       {(content.trim() || isGrowing) && (
         <Box sx={bubble(props)}>
           <Header {...props} />

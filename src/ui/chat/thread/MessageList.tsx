@@ -43,7 +43,8 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       >
         {messages.slice(from, to).map((message, index) => (
           <ChatMessageRow
-            key={message.id}
+            // What was said last gets its own id when it is read, and the writer may be at it already.
+            key={from + index}
             message={message}
             assistantLabel={characterName}
             isReply={message.id === replyId}
