@@ -399,6 +399,11 @@ test('who replaces the same words as another author keeps theirs, is told, and f
   await page.locator('[aria-label="Open undo history"]').click();
   await page.locator('[role=menuitem]').click();
   await eventually(async () => expect(await stored()).toBe('Ships.'));
+  // Keys wait until the page shows it too, and those of the next test would wait with them.
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Boats.');
+  await eventually(async () => expect(await stored()).toBe('Ships. Boats.'));
 });
 
 test('what another author adds stays also when the writer closes the card right after the last key', async () => {
