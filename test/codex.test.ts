@@ -208,6 +208,20 @@ test('who reloads right after the last key finds all of it', async () => {
   ]);
 });
 
+test('who reloads right after the last key finds it also when the first save fails', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  const save = vi.fn().mockRejectedValueOnce(new Error('The file is locked'));
+  holdBack(program, loreEntries.update.channel, save);
+  await page.keyboard.type('She rows.');
+  await reload();
+  await eventually(async () =>
+    expect(docToPlainText((await call<LoreEntry>('loreEntries.getOne', id)).description)).toBe('She rows.'),
+  );
+});
+
 test('what another author adds to a note while a save is on its way stays', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   await openNovel('Note Book');

@@ -1,12 +1,17 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from '#host';
 import { lastWords, type UnsentRequest } from '#shared/channels/last-words';
 import type { DocumentNode } from '#shared/documents/index';
+import { isGone } from '#shared/errors';
 import { logger } from '../storage/logging';
 import type { Router } from './router';
 
 const log = logger.child('MAIN');
 
 type Held = Map<string, UnsentRequest>;
+
+/** In milliseconds. By the end of them nobody can have written anything newer in the next page. */
+const beforeNextTry = [50, 100, 200];
 
 /**
  * Sends for a page what it can send no more: it died, or the writer has logged out in the middle of a word. Returns what
@@ -28,17 +33,23 @@ export function serveLastWords(router: Router): () => Promise<unknown> {
     return held;
   };
 
+  const save = async (request: UnsentRequest, page: Page, pauses = beforeNextTry): Promise<void> => {
+    const { channel, payload } = request;
+    try {
+      await router.ask(channel, payload, page);
+    } catch (error) {
+      const [pause, ...others] = isGone(error) ? [] : pauses;
+      if (!pause) return log.error(`What was typed last could not be saved: ${channel}`, error);
+      await wait(pause);
+      await save(request, page, others);
+    }
+  };
+
   const send = (page: Page) => {
     const held = pages.get(page);
     const unsent = isOver ? [] : [...(held?.values() ?? [])];
     held?.clear();
-    return Promise.all(
-      unsent.map(({ channel, payload }) =>
-        router
-          .ask(channel, payload, page)
-          .catch((error) => log.error(`What was typed last could not be saved: ${channel}`, error)),
-      ),
-    );
+    return Promise.all(unsent.map((request) => save(request, page)));
   };
 
   router.hear(lastWords.begin, (_, page) => send(page));
