@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { novelViewPositions, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
@@ -127,11 +127,15 @@ describe('a novel with two chapters', () => {
     await eventually(async () => expect(await shown()).toEqual(order));
   };
   const handleOf = async (summary: string) => {
-    const scene = await page.waitForSelector(`.scene-card ::-p-text(${summary})`);
-    const handle = await scene!.evaluateHandle(
-      (element) => element.closest('.scene-card')!.querySelector<HTMLElement>('.scene-drag-handle')!,
+    const handle = await page.waitForFunction(
+      (words) =>
+        [...document.querySelectorAll('.scene-card')]
+          .find((card) => card.querySelector('.scene-summary')?.textContent === words)
+          ?.querySelector<HTMLElement>('.scene-drag-handle'),
+      {},
+      summary,
     );
-    return handle;
+    return handle as ElementHandle<HTMLElement>;
   };
 
   beforeAll(async () => {

@@ -18,12 +18,15 @@ let page: Page;
 /** A save comes two seconds after the last key, and the machine may be busy. */
 const patience = { timeout: longest };
 const answer = 'The river rose.\n\nNobody slept.';
+/** At it for as long as a test needs. */
+const slowly = { pace: 150, play: () => ({ text: 'The river rose. '.repeat(500) }) };
+const quickly = { pace: 20, play: () => ({ text: answer }) };
 
 const call = async <Answer>(member: string, ...args: unknown[]) =>
   ((await program.call(member, ...args)) as { data: Answer }).data;
 
 beforeAll(async () => {
-  models = await startModels({ pace: 20, play: () => ({ text: answer }) });
+  models = await startModels(quickly);
   program = await startProgram({ scripted: false });
   page = program.page;
   await page.setViewport({ width: 1300, height: 900 });
@@ -218,7 +221,7 @@ test('what is chosen for a beat is kept, also for who leaves at once', async () 
 
 test('a caret that moves in the very moment in which the model writes stays where it was put', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('moment'), paragraph('Morning.', 'b'));
-  models.setting.pace = 150;
+  Object.assign(models.setting, slowly);
   await generate();
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
   // A busy page tells of a caret late: here not before the model has written on.
@@ -234,9 +237,9 @@ test('a caret that moves in the very moment in which the model writes stays wher
     (window as unknown as { letGo(): void }).letGo();
     return getSelection()!.focusNode!.textContent;
   });
-  models.setting.pace = 20;
   expect(caret).toBe('Morning.');
   await press('Stop');
+  Object.assign(models.setting, quickly);
 });
 
 test('who writes from the preview finds it again after the next text', async () => {
@@ -258,7 +261,7 @@ test('who writes from the preview finds it again after the next text', async () 
 
 test('what was stopped, discarded and tried again leaves nothing behind', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('second'));
-  models.setting.pace = 150;
+  Object.assign(models.setting, slowly);
   await generate();
   await page.waitForSelector('.ProseMirror [data-ai-call][data-is-pending]:not([data-is-processing])');
   const place = () =>
@@ -274,7 +277,7 @@ test('what was stopped, discarded and tried again leaves nothing behind', async 
   await page.locator('.scene button::-p-text(General Prose Generation)').wait();
   expect(await shown(scene)).toBe('It was late.');
   await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
-  models.setting.pace = 20;
+  Object.assign(models.setting, quickly);
   expect(await stored(scene)).toBe('It was late.');
 });
 
@@ -633,7 +636,7 @@ test('who leaves while a model writes finds the words of a beat again, and no ot
   await rewriteScene();
   await leave();
   expect(await shown(scene)).toBe('It was late and cold.');
-  Object.assign(models.setting, { pace: 20, play: () => ({ text: answer }) });
+  Object.assign(models.setting, quickly);
   await rewriteScene();
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)').click();
 

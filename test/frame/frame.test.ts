@@ -190,7 +190,8 @@ describe('undo', () => {
   });
 
   test('with nothing focused lets the writer choose from the history, told in words', async () => {
-    await page.type('#title', 'gy');
+    await page.focus('#title');
+    await page.keyboard.sendCharacter('gy');
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await pressUndo();
     const item = await page.waitForSelector('[role=menuitem]');

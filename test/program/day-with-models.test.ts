@@ -232,7 +232,8 @@ test.each(Object.entries(textsOfNovel))(
     );
     let typed = '';
     let [isWritten, isRenamed] = [false, false];
-    models.setting.pace = 20;
+    // It may read eight times, which is soon over while a busy machine opens the text.
+    models.setting.pace = 400;
     models.setting.play = ({ messages, tools }) => {
       if (!tools.length) return { text: 'A new name' };
       const read = messages.findLast(({ role }) => role === 'tool');
@@ -254,6 +255,7 @@ test.each(Object.entries(textsOfNovel))(
     await page.focus(editor);
     await page.$eval(`${editor} p:nth-child(2)`, (line) => getSelection()!.selectAllChildren(line));
     await page.keyboard.press('ArrowRight');
+    models.setting.pace = 20;
     for (let number = 1; !isRenamed || number % 20; number += 1) {
       typed += ` ${number}`;
       await page.keyboard.type(` ${number}`, { delay: 20 });
