@@ -67,7 +67,10 @@ function write(
   const dressed = before.length
     ? withMarksOf(before, words, compared)
     : words.map(({ text }) => ({ text, marks }));
-  block.content = inlineOf(settle(dressed, words, before));
+  const last = was?.words.at(-1);
+  // Behind it the writer may be about to write on.
+  const space = last && !isInk(last) ? [last] : [];
+  block.content = inlineOf([...settle(dressed, words, before), ...space]);
   if (level === undefined || level === was?.level) return;
   const { level: _, ...attrs } = block.attrs ?? {};
   block.type = level ? 'heading' : 'paragraph';

@@ -74,6 +74,12 @@ test.each<Case>([
     '<p>It was <i>un</i>believable, said Bea of the <i>Heron</i>s.</p><p>“<i>Bea!</i>”</p>',
   ],
   [
+    'the blank behind which the writer goes on stays',
+    '<p>Ann woke. </p><p>It was late.</p>',
+    (text) => text.replace('Ann woke. ', 'Bea woke.'),
+    '<p>Bea woke. </p><p>It was late.</p>',
+  ],
+  [
     'words that are added look like those around them',
     '<p>He <i>came back</i> late.</p><p><i>Dear Ann, I am well.</i></p>',
     (text) => `${text.replace('came back', 'came right back').replace('late', 'very late')} Yours, Bo.`,
