@@ -842,6 +842,24 @@ test('what is typed for a new scene is in it also when the writer leaves before 
   await eventually(async () => expect(await stored(program, added!.id)).toContain('"Two."'));
 });
 
+test('a click arrives although a new subtitle moves the button away before it is let go', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
+  await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const button = await page.waitForSelector('.scene .outline-panel [aria-haspopup=menu]');
+  const place = async () => (await button!.boundingBox())!;
+  const { x, y, width, height } = await place();
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  const subtitle = 'Rain on the fields, on the river and on the roofs of the valley, all day and all night';
+  await call('scenes.update', sceneIds[0], { subtitle });
+  await eventually(async () => expect((await place()).y).toBeGreaterThan(y + height));
+  await page.mouse.up();
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('Escape');
+});
+
 test('what is typed for a new subtitle arrives there, however late that comes', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

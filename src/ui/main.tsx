@@ -7,6 +7,7 @@ import { bridge } from './kit/bridge';
 import { startCrashReports } from './kit/crash-reports';
 import { crashReportEnvironment, isCrashReportingEnabled } from './kit/run-flags';
 import { AppRoot } from './shell/AppRoot';
+import { keepClicks } from './shell/kept-clicks';
 import { SearchIndexGate } from './shell/SearchIndexGate';
 import { ignoreTypingInTexts } from './shell/typing-events';
 import { installWindowErrorHandlers } from './shell/window-errors';
@@ -15,6 +16,7 @@ if (isCrashReportingEnabled()) {
   startCrashReports({ environment: crashReportEnvironment(), release: '1.0.7' });
 }
 installWindowErrorHandlers();
+keepClicks();
 bridge.lastWords.begin();
 
 // Led there by a route of its own, the program would draw its first screen twice.
