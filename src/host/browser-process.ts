@@ -32,6 +32,10 @@ export class BrowserProcess {
     });
   }
 
+  get id() {
+    return this.process.pid;
+  }
+
   async close() {
     this.line.browser.send('Browser.close').catch(() => {});
     const timer = new AbortController();

@@ -6,6 +6,7 @@ import { findBrowser, howToInstallBrowser } from './browser';
 import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
 import { BrowserProcess } from './browser-process';
 import { FIRST_ADDRESS, openDoor } from './door';
+import { noteBrowser } from './profile';
 
 export interface Size {
   width: number;
@@ -43,6 +44,7 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
     ...(isSuperuser() ? ['--no-sandbox', '--test-type'] : []),
   ];
   const browser = new BrowserProcess(executable, args, environmentFor(profileFolder));
+  noteBrowser(profileFolder, browser.id);
   browser.ended.then(door.close);
   return { ...options, visible, process: browser };
 }

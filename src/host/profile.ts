@@ -1,9 +1,12 @@
-import { readFileSync, readlinkSync, rmdirSync, rmSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** A browser marks the profile that it uses with links of these names. */
 const [LOCK, SOCKET, COOKIE] = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'] as const;
+
+/** Until the browser has marked its profile, this file names its process. */
+const NOTE = 'started';
 
 /** How long the browser of a program that was killed may take to end, in milliseconds. */
 const PATIENCE = 5000;
@@ -13,11 +16,10 @@ const PATIENCE = 5000;
  * on a machine that bears another name by now the next browser would take them for somebody else's.
  */
 export async function freeProfile(folder: string): Promise<void> {
-  const holder = readHolder(join(folder, LOCK));
-  if (holder === null) return;
-  for (const start = Date.now(); isBrowserOf(holder, folder); await wait(20)) {
-    if (Date.now() - start > PATIENCE) process.kill(holder, 'SIGKILL');
-  }
+  const start = Date.now();
+  for (const holder of [readNote(folder), readHolder(join(folder, LOCK))])
+    for (; holder && isBrowserOf(holder, folder); await wait(20))
+      if (Date.now() - start > PATIENCE) process.kill(holder, 'SIGKILL');
   removeSocket(join(folder, SOCKET));
   for (const mark of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, mark), { force: true });
 }
@@ -30,6 +32,18 @@ function removeSocket(mark: string) {
     rmdirSync(place);
   } catch {
     // The browser has ended by itself, or ran on another machine.
+  }
+}
+
+export function noteBrowser(folder: string, process = 0) {
+  writeFileSync(join(folder, NOTE), String(process));
+}
+
+function readNote(folder: string): number {
+  try {
+    return Number(readFileSync(join(folder, NOTE), 'utf8'));
+  } catch {
+    return 0;
   }
 }
 
