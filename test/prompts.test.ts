@@ -38,7 +38,7 @@ async function open() {
 
 beforeEach(async ({ task }) => {
   prompt = await call('prompts.create', {
-    name: `House Voice ${task.id.slice(-1)}`,
+    name: `House Voice ${task.id.split('_').at(-1)!.padStart(2, '0')}`,
     type: 'scene_beat_completion',
   });
   await open();
