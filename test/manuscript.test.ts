@@ -103,6 +103,18 @@ async function stored({ call }: Program, sceneId: string): Promise<string> {
   return JSON.stringify(data.content);
 }
 
+/** Until the test is over, by so many milliseconds: the program's answers come first. */
+async function delayTimers(page: Page, delay: number) {
+  await page.evaluate((by) => {
+    const onTime = window.setTimeout;
+    const late = (run: () => void, after = 0) => onTime(run, after + by);
+    Object.assign(window, { onTime, setTimeout: late });
+  }, delay);
+  endings.push(() =>
+    page.evaluate(() => Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
+  );
+}
+
 const press = async (page: Page, key: KeyInput) => {
   await page.keyboard.down('Control');
   await page.keyboard.press(key);
@@ -733,14 +745,7 @@ test("an undone subtitle stays so, although the page's timers come long after th
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await program.call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  await page.evaluate(() => {
-    const onTime = window.setTimeout;
-    const late = (run: () => void, delay = 0) => onTime(run, delay + 300);
-    Object.assign(window, { onTime, setTimeout: late });
-  });
-  endings.push(() =>
-    page.evaluate(() => Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
-  );
+  await delayTimers(page, 300);
   const subtitle = await page.waitForSelector('[aria-label="Scene subtitle"]');
   const typed = () => subtitle!.evaluate((field) => (field as HTMLInputElement).value);
   await subtitle!.focus();
@@ -1256,6 +1261,30 @@ test('who looks into the history and writes on chooses nothing there', async () 
   expect(entries).toHaveLength(1);
 });
 
+test('a click on the menu of the history that fades takes no second step back', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const outline = async () => ((await call('acts.getOutline', novelId)) as { data: Act[] }).data;
+  const [act] = await outline();
+  for (const title of ['Salt', 'Iron']) await call('chapters.create', { actId: act!.id, title });
+  const chapters = async () => (await outline())[0]!.chapters!.map(({ title }) => title).slice(1);
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  const choose = async (direction: string) => {
+    await page.locator(`[aria-label="Open ${direction} history"]`).click();
+    const entry = await page.waitForSelector('[role=menuitem] ::-p-text(Iron)');
+    const { x, y } = (await entry!.boundingBox())!;
+    await page.mouse.click(x + 5, y + 5);
+    return () => page.mouse.click(x + 5, y + 5);
+  };
+  await delayTimers(page, 1000);
+  const clickAgain = await choose('undo');
+  await page.waitForSelector('[aria-label="Redo"]:enabled');
+  await clickAgain();
+  await page.waitForSelector('[role=menu]', { hidden: true });
+  await choose('redo');
+  await eventually(async () => expect(await chapters()).toEqual(['Salt', 'Iron']));
+});
+
 test('after one undo too many a redo brings the words back, and the caret', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
@@ -1313,6 +1342,53 @@ test('the keys that move the caret and mark words wait for an undo too', async (
   await page.keyboard.type('fog');
   release();
   await eventually(async () => expect(await shown(page, scene)).toBe('Low fog.'));
+});
+
+test('the page keys, Tab and the undo of a field wait for an undo of the story', async () => {
+  const { page } = program;
+  const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`);
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...lines));
+  const scene = sceneIds[0]!;
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  const whileUndoing = async (pressKeys: () => Promise<unknown>) => {
+    let release = () => {};
+    const late = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const line = holdBack(program, undoHistory.list.channel, () => late);
+    await press(page, 'z');
+    await pressKeys();
+    line.mockRestore();
+    release();
+  };
+  await putCaretAfter(page, scene, 'Line 0.');
+  await whileUndoing(async () => {
+    await page.keyboard.press('PageDown');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' Fog.');
+    await page.keyboard.press('PageUp');
+    await page.keyboard.press('End');
+    await page.keyboard.type(' Rain.');
+  });
+  await eventually(async () =>
+    expect(await shown(page, scene)).toMatch(/^Line 0\. Rain\..*Line \d+\. Fog\./),
+  );
+
+  const title = await page.waitForSelector('[aria-label="Chapter title"]');
+  const hasFocus = () => title!.evaluate((field) => field === document.activeElement);
+  await title!.focus();
+  await whileUndoing(() => page.keyboard.press('Tab'));
+  await eventually(async () => expect(await hasFocus()).toBe(false));
+
+  await page.locator('aside [role=tab][aria-label="Search"]').click();
+  const search = await page.waitForSelector('aside input[type=search]:focus');
+  await page.keyboard.type('f');
+  await page.focus(textIn(scene));
+  await whileUndoing(async () => {
+    await search!.focus();
+    await press(page, 'z');
+  });
+  await eventually(async () => expect(await search!.evaluate(({ value }) => value)).toBe(''));
 });
 
 test('words are passed, erased, cut and pasted in their order while an undo takes its time', async () => {

@@ -194,15 +194,14 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('a button that is pressed by a key while an undo is on its way does its work afterwards', async () => {
-    await pressWithControl('y');
-    await isEverywhere(['two', 'one three four']);
+  test('keys that wait for a step of the history do their work where they were pressed', async () => {
     let letGo = () => {};
     const isPressed = new Promise<void>((resolve) => {
       letGo = resolve;
     });
-    holdBack(program, undoHistory.undo.channel, () => isPressed);
+    holdBack(program, undoHistory.redo.channel, () => isPressed);
     await (await handleOf('one')).focus();
+    await pressWithControl('y');
     await pressWithControl('z');
     await page.focus('header button[aria-haspopup]');
     await page.keyboard.press('Enter');
@@ -213,23 +212,51 @@ describe('a novel with two chapters', () => {
     await isEverywhere(['one two', 'three four']);
   });
 
-  test('after a deletion the undo key and Enter bring the scene back', async () => {
-    const actions = (await handleOf('two')).evaluateHandle(
-      (handle) => handle.closest('.scene-card')!.querySelector<HTMLElement>('[aria-label$="Actions"]')!,
-    );
-    await (await actions).focus();
-    await page.keyboard.press('Enter');
-    await page.locator('[role=menuitem]::-p-text(Delete)').click();
-    await page.locator('[role=dialog] button::-p-text(Delete)').click();
-    await isEverywhere(['one', 'three four']);
-    await page.waitForSelector('[role=dialog]', { hidden: true });
+  test('a click on redo counts while the undo is still on its way', async () => {
+    await (await handleOf('one')).focus();
+    await pressWithControl('y');
+    await isEverywhere(['two', 'one three four']);
+    let letGo = () => {};
+    const isClicked = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    holdBack(program, undoHistory.undo.channel, () => isClicked);
     await pressWithControl('z');
-    await page.waitForSelector('[role=menu]');
-    await page.keyboard.press('Enter');
-    await eventually(async () => expect(await stored()).toEqual(['one two', 'three four']));
-    await go(`/novels/${id}/storyboard`);
+    await page.waitForSelector('[aria-label=Undo][aria-busy=true]');
+    await page.click('[aria-label=Redo]');
+    letGo();
+    await page.waitForSelector('[role=menuitem] ::-p-text(Moved scene)');
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('[role=menu]', { hidden: true });
     await isEverywhere(['one two', 'three four']);
   });
+
+  test.each(['at once', 'in the history'])(
+    'after a deletion the undo key and Enter bring the scene back: %s',
+    async (when) => {
+      const actions = (await handleOf('two')).evaluateHandle(
+        (handle) => handle.closest('.scene-card')!.querySelector<HTMLElement>('[aria-label$="Actions"]')!,
+      );
+      await (await actions).focus();
+      await page.keyboard.press('Enter');
+      await page.locator('[role=menuitem]::-p-text(Delete)').click();
+      await page.locator('[role=dialog] button::-p-text(Delete)').click();
+      await isEverywhere(['one', 'three four']);
+      await page.waitForSelector('[role=dialog]', { hidden: true });
+      let letGo = () => {};
+      const isPressed = new Promise<void>((resolve) => {
+        letGo = resolve;
+      });
+      if (when === 'at once') holdBack(program, undoHistory.list.channel, () => isPressed);
+      await pressWithControl('z');
+      if (when !== 'at once') await page.waitForSelector('[role=menu]');
+      await page.keyboard.press('Enter');
+      letGo();
+      await eventually(async () => expect(await stored()).toEqual(['one two', 'three four']));
+      await go(`/novels/${id}/storyboard`);
+      await isEverywhere(['one two', 'three four']);
+    },
+  );
 
   test('after a scene was put down where it lay, the next click arrives', async () => {
     const place = await (await handleOf('one')).boundingBox();

@@ -123,6 +123,16 @@ export class DesktopWindow extends FramePage {
     await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
+  /** Presses a key as the writer would, by the number that the browser has for it. */
+  async press(key: string, windowsVirtualKeyCode: number, shiftKey: boolean) {
+    await this.session.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      key,
+      windowsVirtualKeyCode,
+      modifiers: shiftKey ? 8 : 0,
+    });
+  }
+
   /** Pages tell where the pointer is only while somebody wants to know. */
   watchPointer(isWatched: boolean) {
     this.send('host:watch-pointer', isWatched);

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Desktop, type DesktopWindow, type Page, showInBrowser, type WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
-import { EDIT_COMMANDS } from '#shared/records/windows';
+import { BROWSER_KEYS, EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
 import { WindowCloseCoordinator } from './close-coordinator';
 import { MAIN_WINDOW } from './main-window';
@@ -160,7 +160,7 @@ export class ProgramWindows {
 
 /** The requests of a page's own window buttons, and its answers when it is asked to save. */
 export function serveWindowControls(router: Router, windows: ProgramWindows) {
-  const { minimize, toggleMaximize, close, confirmClose, declineClose, getState, edit } =
+  const { minimize, toggleMaximize, close, confirmClose, declineClose, getState, edit, press } =
     channels.windowControls;
   const isMaximized = (page: Page) => windows.windowOf(page)?.isMaximized ?? false;
 
@@ -173,6 +173,10 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
   router.answer(edit, async (command, caller) => {
     if (!EDIT_COMMANDS.includes(command)) throw new Error(`Unknown editing command: ${command}`);
     await windows.windowOf(caller)?.edit(command);
+  });
+  router.answer(press, async ({ key, shiftKey }, caller) => {
+    if (!Object.hasOwn(BROWSER_KEYS, key)) throw new Error(`Unknown key: ${key}`);
+    await windows.windowOf(caller)?.press(key, BROWSER_KEYS[key], shiftKey);
   });
   router.answer(channels.windowControls.showInBrowser, (address) => showInBrowser(address));
   router.answer(close, (_, caller) => {

@@ -1,6 +1,7 @@
 import type { CrashReport } from '../crash-reports';
 import type {
   AppInfo,
+  BrowserKey,
   EditCommand,
   FloaterDialogueState,
   FloaterHitTarget,
@@ -35,6 +36,7 @@ export const windowControls = area('window', {
   declineClose: ask<void>('decline-close'),
   getState: ask<WindowState>(),
   edit: askFor<EditCommand, void>(),
+  press: askFor<BrowserKey, void>(),
   /** A page of the web opens in the writer's own browser. */
   showInBrowser: askFor<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),

@@ -127,3 +127,10 @@ export interface FloaterHitTarget {
 /** What the system's editing keys do with the text in focus. Only the browser may read the clipboard. */
 export const EDIT_COMMANDS = ['cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'] as const;
 export type EditCommand = (typeof EDIT_COMMANDS)[number];
+
+/** Keys whose work a browser does only for itself, with the numbers by which it knows them. */
+export const BROWSER_KEYS = { Tab: 9, PageUp: 33, PageDown: 34 } as const;
+export interface BrowserKey {
+  key: keyof typeof BROWSER_KEYS;
+  shiftKey: boolean;
+}

@@ -15,7 +15,8 @@ let isAwaited = false;
 const textFields = 'input, textarea, [contenteditable="true"]';
 const isKept = (key: string) => key.length === 1 || key === 'Enter' || key === 'Backspace';
 
-export const isWriting = () => Boolean(document.activeElement?.matches(textFields));
+export const isText = (element: Element | null) => Boolean(element?.matches(textFields));
+export const isWriting = () => isText(document.activeElement);
 
 function keep(event: KeyboardEvent) {
   // The place can have the focus before anybody has looked for it. What was typed first goes there first.

@@ -1,7 +1,8 @@
 import { letterOf } from '#shared/keyboard';
-import type { EditCommand } from '#shared/records/windows';
+import { BROWSER_KEYS, type BrowserKey, type EditCommand } from '#shared/records/windows';
 import { bridge } from './bridge';
 import { isMacPlatform } from './platform';
+import { directionOf } from './undo/direction';
 
 /** Where these keys lead a caret, and how far with the key that goes from word to word. */
 const ways = {
@@ -18,10 +19,17 @@ const commands: Record<string, EditCommand> = { a: 'selectAll', c: 'copy', x: 'c
 /** What these keys press. */
 const buttons = { Enter: 'button, a[href]', ' ': 'button, [type=checkbox], [type=radio]' };
 
+const isBrowserKey = (key: string): key is BrowserKey['key'] => key in BROWSER_KEYS;
+
+/** What the browser has been asked to press lies on no keyboard. */
+export const isPressedAgain = ({ key, code }: KeyboardEvent) => isBrowserKey(key) && !code;
+
 /** Presses a key that a listener has kept from the page. Answers what has to end before the next one, if it takes time. */
 export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   const place = document.activeElement ?? document.body;
   const { code, ctrlKey, metaKey, altKey, shiftKey } = key;
+  if (isBrowserKey(key.key) && !ctrlKey && !metaKey && !altKey)
+    return bridge.windowControls.press({ key: key.key, shiftKey });
   const modifiers = { ctrlKey, metaKey, altKey, shiftKey };
   const again = new KeyboardEvent('keydown', {
     key: key.key,
@@ -37,7 +45,7 @@ export function pressAgain(key: KeyboardEvent): Promise<unknown> | undefined {
   if (key.key in ways && (isPlain || isFar)) moveCaret(key.key as keyof typeof ways, isFar, shiftKey);
   else if (isFar && key.key === 'Backspace') eraseTo('ArrowLeft');
   else if (isFar && key.key === 'Delete') eraseTo('ArrowRight');
-  else if (ctrlKey || metaKey) return edit(commands[letterOf(key) ?? ''], shiftKey);
+  else if (ctrlKey || metaKey) return edit(key);
   else if (altKey) return;
   else if (key.key in buttons && place.matches(buttons[key.key as keyof typeof buttons]))
     (place as HTMLElement).click();
@@ -61,7 +69,8 @@ function eraseTo(key: 'ArrowLeft' | 'ArrowRight') {
   pressAgain(new KeyboardEvent('keydown', { key: 'Delete' }));
 }
 
-function edit(command: EditCommand | undefined, isPlainText: boolean): Promise<unknown> | undefined {
+function edit(key: KeyboardEvent): Promise<unknown> | undefined {
+  const command = directionOf(key) ?? commands[letterOf(key) ?? ''];
   if (command !== 'paste') return void (command && document.execCommand(command));
-  return bridge.windowControls.edit(isPlainText ? 'pasteAndMatchStyle' : command);
+  return bridge.windowControls.edit(key.shiftKey ? 'pasteAndMatchStyle' : command);
 }

@@ -111,6 +111,8 @@ function sayPlaceOf(item: Element) {
 const indexOf = (item: Element) => [...item.parentElement!.children].indexOf(item);
 
 export function putAt(item: Element, list: Element, index: number) {
+  // It would lose the focus.
+  if (list.children[index] === item) return;
   const others = [...list.children].filter((child) => child !== item);
   list.insertBefore(item, others[index] ?? null);
 }

@@ -9,14 +9,14 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import { letterOf } from '#shared/keyboard';
 import { bridge } from '../bridge';
 import { useNovelSidebar } from '../NovelSidebarProvider';
 import { showStoryAgain } from '../refreshers';
 import { useSavingRegister } from '../SavingStatusProvider';
 import { usePageEvent } from '../window-events';
+import { type Direction, directionOf } from './direction';
 import { undoesItself } from './focus-scope';
-import { type Direction, UndoRedo, type UndoSurroundings } from './undo-redo';
+import { UndoRedo, type UndoSurroundings } from './undo-redo';
 
 const UndoRedoContext = createContext<UndoRedo | null>(null);
 
@@ -87,14 +87,16 @@ function useTypingBeforeLeaving({ heldKeys }: UndoRedo) {
 function useShortcuts(undoRedo: UndoRedo) {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
+      undoRedo.hearOf(event);
       if (undoRedo.heldKeys.hold(event)) return;
       const direction = directionOf(event);
       if (undoRedo.leaveMenuWith(event, direction !== null) || !direction) return;
-      const preferLocal = undoRedo.hasFocusedEditor();
-      if (!preferLocal && event.target instanceof Element && undoesItself(event.target)) return;
+      const { origin } = undoRedo.heldKeys;
+      const preferLocal = !origin && undoRedo.hasFocusedEditor();
+      const asked = origin ?? document.activeElement;
+      if (!preferLocal && undoesItself(asked)) return;
       event.preventDefault();
-      if (direction === 'undo') undoRedo.handleUndoRequest({ preferLocal });
-      else undoRedo.handleRedoRequest({ preferLocal });
+      undoRedo.request(direction, asked, { preferLocal });
     };
     const onMouseDown = ({ target }: MouseEvent) => {
       undoRedo.heldKeys.stay();
@@ -108,14 +110,6 @@ function useShortcuts(undoRedo: UndoRedo) {
       window.removeEventListener('mousedown', onMouseDown, true);
     };
   }, [undoRedo]);
-}
-
-function directionOf(event: KeyboardEvent): Direction | null {
-  if (!event.ctrlKey && !event.metaKey) return null;
-  const letter = letterOf(event);
-  if (letter === 'y') return 'redo';
-  if (letter !== 'z') return null;
-  return event.shiftKey ? 'redo' : 'undo';
 }
 
 /** The histories without rendering again when they change, for editors; null outside a novel. */
@@ -135,8 +129,9 @@ function useHistories(undoRedo: UndoRedo) {
     return {
       undoEntries,
       redoEntries,
-      canUndo: undoEntries.length > 0 || state.editorCanUndo,
-      canRedo: redoEntries.length > 0 || state.editorCanRedo,
+      // A step that takes its time can already be taken back.
+      canUndo: undoEntries.length > 0 || state.editorCanUndo || underWay === 'redo',
+      canRedo: redoEntries.length > 0 || state.editorCanRedo || underWay === 'undo',
       undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
       redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
       isMenuOpenedByKey: menu?.isOpenedByKey ?? false,

@@ -5,6 +5,10 @@ const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels'
   .join();
 const textField = 'input, textarea, select, [contenteditable=""], [contenteditable="true"]';
 
+/** A menu or a dialog lies over the page, and whoever leaves it is back where they were. */
+export const isInPage = (element: Element) =>
+  !element.matches('body, :is([role=menu], [role=dialog]), :is([role=menu], [role=dialog]) *');
+
 /** A text field takes back its own typing, unless it stands where the story's history is meant. */
 export function undoesItself(element: Element | null): boolean {
   return Boolean(element?.closest(textField)) && !element?.closest(fieldsOfTheHistory);

@@ -1,5 +1,6 @@
-import { type WritingPlace, writeIn, writingPlace } from '../early-keys';
-import { pressAgain } from '../press-again';
+import { isText, type WritingPlace, writeIn, writingPlace } from '../early-keys';
+import { isPressedAgain, pressAgain } from '../press-again';
+import { isInPage } from './focus-scope';
 
 /** They do nothing by themselves. The last is none: the browser is pasting. */
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
@@ -7,6 +8,8 @@ const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'U
 interface HeldStep {
   /** Answers what has to end before the next one, if it takes time. */
   act: () => Promise<unknown> | undefined;
+  /** The key, where it is one. */
+  event?: KeyboardEvent;
   /** Where the key was pressed, once the writer has gone elsewhere. */
   place?: WritingPlace;
 }
@@ -19,14 +22,16 @@ export class HeldKeys {
   private readonly held: HeldStep[] = [];
   private steps = 0;
   private readonly waiters: (() => void)[] = [];
+  /** Where the key was pressed that is pressed again just now, if the writer can't be taken there as to a text. */
+  origin: Element | null = null;
 
   /** Tells whether the key waits. Has to hear of a key before anybody else on the page. */
   hold(event: KeyboardEvent): boolean {
-    const isHeld = this.steps > 0 && !event.isComposing && !modifiers.includes(event.key);
-    if (!isHeld) return false;
+    if (!this.steps || event.isComposing || modifiers.includes(event.key) || isPressedAgain(event))
+      return false;
     event.preventDefault();
     event.stopImmediatePropagation();
-    this.held.push({ act: () => pressAgain(event) });
+    this.held.push({ act: () => this.pressAgain(event), event });
     return true;
   }
 
@@ -39,6 +44,11 @@ export class HeldKeys {
 
   get areWaiting() {
     return this.steps > 0 && this.held.length > 0;
+  }
+
+  /** What the writer has done since. */
+  get next(): HeldStep | undefined {
+    return this.held[0];
   }
 
   /** Does this when those that wait by now have done what they were pressed for. */
@@ -82,4 +92,16 @@ export class HeldKeys {
       if (lasting) return lasting;
     }
   }
+
+  private pressAgain(event: KeyboardEvent): Promise<unknown> | undefined {
+    this.origin = originOf(event);
+    const lasting = pressAgain(event);
+    this.origin = null;
+    return lasting;
+  }
+}
+
+function originOf({ target }: KeyboardEvent): Element | null {
+  if (!(target instanceof Element) || !isInPage(target)) return null;
+  return isText(target) && target.isConnected ? null : target;
 }

@@ -7,11 +7,11 @@ import type { Scene } from '#shared/records/structure';
 import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
+import { isText } from '../early-keys';
 import { announce } from '../window-events';
-import { focusedSceneId, isInFocus } from './focus-scope';
+import type { Direction } from './direction';
+import { focusedSceneId, isInFocus, isInPage } from './focus-scope';
 import { HeldKeys } from './held-keys';
-
-export type Direction = 'undo' | 'redo';
 
 interface UndoRequest {
   /** Prefer the history of the text that has the focus. */
@@ -76,6 +76,8 @@ export class UndoRedo {
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
   private lastRequest: Promise<unknown> | undefined;
+  /** The menu that the writer waits for. Whoever has gone on since gets none. */
+  private awaitedMenu: object | null = null;
   readonly heldKeys = new HeldKeys();
 
   constructor(public surroundings: UndoSurroundings) {}
@@ -91,6 +93,10 @@ export class UndoRedo {
   readonly openUndoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('undo', anchor);
   readonly openRedoMenu = (anchor?: HTMLElement | null) => this.openWholeMenu('redo', anchor);
   readonly closeMenu = () => this.set({ menu: null });
+  /** A key that has waited was pressed before the click. */
+  readonly hearOf = ({ isTrusted, target }: KeyboardEvent) => {
+    if (isTrusted && isText(target as Element)) this.awaitedMenu = null;
+  };
   /**
    * Whoever writes on, or undoes and redoes, has no use for the menu: it closes, and the key goes where they were. It
    * never chooses a step of the history.
@@ -105,14 +111,16 @@ export class UndoRedo {
   };
   /** A menu that a key has opened closes also for a click beside it. */
   readonly leaveMenuFor = (target: EventTarget | null) => {
+    this.awaitedMenu = null;
     const isInMenu = target instanceof Element && target.closest('[role=menu]');
     if (this.state.menu?.isOpenedByKey && !isInMenu) this.closeMenu();
   };
 
-  readonly handleUndoRequest = (request: UndoRequest = {}) => this.request('undo', request);
-  readonly handleRedoRequest = (request: UndoRequest = {}) => this.request('redo', request);
-  readonly undoById = (id: string) => this.enqueue('undo', () => this.saveAndRestore('undo', id));
-  readonly redoById = (id: string) => this.enqueue('redo', () => this.saveAndRestore('redo', id));
+  readonly handleUndoRequest = (request?: UndoRequest) => this.requestByClick('undo', request);
+  readonly handleRedoRequest = (request?: UndoRequest) => this.requestByClick('redo', request);
+  /** `shown` is what takes the writer there. Their next keys wait for it too. */
+  readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
+  readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
 
   /** After each save the buttons only have to know whether there is something. */
   readonly refreshHistory = async () => {
@@ -128,6 +136,8 @@ export class UndoRedo {
   private readonly readWholeHistory = async () => {
     const whole = await this.readHistory(shownEntries);
     if (whole) this.set({ undoEntries: whole.undo, redoEntries: whole.redo });
+    // The later question was for the newest alone.
+    else await this.readWholeHistory();
   };
 
   /** Answers nothing when a later question was answered before. */
@@ -205,7 +215,15 @@ export class UndoRedo {
     return pressed;
   }
 
-  private async request(direction: Direction, { preferLocal = false, anchorEl }: UndoRequest) {
+  private requestByClick(direction: Direction, request?: UndoRequest) {
+    const ask = () => void this.request(direction, document.activeElement, request);
+    if (this.heldKeys.areWaiting) this.heldKeys.actAfter(ask);
+    else ask();
+  }
+
+  /** `asked` is what the writer was in when they asked. */
+  async request(direction: Direction, asked: Element | null, request: UndoRequest = {}) {
+    const { preferLocal = false, anchorEl } = request;
     const isLocal = preferLocal && this.hasFocusedEditor();
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
@@ -213,10 +231,7 @@ export class UndoRedo {
     if (isLocal && !this.lastRequest && this.editorCan(direction)) {
       this.editor!.commands[direction]();
       this.checkEditor();
-    } else {
-      const { activeElement } = document;
-      await this.enqueue(direction, () => this.stepThroughStory(direction, activeElement, anchorEl));
-    }
+    } else await this.enqueue(direction, () => this.stepThroughStory(direction, asked, anchorEl));
   }
 
   /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
@@ -226,21 +241,34 @@ export class UndoRedo {
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
     // A change of several texts is one step in each of them.
-    const isText = newest.actionType === 'scene.content.revision';
-    const place = asked?.isConnected && asked !== document.body ? asked : await focusOfNextPicture();
-    const isMeant = (isText ? await changedWith(newest) : [newest]).some((thing) =>
-      isInFocus(thing, place, this.surroundings.activeNoteId),
-    );
+    const isOfText = newest.actionType === 'scene.content.revision';
+    const things = isOfText ? await changedWith(newest) : [newest];
     if (
-      isMeant &&
+      (await this.isMeant(things, asked)) &&
       !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
       !(await takesTextAway(direction, newest))
     ) {
       const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
       if (entry?.hasChangedNothing) await this.stepThroughStory(direction, asked, anchorEl);
-    } else if (!this.heldKeys.areWaiting) {
+    } else if (this.isMenuWanted()) {
       this.openMenu(direction, anchorEl, true);
+      // It has the focus by then.
+      await pause(0);
     }
+  }
+
+  /** What has gone from the page still knows which card or text it was part of. */
+  private async isMeant(things: ChangedThing[], asked: Element | null): Promise<boolean> {
+    const isIn = (place: Element | null) =>
+      things.some((thing) => isInFocus(thing, place, this.surroundings.activeNoteId));
+    if (isIn(asked)) return true;
+    return !(asked?.isConnected && isInPage(asked)) && isIn(await focusOfNextPicture());
+  }
+
+  /** Whoever has gone on has no use for it. Enter chooses there, unless it was for a text. */
+  private isMenuWanted(): boolean {
+    const { next } = this.heldKeys;
+    return !next || (next.event?.key === 'Enter' && !isText(next.event.target as Element));
   }
 
   /** Who has taken back their last words in a new scene or subtitle, and presses once more, goes on there. */
@@ -273,9 +301,12 @@ export class UndoRedo {
     if (entry) await this.restore('undo', { id: entry.id, isOneStep: true });
   }
 
-  private async saveAndRestore(direction: Direction, id: string) {
-    await this.surroundings.saveAll();
-    await this.restore(direction, { id });
+  private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
+    return this.enqueue(direction, async () => {
+      await shown;
+      await this.surroundings.saveAll();
+      await this.restore(direction, { id });
+    });
   }
 
   private async restore(direction: Direction, request: UndoRedoRequest) {
@@ -297,11 +328,14 @@ export class UndoRedo {
     return entry;
   }
 
-  /** What is not saved yet belongs to the history too. */
+  /** What is not saved yet belongs to the history too, and a step that is on its way no longer does. */
   private async openWholeMenu(direction: Direction, anchor?: HTMLElement | null) {
-    const whole = this.surroundings.saveAll().then(this.readWholeHistory);
+    const wish = {};
+    this.awaitedMenu = wish;
+    const saved = this.heldKeys.typed().then(() => this.surroundings.saveAll());
+    const whole = saved.then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
-    this.openMenu(direction, anchor);
+    if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
   }
 
   private openMenu(direction: Direction, anchor?: HTMLElement | null, isOpenedByKey = false) {
@@ -315,8 +349,11 @@ export class UndoRedo {
   }
 }
 
-const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) =>
-  newest ? [newest, ...shown.filter(({ id }) => id !== newest.id)].slice(0, shownEntries) : [];
+/** What stood above the newest has gone. */
+const withNewest = ([newest]: UndoHistoryEntry[], shown: UndoHistoryEntry[]) => {
+  const place = shown.findIndex(({ id }) => id === newest?.id);
+  return newest ? [newest, ...shown.slice(place + 1)].slice(0, shownEntries) : [];
+};
 
 /** A card that the last step has put into another list is drawn anew there, and has the focus a moment later. */
 async function focusOfNextPicture(): Promise<Element | null> {

@@ -6,8 +6,8 @@ import { useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
+import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
-import type { Direction } from '../../kit/undo/undo-redo';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { historyActionLabel, historyDetails } from './history-labels';
 import { usePickEntry } from './use-pick-entry';
@@ -90,7 +90,8 @@ function HistoryMenu(props: {
   entries: UndoHistoryEntry[];
   anchor: HTMLElement | null;
 }) {
-  const { direction, entries, anchor } = props;
+  const { direction, anchor } = props;
+  const entries = useResting(props.entries, anchor);
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
   const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
@@ -139,6 +140,15 @@ function HistoryMenu(props: {
       ))}
     </Menu>
   );
+}
+
+/** No entry moves away from under the pointer while the menu is open, or while it fades. */
+function useResting(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
+  const [resting, setResting] = useState({ entries, anchor });
+  if (anchor === resting.anchor) return resting.entries;
+  const next = { entries: anchor ? entries : resting.entries, anchor };
+  setResting(next);
+  return next.entries;
 }
 
 function usePlaceAndTime() {

@@ -3,8 +3,8 @@ import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/NovelSidebarProvider';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { useLateNavigate } from '../../kit/UnsavedChangesGuard';
+import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
-import type { Direction } from '../../kit/undo/undo-redo';
 import { prepareNovel } from '../../novels/open-path';
 
 const seenEverywhere: UndoActionType[] = ['scene.move', 'scene.reorder'];
@@ -20,10 +20,9 @@ const seenOnStoryboard: UndoActionType[] = [
 export function usePickEntry() {
   const { undoById, redoById, closeMenu } = useUndoRedo();
   const show = useShowEntry();
-  return async (entry: UndoHistoryEntry, direction: Direction) => {
+  return (entry: UndoHistoryEntry, direction: Direction) => {
     closeMenu();
-    await show(entry);
-    await (direction === 'undo' ? undoById : redoById)(entry.id);
+    return (direction === 'undo' ? undoById : redoById)(entry.id, show(entry));
   };
 }
 
