@@ -32,9 +32,9 @@ export async function ownFolder(folder: string, patience = PATIENCE): Promise<Ow
   if (!lock) return null;
   return {
     onKnock(answer) {
-      const watcher = watch(place, () => {
-        if (existsSync(knock) && answer()) rmSync(knock, { force: true });
-      });
+      const look = () => existsSync(knock) && answer() && rmSync(knock, { force: true });
+      // Signals are heard last: one that has come already may end the owner.
+      const watcher = watch(place, () => setImmediate(look));
       // Who knocked before now sees the owner's first window come.
       rmSync(knock, { force: true });
       return () => watcher.close();

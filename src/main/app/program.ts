@@ -57,7 +57,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       process.env.E2E !== '1' && prepareDatabase(dataFolder),
     ]);
     const program = new Program({ ...options, dataFolder, browser, endings });
-    endings.push(ownership.onKnock(() => program.windows.answerKnock()));
+    endings.push(ownership.onKnock(() => !program.isQuitting && program.windows.answerKnock()));
     await options.watch?.(program.desktop);
     // What fails because the writer ends the program meanwhile is no failed start.
     const start = program.start().catch((error) => {
