@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import type { KeyInput } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { novelPreferences } from '#shared/channels/index';
-import type { EditorDocument } from '#shared/documents/index';
+import type { SceneText } from '#shared/channels/structure';
+import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act, Scene } from '#shared/records/structure';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
@@ -141,6 +142,10 @@ describe('while the writer goes on', () => {
     const { novelId, ids } = await writeNovel(...texts.map(paragraph));
     const mended = texts.map((text) => text.replace(' of ', ' have '));
     const shown = () => Promise.all(ids.map(written));
+    const stored = async () => {
+      const { data } = (await program.call('scenes.getTexts', ids)) as { data: SceneText[] };
+      return ids.map((id) => docToPlainText(data.find((text) => text.id === id)!.content));
+    };
     await untilMarked('of', 'of', 'of');
     await putCaret(ids[1]!, 'She could ', 0);
     await program.page.keyboard.type('Yes. ');
@@ -161,6 +166,7 @@ describe('while the writer goes on', () => {
     const kept = await revisions();
     await press('Control', 'z');
     await eventually(async () => expect(await shown()).toEqual(before));
+    expect(await stored()).toEqual(before.map((text) => text.trim()));
     await press('Control', 'Shift', 'z');
     await eventually(async () => expect(await shown()).toEqual(mended));
     expect(kept).toBeLessThan(10);

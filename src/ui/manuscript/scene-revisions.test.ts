@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneRevisionCreateInput } from '#shared/records/revisions';
+import { lineOfRequests } from '../kit/in-turn';
 import { deletingScenes } from '../novel/deleted-scenes';
 import type { SceneContent } from '../novel/scene-texts';
 import { SceneRevisionKeeper } from './scene-revisions';
@@ -7,6 +8,7 @@ import { SceneRevisionKeeper } from './scene-revisions';
 let kept: SceneRevisionCreateInput[];
 let keeper: SceneRevisionKeeper;
 let text: SceneContent;
+let inTurn: ReturnType<typeof lineOfRequests>;
 const save = vi.fn(async () => {});
 const saveAsItWas = vi.fn(async () => {});
 
@@ -17,13 +19,14 @@ beforeEach(() => {
   vi.stubGlobal('cancelIdleCallback', clearTimeout);
   kept = [];
   text = null;
+  inTurn = lineOfRequests();
   vi.stubGlobal('sceneRevisions', { create: async (input: SceneRevisionCreateInput) => kept.push(input) });
   keeper = new SceneRevisionKeeper({
     sceneId: 'scene',
     latest: () => text,
     save,
     saveAsItWas,
-    inTurn: (request) => request(),
+    inTurn,
     onKept: () => {},
   });
 });
@@ -115,6 +118,18 @@ test('what was applied is kept as one step, though the writer leaves the scene o
   await Promise.all([pause, applied]);
   await keeper.keepLatest();
   expect(kept.map(({ __undoGroupId }) => __undoGroupId)).toEqual([null, 'group']);
+});
+
+test('what was applied is kept as one step, though the writer leaves the scene before its text is stored', async () => {
+  text = { type: 'doc', content: [{ type: 'paragraph' }] };
+  const saving = async () => {
+    keeper.sent(text);
+    keeper.left();
+    await later(100);
+  };
+  saveAsItWas.mockImplementationOnce(() => inTurn(saving));
+  await keeper.applied('auto', { undoGroupId: 'group', textBefore: { type: 'doc', content: [] } });
+  expect(kept.slice(0, 2).map(({ __undoGroupId }) => __undoGroupId)).toEqual([null, 'group']);
 });
 
 test('an undo within the text is kept by the program, what was typed when the page goes away by the page', async () => {

@@ -42,6 +42,7 @@ export class SceneRevisionKeeper {
   private isWriting = false;
   /** What was applied becomes a version under its own group, before anybody else keeps the same words. */
   private lastApplied: Promise<void> | undefined;
+  private appliedText: SceneContent | undefined;
   private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private idle: number | undefined;
@@ -119,6 +120,8 @@ export class SceneRevisionKeeper {
     // Right behind the text, however late that is answered: in the history it comes before what the writer does next.
     const follow = () => {
       if (this.sentText !== content || lastApplied !== this.lastApplied) return;
+      // Its own version is in the line already, and has to come first.
+      if (content === this.appliedText) return;
       revision ??= this.create(content, source);
       // Whether the text could be saved is told first.
       revision.catch(() => {});
@@ -156,11 +159,12 @@ export class SceneRevisionKeeper {
     const { edits } = this;
     const { undoGroupId, textBefore, continues } = change;
     const continued = continues ? { undoGroupId: continues, textBefore } : null;
+    this.appliedText = this.text.latest();
     try {
       await Promise.all([
         continued ?? this.store(textBefore, 'auto'),
         this.text.saveAsItWas(),
-        this.store(this.text.latest(), source, { __undoGroupId: undoGroupId, __continues: continued }),
+        this.store(this.appliedText, source, { __undoGroupId: undoGroupId, __continues: continued }),
       ]);
       this.keptEdits = Math.max(this.keptEdits, edits);
       if (edits === this.edits) this.isDue = false;
