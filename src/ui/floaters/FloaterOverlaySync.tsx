@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
 import { bridge } from '../kit/bridge';
+import { takePins } from '../lore/pinned-entries';
 import { headerBottom } from '../manuscript/view-position';
 import { useIsDialogOpen } from './open-dialogs';
 
@@ -21,6 +22,11 @@ export function FloaterOverlaySync({ novelId }: { novelId: string }) {
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is pushed has changed
   useEffect(() => push.current(), [novelId, settings, suspended]);
+  useEffect(() => {
+    if (!isKnown) return;
+    takePins(novelId);
+    return () => takePins(null);
+  }, [novelId, isKnown]);
   useEffect(() => {
     const observer = new ResizeObserver(() => push.current());
     for (const bar of document.querySelectorAll('[data-note-dialog-safe], [data-tamberlyn-context-bar]'))
