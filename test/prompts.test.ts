@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { promptInputs } from '#shared/channels/prompts';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { promptInputs, promptMessages, prompts } from '#shared/channels/prompts';
 import type { Prompt } from '#shared/records/prompts';
 import { holdBack } from './support/hold-back';
 import { inspectPage, untilCalm } from './support/inspect-page';
@@ -122,6 +122,49 @@ test('typing goes on while something else is stored, and a change from elsewhere
   await expect.poll(() => textOf(0)).toBe('From elsewhere');
 });
 
+test('what was written elsewhere shows, too, when the answer to a change comes while the page reads it', async () => {
+  await press('Instructions');
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  let reads = 0;
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    if (channel === prompts.getOne.channel) {
+      reads += 1;
+      await page.waitForFunction(() => document.querySelectorAll('.cm-content').length > 1);
+    }
+    const before = reads;
+    const result = await answer(channel, ...rest);
+    if (channel === promptMessages.create.channel) await expect.poll(() => reads).toBeGreaterThan(before);
+    return result;
+  });
+  onTestFinished(() => line.mockRestore());
+  await program.call('promptMessages.create', {
+    promptId: prompt.id,
+    role: 'user',
+    content: 'From elsewhere',
+  });
+  await press('Add Message');
+  await expect.poll(async () => (await editors()).length).toBe(3);
+});
+
+test('a new message shows once, also when the page has read of it before the answer comes', async () => {
+  const notice = '::-p-text(Message created.)';
+  await page.waitForSelector(notice, { hidden: true });
+  await press('Instructions');
+  const { router } = program.program;
+  const answer = router.ask.bind(router);
+  const line = vi.spyOn(router, 'ask').mockImplementation(async (channel, ...rest) => {
+    const result = await answer(channel, ...rest);
+    if (channel === promptMessages.create.channel)
+      await page.waitForFunction(() => document.querySelectorAll('.cm-content').length > 1);
+    return result;
+  });
+  onTestFinished(() => line.mockRestore());
+  await press('Add Message');
+  await page.waitForSelector(notice);
+  expect((await editors()).length).toBe(2);
+});
+
 test('messages are put in another order with the keys of their handles', async () => {
   await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'first' });
   await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content: 'second' });
@@ -129,7 +172,7 @@ test('messages are put in another order with the keys of their handles', async (
   await page.waitForSelector('input[value="Scene Summary"]');
   await open();
   await press('Instructions');
-  await page.waitForSelector('.message-drag-handle');
+  await expect.poll(async () => (await editors()).length).toBe(3);
   await page.focus('.message-drag-handle');
   await page.keyboard.press('Space');
   await page.keyboard.press('ArrowDown');
@@ -149,6 +192,7 @@ test('who deletes a message or an input by keyboard goes on beside it', async ()
   await open();
 
   await press('Instructions');
+  await expect.poll(async () => (await editors()).length).toBe(3);
   const removal = await page.waitForSelector('[role=group] button::-p-text(Delete)');
   await removal!.focus();
   await page.keyboard.press('Enter');
@@ -156,6 +200,7 @@ test('who deletes a message or an input by keyboard goes on beside it', async ()
   await page.waitForSelector('[data-message] :focus');
 
   await press('Inputs');
+  await page.waitForSelector('[aria-label="Input options: Second"]');
   const options = await page.waitForSelector('[aria-label="Input options: First"]');
   await options!.focus();
   await page.keyboard.press('Enter');

@@ -70,9 +70,7 @@ export function usePromptChanges(promptId: string): PromptChanges {
   latest.current = { notify, track };
   return useMemo(() => {
     const queryKey = promptKey(promptId);
-    const show = async (change: (prompt: Prompt) => Prompt) => {
-      // An answer that is still under way would bring back what has just been replaced.
-      await client.cancelQueries({ queryKey });
+    const show = (change: (prompt: Prompt) => Prompt) => {
       client.setQueryData<Prompt>(queryKey, (prompt) => prompt && change(prompt));
       client.invalidateQueries({ predicate: (query) => isAboutOthers(query.queryKey) });
     };
@@ -102,25 +100,27 @@ export function usePromptChanges(promptId: string): PromptChanges {
         show((prompt) => ({ ...prompt, [name]: change((prompt[name] ?? []) as Part[]) }));
       const add = async (work: Promise<One<unknown>>) => {
         const { data } = await work;
-        await showParts((parts) => [...parts, data as Part]);
+        showParts((parts) => [...parts.filter(({ id }) => id !== (data as Part).id), data as Part]);
         return (data as Part).id;
       };
       return {
         add,
         async update(id, patch, __undoGroupId) {
           const { data } = await area.update(id, { ...patch, __undoGroupId } as never);
-          await showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
+          showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
         },
         create: (part) => act(`${name}Created`, () => add(area.create({ promptId, ...part } as never))),
         remove: (id) =>
           act(`${name}Deleted`, async () => {
             await area.delete(id);
-            await showParts((parts) => parts.filter((part) => part.id !== id));
+            showParts((parts) => parts.filter((part) => part.id !== id));
           }),
         reorder: (parts) =>
           act(`${name}Reordered`, async () => {
             const ids = parts.map(({ id }) => id);
-            await showParts((all) => [...all.filter(({ id }) => !ids.includes(id)), ...parts]);
+            // An answer that is still under way would bring the old order back.
+            await client.cancelQueries({ queryKey });
+            showParts((all) => [...all.filter(({ id }) => !ids.includes(id)), ...parts]);
             await storeOrder(ids);
           }),
       };
@@ -132,7 +132,7 @@ export function usePromptChanges(promptId: string): PromptChanges {
     return {
       async update(patch, __undoGroupId) {
         const { data } = await bridge.prompts.update(promptId, { ...patch, __undoGroupId });
-        await show((prompt) => ({ ...prompt, ...data }));
+        show((prompt) => ({ ...prompt, ...data }));
       },
       messages: changesOf('messages', bridge.promptMessages, (orderedMessageIds) =>
         bridge.promptMessages.reorder({ promptId, orderedMessageIds }),
