@@ -270,16 +270,22 @@ test('a question that is taken back with all that followed makes room for the on
   expect((await stored()).map(({ content }) => content)).toEqual(['What was heard?', 'The first answer.']);
 });
 
-test('who goes to a question that was just asked stays at it, however late the page reads it', async () => {
+test('who asks on and goes to the question stays at it, however late the page reads what was said', async () => {
   await beginWith('The first answer.');
   let letGo = () => {};
   const isReached = new Promise<void>((resolve) => {
     letGo = resolve;
   });
   holdBack(running, chat.listMessages.channel, () => isReached);
+  models.setting.play = () => ({ text: 'The second answer.' });
+  await say('And then?');
+  await rows(4);
   await say('Who was it?');
-  const unread = 'article[data-chat-message-id^=temp]';
+  const unread = 'article[data-chat-message-id^=temp]:nth-child(5)';
   await page.waitForSelector(unread);
+  expect(await page.$eval('article:nth-child(4)', ({ textContent }) => textContent)).toContain(
+    'The second answer.',
+  );
   await page.focus(unread);
   letGo();
   await page.waitForSelector(unread, { hidden: true });

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
 import { chatQueries, type Talk } from '../known-chats';
-import { acknowledgeChatStreamRefresh, useChatStream } from '../streaming-store';
+import { acknowledgeChatStreamRefresh, getChatStreamState, useChatStream } from '../streaming-store';
 
 const nobody: readonly ChatMessage[] = [];
 /** Stands for a reply of which nothing was heard yet. */
@@ -41,6 +41,23 @@ export function useShownMessages(
     () => (isHeard ? joinReply(stored, question, replyId) : stored),
     [isHeard, stored, question, replyId],
   );
+  /** Who asks on before the reply was read still sees it, though the stream then holds the next one. */
+  const keepHeard = () => {
+    if (!isHeard || !conversationId || !branchId) return;
+    const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId);
+    const heard = { content, metadataJson: { reasoningText: reasoning } };
+    client.setQueryData<Talk>(chatQueries.talk(conversationId, branchId), {
+      branchId,
+      slots: talk?.slots ?? [],
+      isGenerating: false,
+      askedAt: talk?.askedAt ?? 0,
+      messages: messages.map((message) => (message.id === replyId ? { ...message, ...heard } : message)),
+      toolInvocations: [
+        ...(talk?.toolInvocations ?? []).filter(({ messageId }) => messageId !== replyId),
+        ...toolInvocations,
+      ],
+    });
+  };
   /** `replyId` is the message that shows what the stream has; with `isRead` all of them are as they are stored. */
   return {
     messages,
@@ -48,6 +65,7 @@ export function useShownMessages(
     isHeardElsewhere,
     replyId,
     isRead: !isHeard,
+    keepHeard,
   };
 }
 

@@ -28,8 +28,10 @@ export function useThread(conversationId: string | null) {
   const askIn = useAsking(conversationId);
   const { ask, dialog } = useQuestion();
   const place = useRef<ReadingPlace>(null);
-  const say = (request: ChatSendRequest) =>
-    askIn({ ...choices.asked, ...request }, choices.job, shown.messages);
+  const say = (request: ChatSendRequest) => {
+    shown.keepHeard();
+    return askIn({ ...choices.asked, ...request }, choices.job, shown.messages);
+  };
   const talkNow = {
     messages: shown.messages,
     untilRead: useWaitFor(shown.isRead),
