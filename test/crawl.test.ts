@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { novelPreferences } from '#shared/channels/novels';
 import { novelPages, screens } from '../src/ui/shell/areas';
+import { holdBack } from './support/hold-back';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 
@@ -41,25 +43,31 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
+/** As if the program had just been started there. */
+async function startAt(place: string, look: (typeof looks)[number]) {
+  const { page } = program;
+  const address = place.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
+  await page.evaluate(
+    (route, settings) => {
+      for (const [name, value] of Object.entries(settings)) {
+        localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
+      }
+      document.body.id = 'former';
+      history.replaceState(null, '', `#${route}`);
+      setTimeout(() => location.reload());
+    },
+    address,
+    look,
+  );
+  await page.waitForSelector('body:not(#former) #main-content');
+  await untilCalm(page);
+}
+
 test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
   '$place can be read and reached ($theme, $locale)',
   async ({ place, theme, locale }) => {
     const { page } = program;
-    const address = place.replace(/:(\w+)|\/\*/g, (_, name) => ids[name] ?? '');
-    await page.evaluate(
-      (route, settings) => {
-        for (const [name, value] of Object.entries(settings)) {
-          localStorage.setItem(`RaStore.${name}`, JSON.stringify(value));
-        }
-        document.body.id = 'former';
-        history.replaceState(null, '', `#${route}`);
-        setTimeout(() => location.reload());
-      },
-      address,
-      { theme, locale },
-    );
-    await page.waitForSelector('body:not(#former) #main-content');
-    await untilCalm(page);
+    await startAt(place, { theme, locale });
     expect(await inspectPage(page)).toEqual([]);
     expect(await page.evaluate(() => document.documentElement.lang)).toBe(locale);
     const { sum, controls } = await layoutShift(page);
@@ -67,3 +75,12 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
     expect(sum).toBeLessThan(0.05);
   },
 );
+
+test('settings that are read late push nothing away', async () => {
+  const { page } = program;
+  const isAwaited = () => page.waitForSelector('body:not(#former) section [role=progressbar]');
+  holdBack(program, novelPreferences.get.channel, isAwaited);
+  await startAt('/novels/:novelId/settings/writing', looks[0]!);
+  await page.waitForSelector('::-p-text(Manage prompts)');
+  expect((await layoutShift(page)).controls).toEqual([]);
+});

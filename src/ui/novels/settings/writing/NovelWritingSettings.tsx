@@ -1,4 +1,6 @@
 import { Box, Stack } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
+import { preferencesQuery } from '../../../kit/novel-preferences';
 import { useNovelStructure } from '../../../novel/NovelEditorProvider';
 import { NovelSettingsForm } from '../NovelSettingsForm';
 import { AutoSummarySettingsSection } from './AutoSummarySettings';
@@ -8,6 +10,7 @@ import { ProseSettings } from './ProseSettings';
 /** The novel's voice, and what models write in it without being asked each time. */
 export function NovelWritingSettings() {
   const novelId = useNovelStructure().novelStructure!.id;
+  const { isFetched } = useQuery(preferencesQuery(novelId));
   return (
     <Box sx={{ display: 'grid', gap: 3, alignItems: 'start', gridTemplateColumns: { lg: '1fr 1fr' } }}>
       <NovelSettingsForm name="prose">
@@ -15,7 +18,8 @@ export function NovelWritingSettings() {
       </NovelSettingsForm>
       <Stack spacing={3}>
         <DialogueLineSettingsSection novelId={novelId} />
-        <AutoSummarySettingsSection novelId={novelId} />
+        {/* It does not come before the fields above it, which would push it away. */}
+        {isFetched && <AutoSummarySettingsSection novelId={novelId} />}
       </Stack>
     </Box>
   );
