@@ -249,6 +249,29 @@ test('who clicks a button of the bars goes on writing where they were', async ()
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('an entry that is pinned before the floaters of the novel were read is pinned with them', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const manuscript = `#/novels/${novelId}/manuscript/all`;
+  await open(page, manuscript, sceneIds[0]!);
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, `#/novels/${novelId}/settings/writing`);
+  await page.waitForSelector(textIn(sceneIds[0]!), { hidden: true });
+
+  let tellOfClick = () => {};
+  const clicked = new Promise<void>((resolve) => {
+    tellOfClick = resolve;
+  });
+  holdBack(program, novelPreferences.get.channel, () => clicked);
+  await open(page, manuscript, sceneIds[0]!);
+  await page.locator('[aria-label="Spawn floater for Mara"]').click();
+  tellOfClick();
+  await page.locator('[aria-label="Remove floater for Mara"]').click();
+  await page.waitForSelector('[aria-label="Spawn floater for Mara"]');
+});
+
 test('who presses something beside the text goes on writing where they were', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
@@ -272,29 +295,6 @@ test('who presses something beside the text goes on writing where they were', as
     await page.keyboard.type(' Calm.');
   }
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
-});
-
-test('an entry that is pinned before the floaters of the novel were read is pinned with them', async () => {
-  const { page, call } = program;
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await call('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
-  const manuscript = `#/novels/${novelId}/manuscript/all`;
-  await open(page, manuscript, sceneIds[0]!);
-  await page.evaluate((hash) => {
-    location.hash = hash;
-  }, `#/novels/${novelId}/settings/writing`);
-  await page.waitForSelector(textIn(sceneIds[0]!), { hidden: true });
-
-  let tellOfClick = () => {};
-  const clicked = new Promise<void>((resolve) => {
-    tellOfClick = resolve;
-  });
-  holdBack(program, novelPreferences.get.channel, () => clicked);
-  await open(page, manuscript, sceneIds[0]!);
-  await page.locator('[aria-label="Spawn floater for Mara"]').click();
-  tellOfClick();
-  await page.locator('[aria-label="Remove floater for Mara"]').click();
-  await page.waitForSelector('[aria-label="Spawn floater for Mara"]');
 });
 
 test('F6 leads from the text through the bars around it, and back to the caret', async () => {
