@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { novelPreferences } from '#shared/channels/novels';
+import { textCheck } from '#shared/channels/text-check';
 import { novelPages, screens } from '../src/ui/shell/areas';
+import { defaultNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-settings';
 import { holdBack } from './support/hold-back';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
@@ -84,3 +86,16 @@ test('settings that are read late push nothing away', async () => {
   await page.waitForSelector('::-p-text(Manage prompts)');
   expect((await layoutShift(page)).controls).toEqual([]);
 });
+
+test.each(['writing', 'spellcheck'])(
+  'missing language data pushes nothing away in the %s settings',
+  async (tab) => {
+    const { page, call } = program;
+    const spellcheckSettings = { ...defaultNovelSpellcheckSettings(), locales: ['uk-UA'] };
+    await call('novelPreferences.save', { novelId: ids.novelId, spellcheckSettings });
+    holdBack(program, textCheck.getLanguageAssetInfo.channel, () => new Promise((go) => setTimeout(go, 700)));
+    await startAt(`/novels/:novelId/settings/${tab}`, looks[0]!);
+    await page.waitForSelector('::-p-text(language data is missing)');
+    expect((await layoutShift(page)).controls).toEqual([]);
+  },
+);

@@ -5,6 +5,7 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useLink } from '../../../kit/link';
 import { TagsInput } from '../../../kit/TagsInput';
 import { useCheckSettings } from '../../../textcheck/check-settings';
+import { useLanguageAssetInfo } from '../../../textcheck/language-data/language-assets';
 import { useLocaleChoice } from '../../../textcheck/locale-choice';
 import { SettingsCard } from '../writing/SettingsCard';
 import { LocaleChoice, PolicyChoice, Rule, SentenceLength, Switches } from './CheckFields';
@@ -17,6 +18,8 @@ export function NovelSpellcheckSettings() {
   const { novelId = '' } = useParams();
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.settings.spellcheck.${key}`);
+  // That it is missing is told above most of the choices.
+  const { isPending } = useLanguageAssetInfo('uk');
   return (
     <SettingsCard
       novelId={novelId}
@@ -24,7 +27,7 @@ export function NovelSpellcheckSettings() {
       description={text('description')}
       loading={text('loading')}
     >
-      {() => <Choices novelId={novelId} />}
+      {() => !isPending && <Choices novelId={novelId} />}
     </SettingsCard>
   );
 }

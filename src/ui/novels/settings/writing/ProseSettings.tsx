@@ -1,9 +1,12 @@
 import { Box, CircularProgress, ToggleButton, ToggleButtonGroup, Typography } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
 import { required, useInput, useRecordContext, useTranslate } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { LabeledField } from '../../../kit/LabeledField';
+import { preferencesQuery } from '../../../kit/novel-preferences';
 import { ScenePovPicker } from '../../../manuscript/ScenePov';
 import { useCheckSettings } from '../../../textcheck/check-settings';
+import { useLanguageAssetInfo } from '../../../textcheck/language-data/language-assets';
 import { MissingData } from '../../../textcheck/language-data/MissingData';
 import { useLocaleChoice } from '../../../textcheck/locale-choice';
 import { LabeledSelectInput } from '../../LabeledInputs';
@@ -19,6 +22,9 @@ function useProseTexts() {
 /** What the models are told about the novel's voice. */
 export function ProseSettings() {
   const text = useProseTexts();
+  const novel = useRecordContext<Novel>();
+  const { isFetched } = useQuery(preferencesQuery(novel?.id));
+  const { isPending } = useLanguageAssetInfo('uk');
   return (
     <Box
       role="group"
@@ -30,7 +36,8 @@ export function ProseSettings() {
       </Typography>
       <TenseField />
       <LanguageField />
-      <PovField />
+      {/* Above it the writer may be told that the language's data is missing. */}
+      {isFetched && !isPending && <PovField />}
     </Box>
   );
 }
