@@ -25,12 +25,6 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
-/** More of the program's own settings, each a `SettingsSection`, below those of its languages. */
-export const settingsSections: ComponentType[] = [
-  part(() => import('../textcheck/language-data/LanguageFilesSection'), 'LanguageFilesSection'),
-  part(() => import('../prompts/choices/PromptWarningsSetting'), 'PromptWarningsSetting'),
-];
-
 const chatWindow = part(() => import('../chat/window/DetachedChatWindowPage'), 'DetachedChatWindowPage');
 
 /** What stands below `/novels/:novelId/` is a page of the open novel and gets its frame: bar, sidebar, history. */

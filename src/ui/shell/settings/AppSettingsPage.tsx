@@ -7,8 +7,9 @@ import { useWholeList } from '../../kit/whole-list';
 import { languageOrder } from '../../novels/language-choices';
 import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
+import { PromptWarningsSetting } from '../../prompts/choices/PromptWarningsSetting';
+import { LanguageFilesSection } from '../../textcheck/language-data/LanguageFilesSection';
 import { useLanguageAssetInfo } from '../../textcheck/language-data/language-assets';
-import { settingsSections } from '../areas';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {
@@ -40,8 +41,12 @@ export function AppSettingsPage() {
         <LanguagesManager />
       </SettingsSection>
       {/* What follows does not come before the lists, which would push it away. */}
-      {above.every(({ isPending }) => !isPending) &&
-        settingsSections.map((Added, index) => <Added key={index} />)}
+      {above.every(({ isPending }) => !isPending) && (
+        <>
+          <LanguageFilesSection />
+          <PromptWarningsSetting />
+        </>
+      )}
     </>
   );
 }
