@@ -592,6 +592,8 @@ test('who leaves and comes back by the keyboard is taken to their caret, out of 
   await program.call('novels.update', novelId, { title: 'The Lock' });
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
   await putCaretAfter(page, sceneIds[0]!, longNight[0]!);
+  // The keys are no longer kept for a text that is still to come.
+  await page.keyboard.press('End');
   const enter = async (button: string) => {
     await (await page.waitForSelector(button))!.focus();
     await page.keyboard.press('Enter');

@@ -23,6 +23,8 @@ function keep(event: KeyboardEvent) {
   if (isWriting()) typeEarlyKeys(latest, document.activeElement as HTMLElement);
   // That may have led on to a place that is still to come.
   if (isWriting() || !isAwaited) return;
+  // Whoever goes to a button by the keyboard means to press that one.
+  if (event.key === 'Tab' && !latest.keys.length) return stopKeeping();
   if (event.ctrlKey || event.altKey || event.metaKey || !isKept(event.key)) return;
   // The button that was pressed last would take Enter and the space for itself.
   event.preventDefault();

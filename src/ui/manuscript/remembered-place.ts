@@ -163,7 +163,9 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
   let end = () => {};
   const resume = (editor: Editor) => {
     const way = takeWayBack();
-    if (document.activeElement?.closest(elsewhere)) return;
+    // Who has been in a text of this page is where they want to be, also at a button beside it.
+    const isSettled = !chosenSceneId && getTrackedCaret();
+    if (isSettled || document.activeElement?.closest(elsewhere)) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may have become shorter than it was.
     const end = edgeOfText(editor.state, 'end').head;
