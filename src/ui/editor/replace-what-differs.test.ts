@@ -1,0 +1,21 @@
+import { Transform } from '@tiptap/pm/transform';
+import { expect, test } from 'vitest';
+import { editorSchemas } from '#shared/documents/editor-schema';
+import { replaceWhatDiffers } from './replace-what-differs';
+
+const document = (...lines: string[]) =>
+  editorSchemas.plain.nodeFromJSON({
+    type: 'doc',
+    content: lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+  });
+
+test('who writes between words that somebody else changes stays in their paragraph', () => {
+  const before = document('Ann woke.', 'It rained on Ann all night', 'Ann slept.');
+  const after = document('Beatrice woke.', 'It rained on Beatrice all night', 'Beatrice slept.');
+  const change = new Transform(before);
+  replaceWhatDiffers(change, after);
+  expect(change.doc.eq(after)).toBe(true);
+  const endOfSecond = ({ children: [first, second] }: typeof before) =>
+    first!.nodeSize + second!.nodeSize - 1;
+  expect(change.mapping.map(endOfSecond(before))).toBe(endOfSecond(after));
+});
