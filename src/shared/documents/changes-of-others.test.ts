@@ -1,7 +1,10 @@
 import { type Node, Schema } from '@tiptap/pm/model';
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
+import { createDice } from '../../../test/support/dice';
 import { bringChanges } from './changes-of-others';
+import type { DocumentMark, DocumentNode } from './document';
+import { editorSchemas } from './editor-schema';
 
 const schema = new Schema({
   nodes: {
@@ -84,14 +87,46 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
     ['the same word', 'Ann ran|Ann', 'Anna ran|Ann', 'Bea ran|Bea', 'Anna ran|Bea', false],
     ['one that the writer has taken out', 'a|Ann|b', 'a|b', 'a|Bea|b', 'a|b', false],
     [
-      'no half of a way that a sentence has gone',
+      'the way that a sentence has gone which the writer has changed',
       'Ann ran.|She fell.',
       'Ann ran.|She got up.',
       'Bea.|Ann ran. She fell.',
-      'Ann ran.|She got up.',
-      false,
+      'Bea.|Ann ran. She got up.',
+      true,
     ],
     ['nothing where one has taken out what the other left', '|Ann', '', 'Ann', '', true],
+    [
+      'a word beside paragraphs that the writer has added, changed and taken out',
+      'Ann ran home.|It rained.|Nobody came.',
+      'Ann ran home.|A dog barked.|It snowed.',
+      'Bea ran home.|It rained.|Nobody came.',
+      'Bea ran home.|A dog barked.|It snowed.',
+      true,
+    ],
+    [
+      'a word before sentences that the writer has added',
+      'Ann ran home.|It rained.|Nobody came.',
+      'Ann ran home, and in. She sat down.|It rained.|Nobody came.',
+      'Bea ran home.|It rained.|Nobody came.',
+      'Bea ran home, and in. She sat down.|It rained.|Nobody came.',
+      true,
+    ],
+    [
+      'a sentence behind one that ends otherwise by now',
+      'Ann ran home.|It rained.|Nobody came.',
+      'Ann ran home, fast!|It rained.|Nobody came…',
+      'Ann ran home.|It rained.|Nobody came. Then Bea did.',
+      'Ann ran home, fast!|It rained.|Nobody came… Then Bea did.',
+      true,
+    ],
+    [
+      'a sentence where the writer has gone on too',
+      'Ann ran home.|It rained.|Nobody came.',
+      'Ann ran home.|It rained.|Nobody came. Then he did.',
+      'Ann ran home.|It rained.|Nobody came. So far.',
+      'Ann ran home.|It rained.|Nobody came. Then he did. So far.',
+      true,
+    ],
   ],
 )('beside the writer’s words comes %s', (_, known, typed, incoming, together, isWhole) => {
   const text = new Transform(documentOf(typed));
@@ -103,4 +138,178 @@ test.each<[what: string, known: string, typed: string, incoming: string, togethe
   expect(bringChanges(section, sectionOf(known), sectionOf(incoming))).toBe(isWhole);
   section.doc.check();
   expect(textOf(section.doc.child(1))).toBe(together);
+});
+
+const TAGS: Record<string, string> = {
+  p: 'paragraph',
+  h: 'heading',
+  ul: 'bulletList',
+  li: 'listItem',
+  quote: 'blockquote',
+  part: 'collapsible',
+  beat: 'beat',
+  hr: 'horizontalRule',
+};
+const MARKS: Record<string, string> = { b: 'bold', i: 'italic', color: 'highlight', ai: 'aiInteraction' };
+/** What is written behind the id in a tag, or behind the name of a mark. */
+const VALUES: Record<string, string> = { h: 'level', part: 'title', color: 'color', ai: 'callId' };
+
+/** A text written as tags: `<p a>` is a paragraph with the id “a”. */
+function tagged(source: string): Node {
+  const open: DocumentNode[] = [{ type: 'doc', content: [] }];
+  const marks: DocumentMark[] = [];
+  for (const [, close, tag, first, second, text] of source.matchAll(/<(\/?)(\w+) ?(\w*) ?(\w*)>|([^<]+)/g)) {
+    const { content } = open.at(-1)!;
+    if (text) content!.push({ type: 'text', text, marks: [...marks] });
+    else if (close) MARKS[tag!] ? marks.pop() : open.pop();
+    else if (MARKS[tag!]) marks.push({ type: MARKS[tag!]!, attrs: { [VALUES[tag!] ?? '']: first } });
+    else {
+      const value = tag === 'h' ? Number(second) : second;
+      const attrs = { id: first || null, ...(VALUES[tag!] && { [VALUES[tag!]!]: value }) };
+      content!.push({ type: TAGS[tag!]!, attrs, content: [] });
+      if (tag !== 'hr') open.push(content!.at(-1)!);
+    }
+  }
+  return editorSchemas.scene.nodeFromJSON(open[0]);
+}
+
+test.each<[what: string, known: string, own: string, theirs: string, together: string, isWhole?: boolean]>([
+  [
+    'a word between two that the writer has changed',
+    '<p a>Ann ran home. It rained. Nobody came.</p>',
+    '<p a>Bea ran home. It rained. Nobody left.</p>',
+    '<p a>Ann ran home. It snowed. Nobody came.</p>',
+    '<p a>Bea ran home. It snowed. Nobody left.</p>',
+  ],
+  [
+    'no word of a sentence that the writer has written anew',
+    '<p a>Ann ran to the old house.</p>',
+    '<p a>It was the best of times.</p>',
+    '<p a>Ann ran to an old house.</p>',
+    '<p a>It was the best of times.</p>',
+    false,
+  ],
+  [
+    'marks around words that have changed, and a changed word within marks',
+    '<p a>It rained hard. <i>Nobody</i> <ai x>came</ai>.</p>',
+    '<p a>It snowed hard. <i>Nobody</i> <ai x>came</ai> <b>by night</b>.</p>',
+    '<p a><b>It rained hard.</b> <i>Who</i> <ai x>came</ai>.</p>',
+    '<p a><b>It snowed hard.</b> <i>Who</i> <ai x>came</ai> <b>by night</b>.</p>',
+  ],
+  [
+    'no other colour',
+    '<p a>It rained.</p>',
+    '<p a><color red>It rained</color>.</p>',
+    '<p a><color blue>It rained</color>.</p>',
+    '<p a><color red>It rained</color>.</p>',
+    false,
+  ],
+  [
+    'a word of a paragraph that the writer has parted',
+    '<p a>It rained. Ann ran.</p>',
+    '<p a>It rained.</p><p b>Ann ran.</p>',
+    '<p a>It rained. Bea ran.</p>',
+    '<p a>It rained.</p><p b>Bea ran.</p>',
+  ],
+  [
+    'a paragraph that has become one with the next',
+    '<p a>It rained.</p><p b>Ann ran.</p>',
+    '<p a>It rained.</p><p b>Bea ran.</p>',
+    '<p a>It rained. Ann ran.</p>',
+    '<p a>It rained. Bea ran.</p>',
+  ],
+  [
+    'a sentence at the end of a paragraph behind which the writer has written another',
+    '<p a>Ann ran home.</p>',
+    '<p a>Ann ran off.</p><p b>She fell.</p>',
+    '<p a>Ann ran home. Bo too.</p>',
+    '<p a>Ann ran off. Bo too.</p><p b>She fell.</p>',
+  ],
+  [
+    'a paragraph elsewhere in which the writer has changed a word',
+    '<p a>It rained.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
+    '<p a>It snowed.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
+    '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It rained.</p>',
+    '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It snowed.</p>',
+  ],
+  [
+    'no half of the way that a sentence has gone',
+    '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
+    '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',
+    '<p a>Ann ran.</p><p b>She fell. Bo came.</p>',
+    '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',
+    false,
+  ],
+  [
+    'what both have written once, and what only one has',
+    '<p a>Teh cat</p><p b>sat.</p>',
+    '<p a>The dog</p><p c>It rained.</p><p b>sat.</p>',
+    '<p a>The cat</p><p d>It rained.</p><p e>Hard.</p><p b>sat.</p>',
+    '<p a>The dog</p><p c>It rained.</p><p e>Hard.</p><p b>sat.</p>',
+  ],
+  [
+    'a word of an item that the writer has parted, and a new item',
+    '<ul u><li i><p a>Rope and lamps</p></li></ul>',
+    '<ul u><li i><p a>Rope</p></li><li j><p b>and lamps</p></li></ul>',
+    '<ul u><li i><p a>Rope and lights</p></li><li k><p c>Salt</p></li></ul>',
+    '<ul u><li i><p a>Rope</p></li><li j><p b>and lights</p></li><li k><p c>Salt</p></li></ul>',
+  ],
+  [
+    'another title and what has changed in the beat, the quote and the heading below it',
+    '<part s Old><beat t><p a>Go.</p></beat><quote q><p b>Rain.</p></quote><h c 1>Night falls</h></part>',
+    '<part s Old><beat t><p a>Go on.</p></beat><quote q><p b>Rain.</p><p d>Sun.</p></quote><h c 1>Night fell</h></part>',
+    '<part s New><beat t><p a>Go.</p><p e>Now.</p></beat><quote q><p b>Snow.</p></quote><h c 2>Night falls</h></part>',
+    '<part s New><beat t><p a>Go on.</p><p e>Now.</p></beat><quote q><p b>Snow.</p><p d>Sun.</p></quote><h c 2>Night fell</h></part>',
+  ],
+])('into a text of blocks comes %s', (_, known, own, theirs, together, isWhole = true) => {
+  const text = new Transform(tagged(own));
+  expect(bringChanges(text, tagged(known), tagged(theirs))).toBe(isWhole);
+  expect(text.doc.toJSON()).toEqual(tagged(together).toJSON());
+});
+
+test('what two authors change at different words stands there together, whoever comes first', () => {
+  const dice = createDice(11);
+  const vocabulary = 'the old sea ship night and he went home to her red man ran off it rained'.split(' ');
+  const { scene } = editorSchemas;
+  const actions = ['replace', 'add', 'take out', 'mark', 'part'] as const;
+  type Changes = Map<number, (typeof actions)[number]>;
+
+  /** Two paragraphs of nine words stand in each section. */
+  const write = (words: string[], ...authors: Changes[]) => {
+    const sections: Node[][] = [];
+    let inline: Node[] = [];
+    let id = 0;
+    for (const [at, word] of words.entries()) {
+      const done = authors.map((changes) => changes.get(at));
+      const marks = done.includes('mark') ? [scene.mark('bold')] : [];
+      const written = done.includes('replace')
+        ? `new${at}`
+        : done.includes('add')
+          ? `${word} so new${at}`
+          : word;
+      if (!done.includes('take out')) inline.push(scene.text(`${written}`, marks), scene.text(' '));
+      if (at % 18 === 0) sections.push([]);
+      if ((at % 9 === 8) === done.includes('part') && at < words.length - 1) continue;
+      sections.at(-1)!.push(scene.node('paragraph', { id: `p${id}` }, inline.slice(0, -1)));
+      [inline, id] = [[], at + 1];
+    }
+    const blocks = sections.map((content, at) => scene.node('collapsible', { id: `s${at}` }, content));
+    return scene.node('doc', null, blocks);
+  };
+
+  for (let round = 0; round < 300; round += 1) {
+    const words: string[] = [];
+    while (words.length < 36)
+      words.push(dice.pick(vocabulary.filter((word) => !words.slice(-3).includes(word))));
+    const [one, other]: [Changes, Changes] = [new Map(), new Map()];
+    for (let at = dice.below(4); at < words.length; at += 2 + dice.below(6)) {
+      const action = dice.pick(actions);
+      if (action !== 'part' || at % 18 !== 17) dice.pick([one, other]).set(at, action);
+    }
+    for (const [own, theirs] of [[one, other] as const, [other, one] as const]) {
+      const text = new Transform(write(words, own));
+      expect(bringChanges(text, write(words), write(words, theirs))).toBe(true);
+      expect(text.doc.toJSON()).toEqual(write(words, one, other).toJSON());
+    }
+  }
 });

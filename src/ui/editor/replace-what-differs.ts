@@ -1,6 +1,5 @@
 import type { Node } from '@tiptap/pm/model';
 import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
-import { whatDiffers } from '#shared/documents/changes-of-others';
 
 /** The caret, the line at the top and what is folded stay where they are in all the rest of the text. */
 export function replaceWhatDiffers(tr: Transform, incoming: Node): void {
@@ -28,4 +27,14 @@ function replaceInside(tr: Transform, start: number, before: Node, after: Node):
     place -= block.nodeSize;
     replaceInside(tr, place + 1, block, after.child(index));
   }
+}
+
+/** From the first place inside a node where another is not the same to the last, there and here. Null where they are. */
+function whatDiffers(before: Node, after: Node): { from: number; to: number; toAfter: number } | null {
+  const from = before.content.findDiffStart(after.content);
+  const end = before.content.findDiffEnd(after.content);
+  if (from === null || !end) return null;
+  // What was repeated or taken out once of several can be found equal from both sides.
+  const overlap = Math.max(0, from - Math.min(end.a, end.b));
+  return { from, to: end.a + overlap, toAfter: end.b + overlap };
 }

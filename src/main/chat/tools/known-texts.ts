@@ -1,24 +1,35 @@
-import { mergeTexts } from './rewriting/merge';
+import { type EditorDocument, richTextToMarkdown } from '#shared/documents/index';
+import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
+import { bringIntoText } from '../../records/joined-documents';
+import { rewriteText } from './rewriting';
 import { comparing } from './rewriting/quotes';
 import type { EditingCall } from './tool';
 
+/** Ways in which a model reads a text, and writes it back. */
+const readers = {
+  plainWords: proseForAi,
+  markdown: (text: EditorDocument) => richTextToMarkdown(stripAiHiddenSections(text)),
+};
+type Reads = keyof typeof readers;
+
 /** The writer's texts as a model knows them: as it has last read them in this reply, or written them itself. */
 export class KnownTexts {
-  private readonly texts = new Map<string, string[]>();
+  private readonly texts = new Map<string, EditorDocument[]>();
 
   /**
    * The text of a scene, a note or an entry, by its id. After a change there are two: as the model was told that it stands
    * now, and as it has written it.
    */
-  note(id: string, ...texts: string[]): void {
+  note(id: string, ...texts: EditorDocument[]): void {
     this.texts.set(id, texts);
   }
 
   /** The one from which the model has gone on: it has taken up most of what stands in the first alone, or it has not. */
-  behind(id: string, written: string): string | undefined {
+  behind(id: string, written: string, reads: Reads): EditorDocument | undefined {
     const [told, own] = this.texts.get(id) ?? [];
-    if (told === undefined || own === undefined) return told;
-    const [news, changes] = [changedWords(own, told), changedWords(own, written)];
+    if (!told || !own) return told;
+    const read = readers[reads];
+    const [news, changes] = [changedWords(read(own), read(told)), changedWords(read(own), written)];
     let [all, taken] = [0, 0];
     for (const [word, count] of news) {
       const same = changes.get(word) ?? 0;
@@ -43,16 +54,27 @@ function changedWords(before: string, after: string): Map<string, number> {
   return counts;
 }
 
-/** What a model writes back, with what the writer has changed since the model has read it. */
-export function withNewsOf(call: EditingCall, id: string, written: string, present: string): string {
-  const known = call.knownTexts.behind(id, written);
-  if (known === undefined || known === present) return written;
-  const compared = comparing(present, written);
-  const merged = mergeTexts(compared(known), written, compared(present));
-  return merged === compared(present) ? present : merged;
+/** A stored text with what a model has read there and writes back, beside what the writer has changed since. */
+export function rewriteKnownText(
+  call: EditingCall,
+  id: string,
+  stored: EditorDocument,
+  written: string,
+  reads: Reads,
+): EditorDocument {
+  const read = readers[reads];
+  const known = call.knownTexts.behind(id, written, reads) ?? stored;
+  const present = read(stored);
+  const hasNews = read(known) !== present;
+  // Plain quotes alone are no change of the model's then.
+  const isUnchanged = hasNews && comparing(present, written)(read(known)) === written;
+  const own = isUnchanged ? known : rewriteText(hasNews ? known : stored, written, reads);
+  const changed = hasNews ? (bringIntoText('scene', stored, [known, own]).text ?? stored) : own;
+  noteChanged(call, id, changed, own);
+  return changed;
 }
 
 /** The model is told how a text reads that it has changed. It may go on from its own words all the same. */
-export function noteChanged(call: EditingCall, id: string, text: string, written?: string | null): void {
-  call.afterwards(async () => call.knownTexts.note(id, text, written ?? text));
+export function noteChanged(call: EditingCall, id: string, ...texts: EditorDocument[]): void {
+  call.afterwards(async () => call.knownTexts.note(id, ...texts));
 }

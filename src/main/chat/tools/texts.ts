@@ -1,9 +1,7 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
-import { type EditorDocument, inOneLine } from '#shared/documents/index';
-import { proseForAi } from '#shared/kept-from-ai';
+import { type EditorDocument, inOneLine, toEditorDocument } from '#shared/documents/index';
 import { keepHiddenSections } from './hidden-sections';
-import { noteChanged, withNewsOf } from './known-texts';
-import { rewriteText } from './rewriting';
+import { noteChanged, rewriteKnownText } from './known-texts';
 import type { EditingCall } from './tool';
 
 /** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
@@ -34,13 +32,12 @@ export function readChangedText(
   words: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  const isInWords = document === undefined && typeof words === 'string';
-  const given = isInWords
-    ? rewriteText(stored, withNewsOf(call, id, words, proseForAi(stored)), 'plainWords')
-    : readNewText(document, words, editor);
-  if (given === undefined) return;
   // Words are brought into the stored text, a document takes its place.
-  const changed = isInWords ? given : keepHiddenSections(stored, given);
-  noteChanged(call, id, proseForAi(changed), isInWords ? words : undefined);
+  if (document === undefined && typeof words === 'string')
+    return rewriteKnownText(call, id, toEditorDocument(stored), words, 'plainWords');
+  const given = readNewText(document, words, editor);
+  if (given === undefined) return;
+  const changed = keepHiddenSections(stored, given);
+  noteChanged(call, id, toEditorDocument(changed));
   return changed;
 }

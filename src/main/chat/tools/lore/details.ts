@@ -1,6 +1,11 @@
 import { inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import { markdownTextToDoc, parseEditorDocument, richTextToMarkdown } from '#shared/documents/index';
+import {
+  type EditorDocument,
+  markdownTextToDoc,
+  parseEditorDocument,
+  richTextToMarkdown,
+} from '#shared/documents/index';
 import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesTable } from '../../../storage/schema';
@@ -105,9 +110,12 @@ function buildLoreDetailValue(
   return contents === null ? null : { textarea: { contents } };
 }
 
+export const readRichText = (stored: string | null | undefined): EditorDocument =>
+  parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
+
 /** Stored rich text as a model changes it: it reads and writes the texts of the codex as Markdown. */
 export function changeRichText(stored: string | null | undefined, text: string | null): string | null {
-  const before = parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
+  const before = readRichText(stored);
   const after = text === null ? keepHiddenSections(before, null) : rewriteText(before, text, 'markdown');
   return after && JSON.stringify(after);
 }

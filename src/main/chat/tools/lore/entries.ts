@@ -5,7 +5,7 @@ import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { inSlices } from '../../../slices';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
-import { noteChanged, withNewsOf } from '../known-texts';
+import { noteChanged, rewriteKnownText } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
@@ -15,6 +15,7 @@ import {
   LoreDetailInput,
   LoreFieldName,
   listScopeFields,
+  readRichText,
   resolveLoreDetailField,
   setLoreDetails,
 } from './details';
@@ -127,15 +128,12 @@ function changeDescription(
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
   if (mode !== 'replace' && !value) return;
-  const read = (text: string | null) => richTextToMarkdown(richTextForAi(text));
-  const present = read(stored);
-  const texts = {
-    replace: (text: string) => withNewsOf(call, id, text, present),
-    append: (text: string) => present + text,
-    prepend: (text: string) => putBefore(present, text),
-  };
-  const changed = changeRichText(stored, value === null ? null : texts[mode](value));
-  noteChanged(call, id, read(changed), mode === 'replace' ? value : undefined);
+  if (value !== null && mode === 'replace')
+    return JSON.stringify(rewriteKnownText(call, id, readRichText(stored), value, 'markdown'));
+  const present = richTextToMarkdown(richTextForAi(stored));
+  const text = value && (mode === 'append' ? present + value : putBefore(present, value));
+  const changed = changeRichText(stored, text);
+  noteChanged(call, id, readRichText(changed));
   return changed;
 }
 

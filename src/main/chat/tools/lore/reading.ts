@@ -4,6 +4,7 @@ import { foldText } from '#shared/text-occurrences';
 import type { CodexEntry } from '../../../story/codex-for-ai';
 import { readingTool, type ToolCall } from '../tool';
 import { readCodex, tellLoreEntry } from './codex';
+import { readRichText } from './details';
 import { findLoreEntry } from './scope';
 
 const MOST_ENTRIES = 50;
@@ -72,5 +73,5 @@ export const getLoreEntry = readingTool({
 });
 
 function noteTexts({ knownTexts }: ToolCall, entries: CodexEntry[]): void {
-  for (const { id, description } of entries) knownTexts.note(id, richTextToMarkdown(description));
+  for (const { id, description } of entries) knownTexts.note(id, readRichText(description));
 }

@@ -1,5 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
+import { toEditorDocument } from '#shared/documents/index';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Act, Scene } from '#shared/records/structure';
 import { actsTable, chaptersTable, scenesTable } from '../../../storage/schema';
@@ -107,8 +108,9 @@ export const getScenes = readingTool({
       ]),
     );
     const answer = withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
-    for (const { id, manuscript } of answer.scenes)
-      if (manuscript !== undefined) knownTexts.note(id, manuscript);
+    const told = new Set(answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)));
+    for (const { scene } of rows)
+      if (told.has(scene.id)) knownTexts.note(scene.id, toEditorDocument(scene.content));
     return answer;
   },
 });

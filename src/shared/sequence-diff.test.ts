@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { createDice } from '../../test/support/dice';
+import { lcsDiff } from './sequence-diff';
+
+test('the steps lead from one sequence to the other, and leave as much in place as can be', () => {
+  const dice = createDice(5);
+  for (let round = 0; round < 300; round += 1) {
+    const letters = 'abcdefghijklmnopqrst'.slice(0, 2 + dice.below(18)).split('');
+    const write = () => Array.from({ length: dice.below(200) }, () => dice.pick(letters));
+    const left = write();
+    const right =
+      round % 2
+        ? write()
+        : left.flatMap((letter) => [[], letter, letter, dice.pick(letters)][dice.below(4)]!);
+
+    const steps = lcsDiff(left, right);
+    const without = (gone: string) => steps.filter(({ type }) => type !== gone).map(({ value }) => value);
+    expect([without('insert'), without('delete')]).toEqual([left, right]);
+
+    let common = right.map(() => 0);
+    for (const letter of left) {
+      let [before, last] = [0, 0];
+      common = common.map((above, at) => {
+        last = letter === right[at] ? before + 1 : Math.max(above, last);
+        before = above;
+        return last;
+      });
+    }
+    expect(steps.filter(({ type }) => type === 'equal').length).toBe(common.at(-1) ?? 0);
+  }
+});
