@@ -33,6 +33,10 @@ export class Blocks {
     });
   }
 
+  isItem(block: DocumentNode): boolean {
+    return this.holders.get(block)!.type === 'listItem';
+  }
+
   /**
    * Adds a block behind another one, or at the start. Behind an item of a list it becomes an item, unless `list` says
    * that it is none (null). Otherwise `list` is the type of the list in which it stands.

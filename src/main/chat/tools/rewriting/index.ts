@@ -1,4 +1,12 @@
-import { type DocumentNode, type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import {
+  type DocumentNode,
+  type EditorDocument,
+  markdownTextToDoc,
+  richTextToMarkdown,
+  toEditorDocument,
+} from '#shared/documents/index';
+import { stripAiHiddenSections } from '#shared/kept-from-ai';
+import { keepHiddenSections } from '../hidden-sections';
 import { Blocks } from './blocks';
 import { isAlike, isContained, pairUp } from './pairs';
 import { comparing } from './quotes';
@@ -18,7 +26,18 @@ interface StoredPart extends Part {
 export function rewriteText(stored: unknown, text: string, reads: 'plainWords' | 'markdown'): EditorDocument {
   const document = structuredClone(toEditorDocument(stored));
   if (reads === 'plainWords') return rewrite(document, text, plainWords);
-  return withTypedSigns(document, text, (covered, heard) => rewrite(covered, heard, markdown));
+  return withTypedSigns(document, text, (covered, heard) => {
+    const asked = markdownTextToDoc(heard);
+    const rewritten = rewrite(structuredClone(covered), heard, markdown);
+    return readsAlike(rewritten, asked) ? rewritten : keepHiddenSections(covered, asked)!;
+  });
+}
+
+/** Lists, quotes and the like stand where the model has put them. If not, its own document takes the place. */
+function readsAlike(rewritten: EditorDocument, asked: EditorDocument): boolean {
+  const [one, other] = [stripAiHiddenSections(rewritten), asked].map((text) => richTextToMarkdown(text));
+  const compared = comparing(one!, other!);
+  return compared(one!) === compared(other!);
 }
 
 function rewrite(stored: EditorDocument, text: string, reading: Reading): EditorDocument {
@@ -26,7 +45,8 @@ function rewrite(stored: EditorDocument, text: string, reading: Reading): Editor
   const before = blocks.written.map((block) => ({ ...reading.read(block), block }));
   const compared = comparing(before.map(({ key }) => key).join(' '), text);
   const known = new Set(before.map(({ key }) => compared(key)));
-  const after = reading.write(text.replace(/\r\n?/g, '\n'), known);
+  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? compared(key) : [])));
+  const after = reading.write(text.replace(/\r\n?/g, '\n'), known, items);
 
   const gone: DocumentNode[] = [];
   let previous: DocumentNode | undefined;

@@ -27,7 +27,8 @@ export interface Reading {
   /** Makes the stored text one that can be changed block by block. */
   open(document: EditorDocument): EditorDocument;
   read(block: DocumentNode): Part;
-  write(text: string, known: ReadonlySet<string>): Part[];
+  /** `items`: the known blocks that stand in lists. */
+  write(text: string, known: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
   /** Words that have the marks of those before them, as the model's own writing wants them. */
   settle(words: Word[], written: Word[], before: Word[]): Word[];
 }
@@ -50,12 +51,14 @@ const ITEM = /^\s*(?:([-*•])|\d+[.)])\s+/;
 export const plainWords: Reading = {
   open: (document) => document,
   read: (block) => partOf(block),
-  write(text, known) {
+  write(text, known, items) {
     const isKnown = (part: string) => known.has(keyOf(part));
     const isItem = (line: string) => ITEM.test(line) && !isKnown(line);
-    /** The model has marked the items of a list that it had read without marks. */
-    const marksItems = text.split('\n').some((line) => isItem(line) && isKnown(line.replace(ITEM, '')));
-    const isBlock = (line: string) => isKnown(line) || (marksItems && isItem(line));
+    const withoutMark = (line: string) => keyOf(line.replace(ITEM, ''));
+    /** The model has marked the items of a list that it had read without marks. Elsewhere the marks are words. */
+    const marksItems = text.split('\n').some((line) => isItem(line) && items.has(withoutMark(line)));
+    const isBlock = (line: string) =>
+      isKnown(line) || (isItem(line) && (marksItems || isKnown(withoutMark(line))));
     const parts = text.split(/\n\s*\n/).flatMap((part) => {
       const lines = part.split('\n');
       return !isKnown(part) && lines.some(isBlock) ? lines : [part];
