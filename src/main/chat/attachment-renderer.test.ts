@@ -75,7 +75,7 @@ test('what is attached is told once, without what is hidden or gone', () => {
     </note>
   </attachment>
 </context_pack>`);
-  expect(render([attach('loreEntry', 'bo')])).toEqual({ snapshots: [], contextPack: '' });
+  expect(render([attach('loreEntry', 'bo')])).toMatchObject({ snapshots: [], contextPack: '' });
 });
 
 test.each([

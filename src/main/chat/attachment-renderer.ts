@@ -1,5 +1,5 @@
 import { and, asc, eq, or, type SQL } from 'drizzle-orm';
-import { docToPlainText } from '#shared/documents/index';
+import { docToPlainText, type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import { isEntryKeptFromAi, isFieldKeptFromAi, proseForAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentSnapshot, ChatAttachmentType } from '#shared/records/chat';
 import type { StructureMode } from '#shared/records/novels';
@@ -39,6 +39,8 @@ interface AttachmentsOfChat {
 export interface RenderedAttachments {
   snapshots: ChatAttachmentSnapshot[];
   contextPack: string;
+  /** The texts in it that a model may write back, by the ids of what holds them. */
+  texts: Map<string, EditorDocument>;
 }
 
 /** What the chat's novel decides about the look of an attachment. */
@@ -47,7 +49,7 @@ interface Setting {
   details: LoreDetail[];
 }
 
-type Told = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
+type Told = (Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> & { text?: EditorDocument }) | null;
 
 /** Reads the attached parts of the story as they are now. What is gone, hidden or not shown is left out. */
 export class ChatAttachmentRenderer {
@@ -64,11 +66,15 @@ export class ChatAttachmentRenderer {
 
   renderAttachments({ novelId, attachments, isNsfw = false }: AttachmentsOfChat): RenderedAttachments {
     const refs = mergeAttachments(attachments);
-    if (refs.length === 0) return { snapshots: [], contextPack: '' };
+    const texts = new Map<string, EditorDocument>();
+    if (refs.length === 0) return { snapshots: [], contextPack: '', texts };
     const setting = this.readSetting(novelId, isNsfw);
     const snapshots = refs.flatMap((ref) => {
       const told = this.kinds[ref.type]?.(ref.entityId, setting);
-      return told ? [{ ...ref, ...told }] : [];
+      if (!told) return [];
+      const { text, ...shown } = told;
+      if (text !== undefined) texts.set(ref.entityId, text);
+      return [{ ...ref, ...shown }];
     });
     const elements = snapshots.map(({ type, entityId, title, rendered }) =>
       nestXmlElements('attachment', rendered.trim() ? [rendered] : [], [
@@ -77,7 +83,8 @@ export class ChatAttachmentRenderer {
         xmlAttribute('title', title),
       ]),
     );
-    return { snapshots, contextPack: elements.length > 0 ? nestXmlElements('context_pack', elements) : '' };
+    const contextPack = elements.length > 0 ? nestXmlElements('context_pack', elements) : '';
+    return { snapshots, contextPack, texts };
   }
 
   private readSetting(novelId: string | null, isNsfw: boolean): Setting {
@@ -106,7 +113,7 @@ export class ChatAttachmentRenderer {
       .sync();
     if (!entry || isEntryKeptFromAi(entry)) return null;
     const rendered = formatLoreAsXml([entry], details) || nestXmlElements('lore', []);
-    return { title: entry.name?.trim() || 'Lore entry', rendered };
+    return { title: entry.name?.trim() || 'Lore entry', rendered, text: toEditorDocument(entry.description) };
   }
 
   private tellNote(id: string): Told {
@@ -118,7 +125,8 @@ export class ChatAttachmentRenderer {
     if (!note) return null;
     const title = note.name?.trim() || 'Note';
     const text = docToPlainText(note.content, { excludeAiHiddenSections: true });
-    return { title, rendered: element('note', [xmlAttribute('title', title)], text) };
+    const rendered = element('note', [xmlAttribute('title', title)], text);
+    return { title, rendered, text: toEditorDocument(note.content) };
   }
 
   private tellScene(id: string, structureMode: StructureMode): Told {
@@ -158,7 +166,8 @@ export class ChatAttachmentRenderer {
       ...(summary ? [element('summary', [], summary)] : []),
       ...(manuscript ? [element('manuscript', [], manuscript)] : []),
     ];
-    return { title, rendered: nestXmlElements('scene', children, given(attributes)) };
+    const rendered = nestXmlElements('scene', children, given(attributes));
+    return { title, rendered, text: toEditorDocument(scene.content) };
   }
 
   private tellChapter(id: string, structureMode: StructureMode): Told {

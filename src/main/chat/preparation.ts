@@ -1,4 +1,5 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
+import type { EditorDocument } from '#shared/documents/index';
 import type {
   ChatAttachmentRef,
   ChatConversation,
@@ -33,6 +34,7 @@ export interface PreparedRun {
   generationInfo: ChatGenerationInfo | undefined;
   /** What the writer attached may be read by the tools, hidden or not. */
   attachedLoreEntryIds: ReadonlySet<string>;
+  attachedTexts: ReadonlyMap<string, EditorDocument>;
 }
 
 export interface PreparationCollaborators extends ChatStores {
@@ -48,7 +50,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
   const history = readBranchTree(desk, conversation.id).history(request.branchId);
   // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
-  const { snapshots, contextPack } = storeAttachments(desk, asked);
+  const { snapshots, contextPack, texts } = storeAttachments(desk, asked);
   const talk = talkOf(history.slice(0, end));
   const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
   if (!messages.some(({ role }) => role === 'system')) {
@@ -60,6 +62,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
     messages: insertContextPackBeforeLatestUser(messages, contextPack),
     model,
     generationInfo: await resolveGenerationInfo(desk, { promptId, model }),
+    attachedTexts: texts,
     attachedLoreEntryIds: new Set(
       snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
     ),

@@ -14,7 +14,12 @@ type Reads = keyof typeof readers;
 
 /** The writer's texts as a model knows them: as it has last read them in this reply, or written them itself. */
 export class KnownTexts {
-  private readonly texts = new Map<string, EditorDocument[]>();
+  private readonly texts: Map<string, EditorDocument[]>;
+
+  /** `attached`: what came with the question. */
+  constructor(attached: ReadonlyMap<string, EditorDocument> = new Map()) {
+    this.texts = new Map([...attached].map(([id, text]) => [id, [text]]));
+  }
 
   /**
    * The text of a scene, a note or an entry, by its id. After a change there are two: as the model was told that it stands

@@ -1,5 +1,7 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
 import { type EditorDocument, inOneLine, toEditorDocument } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
+import { bringIntoText } from '../../records/joined-documents';
 import { keepHiddenSections } from './hidden-sections';
 import { noteChanged, rewriteKnownText } from './known-texts';
 import type { EditingCall } from './tool';
@@ -32,12 +34,17 @@ export function readChangedText(
   words: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  // Words are brought into the stored text, a document takes its place.
+  const present = toEditorDocument(stored);
   if (document === undefined && typeof words === 'string')
-    return rewriteKnownText(call, id, toEditorDocument(stored), words, 'plainWords');
+    return rewriteKnownText(call, id, present, words, 'plainWords');
   const given = readNewText(document, words, editor);
   if (given === undefined) return;
-  const changed = keepHiddenSections(stored, given);
+  const known = given && call.knownTexts.behind(id, proseForAi(given), 'plainWords');
+  // A document takes the place of the text, unless the writer has changed that since the model has read it.
+  const changed =
+    known && proseForAi(known) !== proseForAi(present)
+      ? (bringIntoText(editor, present, [known, keepHiddenSections(known, given)]).text ?? present)
+      : keepHiddenSections(stored, given);
   noteChanged(call, id, toEditorDocument(changed));
   return changed;
 }

@@ -23,7 +23,12 @@ export const getStoryStructure = readingTool({
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
     if (length <= LONGEST_ANSWER) {
       const whole = { novelId, structureMode, acts: fillScenes(outline, withTextAndLore(call, outline)) };
-      if (JSON.stringify(whole).length <= LONGEST_ANSWER) return whole;
+      if (JSON.stringify(whole).length <= LONGEST_ANSWER) {
+        const ids = scenesOf(outline).map(({ id }) => id);
+        for (const { id, content } of call.scenesModel.texts(ids))
+          call.knownTexts.note(id, toEditorDocument(content));
+        return whole;
+      }
     }
     return {
       novelId,
