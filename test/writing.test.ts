@@ -112,15 +112,155 @@ test('prose grows below a beat while the writer types, and is theirs once they t
   await putCaretAfter(scene, 'Morning.');
   await page.keyboard.type(' Light came.', { delay: 20 });
   await page.locator('.scene button::-p-text(Apply)').wait();
-  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.|Morning. Light came.');
-  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
+  const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
+  expect(await shown(scene)).toBe(whole);
+  await expect.poll(() => stored(scene), patience).toBe(whole);
 
   await press('Apply');
-  const whole = 'It was late.|The river rose.|Nobody slept.|Morning. Light came.';
-  await expect.poll(() => stored(scene), patience).toBe(whole);
+  expect(await shown(scene)).toBe(whole);
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning. Light came.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
+});
+
+/** The scene's blocks, with what is bold in them between stars. */
+async function storedWithForm(sceneId: string) {
+  const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
+  const wordsOf = ({ text, marks, content = [] }: DocumentNode): string =>
+    marks?.some(({ type }) => type === 'bold') ? `*${text}*` : (text ?? content.map(wordsOf).join(''));
+  return content.content!.filter(({ type }) => type !== 'beat').map(wordsOf);
+}
+const makeBold = async (word: string) => {
+  await page.keyboard.down('Shift');
+  for (const _ of word) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('b');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('ArrowRight');
+};
+
+test('prose that waits for a decision is in the scene, and the next beat goes on from it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'), beat('next'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await generate();
+  await expect.poll(() => page.$$('.scene button::-p-text(Apply)'), patience).toHaveLength(2);
+  const told = JSON.stringify(models.asked.findLast(({ path }) => path === '/api/chat')!.body);
+  expect(told).toContain('Nobody slept.');
+  const whole = 'It was late.|The river rose.|Nobody slept.|The river rose.|Nobody slept.';
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+
+  // Each of them is one step, whatever the scene's history has met meanwhile.
+  await putCaretAfter(scene, 'late.');
+  await page.keyboard.type(' Ann');
+  await expect.poll(() => stored(scene), patience).toContain('Ann');
+  await undo();
+  await press('Apply');
+  await press('Apply');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  await undo();
+  expect(await stored(scene)).toBe('It was late.');
+});
+
+test('what is typed between the words of a model goes where those go', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
+  const writeWithin = async () => {
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever');
+    await page.keyboard.press('Home');
+    await page.keyboard.type('That night ');
+    await putCaretAfter(scene, 'The river rose.');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('It rained.');
+  };
+  const whole = 'It was late.|The river rose.|It rained.|That night Nobody ever slept.|Morning.';
+  await writeWithin();
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await press('Discard');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+  expect(await page.$$(`${textIn(scene)} > *`)).toHaveLength(3);
+
+  await writeWithin();
+  await press('Apply');
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
+});
+
+test.each([
+  ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
+  ['loads it anew', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
+])(
+  'who %s while prose waits finds it as their own, with its form, and can still take it back',
+  async (_, leave) => {
+    const scene = await open(paragraph('It was late.', 'a'), beat('left'));
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever', { delay: 20 });
+    await makeBold('ever');
+    await leave();
+    await page.waitForSelector(textIn(scene));
+    await page.locator('.scene button::-p-text(General Prose Generation)').wait();
+    const whole = ['It was late.', 'The river rose.', 'Nobody *ever* slept.'];
+    expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody ever slept.');
+    await expect.poll(() => storedWithForm(scene), patience).toEqual(whole);
+    await page.focus(textIn(scene));
+    await undo();
+    await expect.poll(() => shown(scene), patience).toBe('It was late.');
+    await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  },
+);
+
+test('who loads the page anew while prose is written keeps what they have read of it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
+  Object.assign(models.setting, slowly);
+  await generate();
+  await page.waitForFunction(
+    (text) => /river rose/.test(document.querySelector(text)!.textContent!),
+    {},
+    textIn(scene),
+  );
+  const read = await shown(scene);
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  Object.assign(models.setting, quickly);
+  await page.waitForSelector(textIn(scene));
+  expect((await shown(scene)).startsWith(read)).toBe(true);
+});
+
+test('a passage that was rewritten comes back for who leaves, unless they have written in the new one', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const leave = async () => {
+    await program.go('/settings');
+    await page.goBack();
+    await page.waitForSelector(textIn(scene));
+  };
+  const discard = page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Discard)');
+  await rewriteScene();
+  await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+  await leave();
+  expect(await shown(scene)).toBe('It was late.');
+
+  const changed = 'The river rose.|Nobody ever slept.';
+  for (const end of [() => discard.click(), leave]) {
+    await rewriteScene();
+    await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever');
+    await expect.poll(() => stored(scene), patience).toBe(changed);
+    await end();
+    await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
+  }
+  expect(await shown(scene)).toBe(changed);
+  await page.focus(textIn(scene));
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
 
 test('who presses the buttons of a beat twice stops nothing and chooses nothing else', async () => {
@@ -382,6 +522,7 @@ test('the words that were marked are rewritten, whatever a model writes above wh
   await page.waitForSelector('.scene button::-p-text(Apply)');
   await page.locator('[role=dialog] button::-p-text(Start the rewrite)').click();
   await page.locator('[data-testid=scene-rewrite-panel] button::-p-text(Apply)').click();
+  await press('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late The river rose.|Nobody slept..');
 });
 
@@ -594,12 +735,28 @@ test('who leaves in the middle of a rewriting can take back its parts, and keeps
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning. Light came.');
 });
 
-test('the next undo brings back a scene that was deleted in the middle of its rewriting', async () => {
+test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
+  [
+    'in the middle of its rewriting',
+    async () => {
+      await rewriteScene();
+      const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+      await panel('Apply').click();
+      await panel('Segment 2 / 3').wait();
+    },
+    'The river rose.|Nobody slept.|Nobody came.|Morning.',
+  ],
+  [
+    'while prose waits in it',
+    async () => {
+      await generate();
+      await page.locator('.scene button::-p-text(Apply)').wait();
+    },
+    'It was late.|The river rose.|Nobody slept.|Nobody came.|Morning.',
+  ],
+])('the next undo brings back a scene that was deleted %s', async (_, begin, whole) => {
   const scene = await openThreeParts();
-  await rewriteScene();
-  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
-  await panel('Apply').click();
-  await panel('Segment 2 / 3').wait();
+  await begin();
   await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
   await page.locator('[role=menuitem] ::-p-text(Delete)').click();
   await page.locator('[role=dialog] button::-p-text(Delete)').click();
@@ -607,7 +764,7 @@ test('the next undo brings back a scene that was deleted in the middle of its re
   await page.locator('[aria-label="Open undo history"]').click();
   await page.locator('[role=menu] [role=menuitem]').click();
   await page.waitForSelector(textIn(scene));
-  await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody slept.|Nobody came.|Morning.');
+  await expect.poll(() => shown(scene), patience).toBe(whole);
 });
 
 test('who leaves while a model writes finds the words of a beat again, and no other model at work', async () => {
@@ -628,9 +785,9 @@ test('who leaves while a model writes finds the words of a beat again, and no ot
   };
   await generate();
   await leave();
-  await press('Apply');
   expect(await shown(scene)).toMatch(/^It was late and cold\.\|The river rose\. The/);
 
+  await page.focus(textIn(scene));
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
   await rewriteScene();

@@ -1,8 +1,8 @@
-import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import type { EditorDocument } from '#shared/documents/index';
 import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
 import type { UndoHistoryModel } from '../records/undo-log';
 import { logger } from '../storage/logging';
-import { contentHash } from '../storage/scene-text';
+import { revisionContent } from '../storage/scene-text';
 import { type SceneRevisionsModel, stepOf } from './scene-revisions';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
@@ -83,13 +83,12 @@ export class EditorSteps {
       log.debug('syncSceneRevision: missing revisions', details);
       return neither;
     }
-    const hash = contentHash(content);
+    const { contentHash: hash, contentText: text } = revisionContent(content);
     const [matchesBefore, matchesAfter] = [old.contentHash === hash, current.contentHash === hash];
     log.debug('syncSceneRevision: hash check', { sceneId, entryId, matchesBefore, matchesAfter, undoneAt });
     if (matchesBefore || matchesAfter) return { isBefore: matchesBefore, isAfter: matchesAfter };
 
     // The editor may write the same text with other ids in its nodes.
-    const text = docToPlainText(content, { excludeNodeTypes: ['beat'] });
     const matchesBeforeText = old.contentText === text;
     const matchesAfterText = current.contentText === text;
     log.debug('syncSceneRevision: text fallback', { sceneId, entryId, matchesBeforeText, matchesAfterText });

@@ -8,7 +8,7 @@ import { recordChange } from '../records/recording';
 import type { UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
+import { readStoredText, revisionContent, storedContentHash, withWaitingTaken } from '../storage/scene-text';
 import {
   generateUniqueString,
   keptTextsTable,
@@ -205,6 +205,16 @@ export class SceneRevisionsModel {
     this.create({ sceneId, content }, { skipUndo });
   }
 
+  /**
+   * Before somebody else than its writer changes a scene, or after a start: what a model has written there, and nobody has
+   * decided about, is part of the text that is kept.
+   */
+  keepWhole(sceneId: string, options?: MutationOptions): void {
+    const content = withWaitingTaken(this.readStored(sceneId)?.json ?? null);
+    if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
+    this.keepPresent(sceneId, options);
+  }
+
   /** The version with the text that stands in a scene, where it is another text than that of the version named. */
   getOther(sceneId: string, than: unknown): SceneRevision | undefined {
     const { id, contentHash } = sceneRevisionsTable;
@@ -268,7 +278,7 @@ export class SceneRevisionsModel {
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
-    for (const { id } of written) this.keepPresent(id);
+    for (const { id } of written) this.keepWhole(id);
     this.db
       .insert(keptTextsTable)
       .values({ id: 1, keptAt })

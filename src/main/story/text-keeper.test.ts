@@ -2,7 +2,12 @@ import { sql } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
-import { docToPlainText, type EditorDocument } from '../../shared/documents/index';
+import {
+  addMarkToNodes,
+  type DocumentNode,
+  docToPlainText,
+  type EditorDocument,
+} from '../../shared/documents/index';
 import { buildStory } from '../app/story';
 
 let handles: ReturnType<typeof createTestDatabase>;
@@ -96,6 +101,39 @@ test('one undo takes back what a reply has written, and leads to the words that 
   expect(text().contentText).toBe('Ann rows home.');
   await story.undoHistory.redo();
   expect(text().contentText).toBe('Ann flies home.');
+});
+
+const withBlocks = (...blocks: DocumentNode[]) => {
+  const { content, ...document } = story.scenes.getOne('dawn')!.content as EditorDocument;
+  return { ...document, content: [...content!, ...blocks] };
+};
+
+/** How a text that a model has written in a scene stops waiting for the writer. */
+test.each<[how: string, meet: () => unknown, left: string]>([
+  ['an undo', () => undefined, 'Ann rows home.'],
+  ['the next start', () => (story = buildStory(handles)), 'Ann rows home.'],
+  [
+    'a tool',
+    () => {
+      const content = withBlocks(...paragraph('Wind.').content!);
+      story.scenes.update('dawn', { content }, { source: 'chat_tool', undoGroupId: 'reply' });
+    },
+    'Ann rows home. Rain.',
+  ],
+])('what waits in a scene is no step of its history until %s meets it there', async (_, meet, left) => {
+  story.undoHistory.list();
+  sitDown()('Ann rows home.');
+  const waiting = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  story.scenes.update('dawn', { content: withBlocks(...waiting), __basedOn });
+  const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replaceAll('\n\n', ' ');
+  expect([words(), text().contentText]).toEqual(['Ann rows home. Rain.', 'Ann rows home.']);
+  meet();
+  const whole = words();
+  await story.undoHistory.undo();
+  expect(words()).toBe(left);
+  await story.undoHistory.redo();
+  expect(words()).toBe(whole);
 });
 
 test.each(['dawn', 'noon'])(

@@ -3,6 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
+import { withWaitingTaken } from '../storage/scene-text';
 import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
@@ -51,8 +52,12 @@ export class SceneTextKeeper {
       stepped && !(this.editorSteps.isUnderWay(scene.id) && this.revisions.hasPresent(scene.id));
     if (setsOut) this.editorSteps.stop(scene.id);
     // What was written before a power cut may be in no version either.
-    if (isUnseen || setsOut || !basedOn || !written) this.revisions.keepPresent(scene.id, options);
-    if (basedOn && !written) this.revisions.keepStart(scene);
+    if (!basedOn) {
+      this.revisions.keepWhole(scene.id, options);
+      return { ...ownText, content: withWaitingTaken(JSON.stringify(content)) ?? content };
+    }
+    if (isUnseen || setsOut || !written) this.revisions.keepPresent(scene.id, options);
+    if (!written) this.revisions.keepStart(scene);
     return isUnseen ? this.join(scene.id, change) : ownText;
   }
 

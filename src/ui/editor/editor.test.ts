@@ -277,7 +277,7 @@ describe('a text that a model writes', () => {
         workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...given }),
       waiting,
     );
-  const end = (how: 'takeText' | 'dropText') =>
+  const end = (how: 'endText' | 'takeText' | 'dropText') =>
     page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), how);
   const stored = () =>
     page.evaluate(() => {
@@ -285,7 +285,7 @@ describe('a text that a model writes', () => {
       return content.map((node) => node.content?.map(({ text }) => text).join(''));
     });
 
-  test('stays apart from what the writer types beside and within it', async () => {
+  test('stays apart from what the writer types beside it, and takes what they type within it along', async () => {
     await open({ value: doc(paragraph('Mine.', 'a'), paragraph('Last.', 'b')) });
     await withEditor((editor) => editor.commands.setTextSelection(6));
     await begin({ place: place(7), label: 'Processing...' });
@@ -307,10 +307,21 @@ describe('a text that a model writes', () => {
     await press('End');
     await type(' Always.');
     await write('It rose.', 'And fell. Twice.');
-    expect(await stored()).toEqual(['Mine. More here.', 'always  Always.', 'Last.']);
-    await press('Control+z');
+    expect(await plainText()).toBe('Mine. More here.|It always rose. Always.|And fell. Twice.|Last.');
+    expect(await stored()).toEqual(['Mine. More here.', 'Last.']);
+    await end('endText');
+    expect(await stored()).toEqual([
+      'Mine. More here.',
+      'It always rose. Always.',
+      'And fell. Twice.',
+      'Last.',
+    ]);
+    await press('End');
+    await withEditor((editor) => editor.commands.setTextSelection(editor.state.doc.content.size - 7));
+    await type(' Mine.');
     await end('dropText');
-    expect(await plainText()).toBe('Mine. More here.|always |Last.');
+    expect(await plainText()).toBe('Mine. More here.| Mine.|Last.');
+    expect(await stored()).toEqual(['Mine. More here.', ' Mine.', 'Last.']);
   });
 
   test('takes the place of a passage, which is back when the text is dropped', async () => {

@@ -10,16 +10,17 @@ import {
 } from '#shared/documents/index';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-insides';
-import { changeFromElsewhere, replaceWritersDocument, withoutMarks, writersDocument } from './model-at-work';
+import { asShownIn, changeFromElsewhere, settleOldText, storedDocument } from './model-at-work';
+import { replaceWhatDiffers } from './replace-what-differs';
 import { readCaret } from './transactions';
 
 export type HostedValue = EditorDocument | string | null | undefined;
 
 /**
- * Keeps an editor's text and its host's value in step. The writer's text goes out with every change. A value that
+ * Keeps an editor's text and its host's value in step. The text goes out with every change of the writer's. A value that
  * comes in takes its place only while nothing is at stake: no change that the host has not handed back yet, no writer at
- * work. Undo, redo and restoring a revision use `replace`, which asks none of this. What models are writing is no part of
- * either, and stays where it is.
+ * work. Undo, redo and restoring a revision use `replace`, which asks none of this. What a model is just writing is in
+ * neither, and stays where it is.
  */
 export class HostedDocument {
   /** What the host and the editor last agreed on: its value that was taken, or the text that was last reported. */
@@ -40,7 +41,7 @@ export class HostedDocument {
 
   private reportChange = ({ editor, transaction }: EditorEvents['update']) => {
     if (transaction.getMeta(idTransaction)) return;
-    const written = writersDocument(editor.state);
+    const written = storedDocument(editor.state);
     if (written.eq(this.known)) return;
     this.leftBehind = [...this.leftBehind.slice(-99), this.known];
     this.known = written;
@@ -49,15 +50,16 @@ export class HostedDocument {
   };
 
   accept(value: HostedValue) {
-    if (value === null || value === undefined || value === this.initial) return;
+    if (value === this.initial) return settleOldText(this.editor);
+    if (value === null || value === undefined) return;
     this.initial = undefined;
     if (value === documents.get(this.known)) {
       this.isUnsaved = false;
       return;
     }
     const { editor } = this;
-    const incoming = readDocument(editor.schema, value);
-    if (incoming.eq(this.known) || incoming.eq(writersDocument(editor.state))) {
+    const incoming = readFor(editor, value);
+    if (incoming.eq(this.known) || incoming.eq(storedDocument(editor.state))) {
       this.known = incoming;
       this.isUnsaved = false;
     } else if (!this.isUnsaved && !editor.isFocused) {
@@ -66,13 +68,14 @@ export class HostedDocument {
   }
 
   replace(value: EditorDocument | string) {
-    this.replaceBy(readDocument(this.editor.schema, value));
+    this.replaceBy(readFor(this.editor, value));
   }
 
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
     try {
-      view.dispatch(replaceWritersDocument(view.state, incoming));
+      const tr = changeFromElsewhere(view.state, (text) => replaceWhatDiffers(text, incoming));
+      view.dispatch(tr.setMeta('preventUpdate', true));
       forgetHistory(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
@@ -97,11 +100,11 @@ export const replaceDocument = (editor: Editor, value: EditorDocument | string) 
  * together are then the writer's text. Answers whether everything has found its place.
  */
 export function takeChanges(editor: Editor, known: HostedValue, incoming: HostedValue): boolean {
-  const { view, schema } = editor;
+  const { view } = editor;
   readCaret(view);
   let isWhole = false;
   const tr = changeFromElsewhere(view.state, (text) => {
-    isWhole = bringChanges(text, readDocument(schema, known), readDocument(schema, incoming));
+    isWhole = bringChanges(text, readFor(editor, known), readFor(editor, incoming));
   });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
@@ -146,6 +149,9 @@ function blockJson(node: Node): DocumentNode {
   return json;
 }
 
+const readFor = ({ schema, state }: Editor, value: HostedValue) =>
+  asShownIn(state, readDocument(schema, value));
+
 /**
  * Reads a stored document, or HTML. What may not stand where it stands gets what has to be around it; a block that the
  * editor cannot hold keeps its words as plain paragraphs.
@@ -156,10 +162,7 @@ export function readDocument(schema: Schema, value: HostedValue): Node {
     return DOMParser.fromSchema(schema).parse(body);
   }
   const blocks = (value?.content ?? []).flatMap((block) => readBlock(schema, block));
-  return blocks.length
-    ? // It may still hold what a model was writing.
-      withoutMarks(schema.node('doc', null, blocks))
-    : schema.topNodeType.createAndFill()!;
+  return blocks.length ? schema.node('doc', null, blocks) : schema.topNodeType.createAndFill()!;
 }
 
 function readBlock(schema: Schema, block: DocumentNode): Node[] {

@@ -9,7 +9,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state';
-import { Mapping, ReplaceStep, type Transform } from '@tiptap/pm/transform';
+import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import {
@@ -17,6 +17,8 @@ import {
   changeAround,
   continueText,
   holdsModelText,
+  isChanged,
+  isRewriting,
   type PendingPlace,
   type PendingText,
   piecesOf,
@@ -35,8 +37,8 @@ interface Waiting {
 }
 
 /**
- * What models do in one editor. Nothing of it is the writer's until they take it: saves, versions and their own undo know
- * only the text around it.
+ * What models do in one editor. The writer has decided about nothing of it yet: versions and their own undo know only the
+ * text around it.
  */
 interface Work {
   waiting: readonly Waiting[];
@@ -69,7 +71,7 @@ export const ModelAtWork = Extension.create({
           return { ...next, waiting: next.waiting.flatMap((each) => follow(each, tr)) };
         },
       },
-      appendTransaction: (transactions, _, state) => keepWritersWords(transactions, state),
+      appendTransaction: (transactions, _, state) => followWriter(transactions, state),
       props: {
         decorations(state) {
           const { waiting } = workIn(state);
@@ -115,20 +117,30 @@ function draw({ callId, place: { from, to }, label }: Waiting, doc: Node): Decor
   return Decoration.widget(from, toDom, { key: callId, side: -1, ignoreSelection: true });
 }
 
-/** What the writer types within a model's text is their own, and so is what they bring back after it was settled. */
-function keepWritersWords(transactions: readonly Transaction[], state: EditorState): Transaction | null {
+/**
+ * What the writer types between the words of a model's text goes where those go. What they bring back after it was settled
+ * is their own.
+ */
+function followWriter(transactions: readonly Transaction[], state: EditorState): Transaction | null {
   const known = [...workIn(state).texts, ...workIn(state).parts];
-  const mark = state.schema.marks.aiInteraction;
-  if (!mark) return null;
-  const { tr, selection, doc } = state;
+  const { tr, doc } = state;
   if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, known);
-  if (known.length) {
-    for (const { from, to } of typedBy(transactions))
-      if (doc.rangeHasMark(from, to, mark)) tr.removeMark(from, to, mark);
-    const next = state.storedMarks ?? selection.$from.marks();
-    if (selection.empty && next.some(isOfModel)) tr.setStoredMarks(withoutOwn(next));
-  }
-  return tr.docChanged || tr.storedMarksSet ? tr : null;
+  for (const typed of known.length ? typedBy(transactions) : [])
+    for (const { callId } of known) {
+      const mark = markAround(doc, typed, callId);
+      if (mark) tr.addMark(typed.from, typed.to, mark);
+    }
+  return tr.docChanged ? tr : null;
+}
+
+/** Of the words before and behind a place, also where a paragraph ends or begins. */
+function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mark | undefined {
+  const pieces = piecesOf(doc, callId);
+  const before = pieces.findLast((piece) => piece.to <= from);
+  const behind = pieces.find((piece) => piece.from >= to);
+  const isBetween =
+    before && behind && !doc.textBetween(before.to, from) && !doc.textBetween(to, behind.from);
+  return isBetween ? doc.nodeAt(behind.from)!.marks.find(isOfModel) : undefined;
 }
 
 /** Words without blocks: whatever moves or changes blocks leaves their words whose they are. */
@@ -146,6 +158,12 @@ function typedBy(transactions: readonly Transaction[]): DocumentRange[] {
     const later = mapping.slice(index + 1);
     return { from: later.map(step.from), to: later.map(step.from + step.slice.size) };
   });
+}
+
+function withMarksOf(doc: Node, texts: readonly PendingText[]): Node {
+  const tr = new Transform(doc);
+  if (holdsModelText(doc)) removeStrayMarks(tr, texts);
+  return tr.doc;
 }
 
 /** Marks of texts for which nobody answers any more. */
@@ -176,11 +194,9 @@ export function withoutMarks(node: Node): Node {
 export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
   new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
 
-/** A model's doing: no step of the writer's undo, nothing to save, no reason to draw the tools anew. */
+/** A model's doing: no step of the writer's undo, no reason to draw the tools anew. */
 const quietly = (tr: Transaction, work: Partial<Work>) =>
-  markPassiveUiSync(tr.setMeta(modelAtWork, work))
-    .setMeta('addToHistory', false)
-    .setMeta('preventUpdate', true);
+  markPassiveUiSync(tr.setMeta(modelAtWork, work)).setMeta('addToHistory', false);
 
 const others = <Of extends { callId: string }>(all: readonly Of[], callId: string) =>
   all.filter((each) => each.callId !== callId);
@@ -201,8 +217,20 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   if (known ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
   const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
-  view.dispatch(quietly(tr, { waiting: others(waiting, callId), texts: [...others(texts, callId), text] }));
+  const work = { waiting: others(waiting, callId), texts: [...others(texts, callId), text] };
+  view.dispatch(quietly(tr, work).setMeta('preventUpdate', true));
   return true;
+}
+
+/** No more comes: whoever saves the text around it hears of it now, not of every word. */
+export function endText(editor: Editor, callId: string) {
+  const { state, view } = editor;
+  const texts = workIn(state).texts.map((text) =>
+    text.callId === callId ? { ...text, isWhole: true } : text,
+  );
+  const transaction = quietly(state.tr, { texts });
+  view.dispatch(transaction);
+  editor.emit('update', { editor, transaction, appendedTransactions: [] });
 }
 
 function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node {
@@ -301,7 +329,7 @@ export function endParts({ view, isDestroyed }: Editor) {
 
 const documents = new WeakMap<Node, Node>();
 
-/** What of an editor's text is the writer's: this is stored, and this becomes a version. */
+/** What of an editor's text is the writer's: this becomes a version. */
 export function writersDocument(state: EditorState): Node {
   const { texts, parts } = workIn(state);
   if (!texts.length && !parts.length) return state.doc;
@@ -310,19 +338,49 @@ export function writersDocument(state: EditorState): Node {
   return known;
 }
 
-/** Puts another version of the writer's text there, and leaves to models what they are writing in it. */
-export function replaceWritersDocument(state: EditorState, incoming: Node): Transaction {
-  return changeFromElsewhere(state, (tr) => replaceWhatDiffers(tr, incoming)).setMeta('preventUpdate', true);
+/**
+ * What of an editor's text is stored: all that stands there, but for what a model is just writing. A passage that was
+ * rewritten is stored as it was until the writer has taken the new one, or written in it. New text is marked as long as
+ * they have not decided about it.
+ */
+export function storedDocument(state: EditorState): Node {
+  const { texts, parts } = workIn(state);
+  const stored = withoutPending(state.doc, leftOut(state));
+  const marked = texts.filter((text) => !isRewriting(text));
+  if (marked.length === texts.length && !parts.length) return stored;
+  return marked.length ? withMarksOf(stored, marked) : withoutMarks(stored);
 }
 
-/** A change of the writer's text that is none of their own steps. */
+const leftOut = (state: EditorState) =>
+  workIn(state).texts.filter((text) => !text.isWhole || (isRewriting(text) && !isChanged(state.doc, text)));
+
+/** Whether the writer has changed something in a text that still stands there. */
+export const isWorkedOn = (state: EditorState, callId: string): boolean =>
+  piecesOf(state.doc, callId).length > 0 &&
+  workIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
+
+/** Whether a text is stored with the rest by now. */
+export const isStored = (state: EditorState, callId: string): boolean =>
+  piecesOf(state.doc, callId).length > 0 && !leftOut(state).some((text) => text.callId === callId);
+
+/** A stored text as this editor shows it: what waits here is marked in both. */
+export const asShownIn = (state: EditorState, stored: Node): Node => withMarksOf(stored, workIn(state).texts);
+
+/** A change of the stored text that is none of the writer's own steps. */
 export function changeFromElsewhere(state: EditorState, change: (tr: Transform) => void): Transaction {
   const { tr } = state;
-  const { texts } = workIn(state);
-  removeStrayMarks(tr, texts);
-  changeAround(tr, texts, () => change(tr));
+  removeStrayMarks(tr, workIn(state).texts);
+  changeAround(tr, leftOut(state), () => change(tr));
   keepCaret(tr, state);
   return tr.setMeta('addToHistory', false);
+}
+
+/** What a model had written when the text was last open, and nobody has decided about, is the writer's. */
+export function settleOldText({ state, view }: Editor) {
+  if (!holdsModelText(state.doc)) return;
+  const { tr } = state;
+  removeStrayMarks(tr, workIn(state).texts);
+  if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false));
 }
 
 /** Whether a model writes there, or is about to. */

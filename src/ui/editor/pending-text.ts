@@ -5,8 +5,7 @@ import type { DocumentRange } from './transactions';
 
 /**
  * A text that a model has written into a document and that the writer has neither taken nor dropped. It carries the mark
- * of its call, and stands in the place of what comes back when it goes. All the rest of the document is the writer's,
- * also what they type within such a text.
+ * of its call, and stands in the place of what comes back when it goes. All the rest of the document is the writer's.
  */
 export interface PendingText {
   callId: string;
@@ -17,6 +16,8 @@ export interface PendingText {
   isInline: boolean;
   /** The paragraph that had to make way for it, in two halves. */
   halves?: [first: string, second: string];
+  /** No more comes. */
+  isWhole?: boolean;
 }
 
 export interface PendingPlace extends DocumentRange {
@@ -64,6 +65,20 @@ export function piecesOf(doc: Node, callId: string): DocumentRange[] {
     else pieces.push({ from: position, to: position + node.nodeSize });
   });
   return pieces;
+}
+
+/** It stands in the place of the writer's own words. */
+export const isRewriting = ({ original: { content } }: PendingText): boolean =>
+  content.textBetween(0, content.size) !== '';
+
+/** Whether the writer has changed something in it. */
+export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
+  const [present, asWritten] = [doc, written].map((holder) =>
+    piecesOf(holder, callId).map(({ from, to }) => holder.slice(from, to).content),
+  );
+  return (
+    present!.length !== asWritten!.length || present!.some((piece, index) => !piece.eq(asWritten![index]!))
+  );
 }
 
 /** The last place in a document at which text can go on. */

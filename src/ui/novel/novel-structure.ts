@@ -39,6 +39,18 @@ export const outlineQuery = (novelId?: string) =>
     staleTime,
   });
 
+/**
+ * Whether a scene has been deleted, also for what goes from the page with it. Nothing is done to it any more: the next undo
+ * has to bring it back.
+ */
+export function useIsDeleted(novelId: string | null | undefined) {
+  const client = useQueryClient();
+  return (sceneId: string): boolean => {
+    const acts = client.getQueryData(outlineQuery(novelId ?? undefined).queryKey);
+    return acts !== undefined && !scenesOf({ acts }).some(({ id }) => id === sceneId);
+  };
+}
+
 export function useLoadedStructure(novelId: string | undefined) {
   const enabled = Boolean(novelId);
   const novel = useQuery({ ...novelQuery(novelId), enabled });

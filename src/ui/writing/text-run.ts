@@ -6,7 +6,10 @@ import { documentJson } from '../editor/hosted-document';
 import {
   awaitText,
   dropText,
+  endText,
   isByModel,
+  isStored,
+  isWorkedOn,
   pendingWords,
   placeIsKept,
   showText,
@@ -55,9 +58,11 @@ export interface TextOrder {
   read: (text: string) => DocumentNode[];
   /** Asks the model; returns what stops it. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
+  /** What the text stands in was deleted. It comes back as it was then. */
+  isDeleted?: () => boolean;
   onTaken?: (taken: TakenText) => void;
   onFailed?: (error: Error) => void;
-  /** The writer can go away and find the text again: its place can be found in any document. */
+  /** What there is when the model fails is worth taking, and so it is when the place has gone that it was asked at. */
   isLasting?: boolean;
   /** The text's own undo takes it back; otherwise `onTaken` sees to that. */
   isOwnStep?: boolean;
@@ -110,22 +115,19 @@ export class TextRun {
     return this.stopModel !== undefined;
   }
 
-  /** Comes into an editor; a lasting run also into the next one that shows its place. */
-  enter(editor: Editor) {
+  private enter(editor: Editor) {
     const place = this.order.findPlace(editor.state.doc);
-    if (this.editor || !place) return;
+    if (!place) return;
     this.editor = editor;
     editor.on('transaction', this.follow);
     editor.on('leave', this.leave);
     awaitText(editor, { callId: this.callId, place, label: this.order.label });
     this.isPlaced = true;
-    this.drawn = this.text.length;
-    this.draw();
   }
 
   /** No more comes. What there is waits for the writer. */
   stop() {
-    this.endWork();
+    this.endText();
     if (this.state.phase === 'failed') return;
     if (this.text.trim()) this.set({ phase: 'over' });
     else this.drop();
@@ -161,12 +163,12 @@ export class TextRun {
   private complete() {
     if (!this.text.trim())
       return this.fail(new Error(texts.translate('ai.generationControls.nothingWritten')));
-    this.endWork();
+    this.endText();
     this.set({ phase: 'over' });
   }
 
   private fail(error: Error) {
-    this.endWork();
+    this.endText();
     // What the writer has read is theirs to throw away.
     const isKept = this.order.isLasting && this.text.trim() !== '';
     if (!isKept && !this.order.keepsFailedText) this.clear();
@@ -216,6 +218,13 @@ export class TextRun {
     stopModel?.();
   }
 
+  /** What there is waits for the writer, and is saved with the rest. */
+  private endText() {
+    if (!this.isAtWork) return;
+    this.endWork();
+    if (this.editor) endText(this.editor, this.callId);
+  }
+
   private countWords = () =>
     this.editor ? countWords(pendingWords(this.editor.state, this.callId), 'en') : 0;
 
@@ -226,31 +235,27 @@ export class TextRun {
     if (isLost) queueMicrotask(() => this.keep());
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
-    else if (transaction.getMeta('preventUpdate')) this.comeBack(editor);
+    // Another version of the text has no room for this one.
+    else if (transaction.getMeta('preventUpdate')) this.drop();
     else this.hide();
   };
 
-  /** Another version of the text has no room for this one. */
-  private comeBack(editor: Editor) {
-    if (!this.order.isLasting) return void this.drop();
-    this.leaveEditor();
-    this.enter(editor);
-  }
-
   private hide() {
-    this.endWork();
+    this.endText();
     if (!this.text.trim() || this.state.phase === 'failed') return void this.drop();
     this.set({ phase: 'over', isHidden: true });
   }
 
-  /** The editor goes away. */
+  /** The editor goes away. What is stored with its text is the writer's, and so is what they have worked on. */
   private readonly leave = () => {
-    if (!this.order.isLasting || this.state.isHidden) return void this.drop();
-    this.endWork();
-    this.text = pendingWords(this.editor!.state, this.callId);
-    this.leaveEditor();
-    if (!this.text.trim()) this.end();
-    else this.set({ phase: 'over' });
+    const { editor, callId, order } = this;
+    if (order.isDeleted?.()) {
+      this.endWork();
+      return this.end();
+    }
+    if (order.isLasting || isWorkedOn(editor!.state, callId)) this.endText();
+    if (isStored(editor!.state, callId)) this.keep();
+    else this.drop();
   };
 
   private leaveEditor() {

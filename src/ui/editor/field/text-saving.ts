@@ -10,7 +10,7 @@ import { lineOfRequests } from '../../kit/in-turn';
 import { isSameValue } from '../../kit/same-value';
 import { usePageEvent } from '../../kit/window-events';
 import { documentJson, type HostedValue, joinTexts, replaceDocument, takeChanges } from '../hosted-document';
-import { writersDocument } from '../model-at-work';
+import { storedDocument } from '../model-at-work';
 import { useHistorySteps } from '../transactions';
 
 /** The program puts beside the text what others have changed in the known one, if nobody has done so before. */
@@ -56,7 +56,7 @@ const saysTheSame = (one: HostedValue, other: HostedValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
 const isShown = (editor: Editor, text: HostedValue) =>
-  saysTheSame(documentJson(writersDocument(editor.state)), text);
+  saysTheSame(documentJson(storedDocument(editor.state)), text);
 
 /** Puts what another author has changed while the writer typed beside their words, there and in what is saved. */
 function bringNews(desk: FieldDesk, editor: Editor, own: HostedValue, present: HostedValue) {

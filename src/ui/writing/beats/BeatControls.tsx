@@ -1,7 +1,6 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useEffect } from 'react';
 import { useSecondClick } from '../../kit/second-click';
-import { runAt, useRun } from '../runs';
+import { useRun } from '../runs';
 import { useStayingFocus } from '../staying-focus';
 import { BeatForm } from './BeatForm';
 import { beatKey } from './beat-writing';
@@ -16,12 +15,10 @@ export interface BeatControlsProps
 
 /** Below a beat's text: what it will be written with, or how the writing goes. */
 export function BeatControls(props: BeatControlsProps) {
-  const { editor, sceneId, beatId } = props;
+  const { sceneId, beatId } = props;
   const key = beatKey(sceneId, beatId);
   const run = useRun(key);
   const beat = useBeat(props);
-  // The text that was pending when the writer left is here again.
-  useEffect(() => runAt(key)?.enter(editor), [key, editor]);
   const running = run && run.phase !== 'failed' ? run : null;
   const focus = useStayingFocus(running !== null);
   return (

@@ -45,11 +45,12 @@ interface LineOrder {
   loreEntryId: string;
   promptId: string;
   spellcheckSettings: SpellcheckSettings | null;
+  isDeleted: () => boolean;
   onFailed: () => void;
 }
 
 /** Has a character say something at the caret. */
-export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, onFailed }: LineOrder) {
+export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, ...order }: LineOrder) {
   const { editor, sceneId, from } = caret;
   const request: DialogueLineRequest = {
     ...{ sceneId, loreEntryId, promptId, inputValues: {} },
@@ -72,6 +73,6 @@ export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSett
       };
     },
     onTaken: tellOfTakenText(sceneId, 'dialogue_line_insert'),
-    onFailed,
+    ...order,
   });
 }

@@ -1,4 +1,3 @@
-import { useQueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
@@ -12,7 +11,7 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { readWholeList } from '../../kit/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { outlineQuery, scenesOf } from '../../novel/novel-structure';
+import { useIsDeleted } from '../../novel/novel-structure';
 import { isTaken, runAt, useHasRun } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import {
@@ -52,6 +51,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { novelStructure } = useNovelEditor();
+  const isSceneDeleted = useIsDeleted(novelStructure?.id);
+  const isDeleted = () => target.type === 'scene' && isSceneDeleted(target.id);
   const placeOf = useScenePlaces();
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
@@ -79,6 +80,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       novelId: novelStructure?.id ?? null,
       label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
       waitForReady: () => ensureSaved({ timeout: 0 }),
+      isDeleted,
     });
     setPass(next);
   };
@@ -151,14 +153,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
-  const client = useQueryClient();
   const leave = (isGoingOn: boolean) => {
-    if (!pass) return;
-    const acts = client.getQueryData(outlineQuery(novelStructure?.id).queryKey);
-    const isDeleted =
-      target.type === 'scene' && acts && !scenesOf({ acts }).some(({ id }) => id === target.id);
-    // Nothing is done to a deleted scene any more: the next undo has to bring it back.
-    if (!isDeleted) keepParts(isGoingOn);
+    if (pass && !isDeleted()) keepParts(isGoingOn);
   };
   const latest = useRef(leave);
   latest.current = leave;
