@@ -20,10 +20,16 @@ const blocksOfText = new Set(['paragraph', 'heading', 'beat', 'blockquote', 'lis
 /** A formatted text. It reads as the program reads the stored document. */
 export function readFormattedText(doc: Node): CheckedText {
   let text = '';
+  // To ask the text itself would copy all of it, for every block.
+  let endsInBreak = false;
   const pieces: Piece[] = [];
+  const add = (words: string) => {
+    text += words;
+    endsInBreak = words.endsWith('\n');
+  };
   const take = (words: string, position: number) => {
     pieces.push({ at: text.length, end: text.length + words.length, position });
-    text += words;
+    add(words);
   };
   const read = (parent: Node, start: number) =>
     parent.forEach((node, offset) => {
@@ -31,7 +37,7 @@ export function readFormattedText(doc: Node): CheckedText {
       if (node.isText) take(node.text!, position);
       else if (node.type.name === 'hardBreak') take('\n', position);
       else read(node, position + 1);
-      if (blocksOfText.has(node.type.name) && !text.endsWith('\n')) text += '\n\n';
+      if (blocksOfText.has(node.type.name) && !endsInBreak) add('\n\n');
     });
   read(doc, 0);
   const cut = text.length - text.trimStart().length;
