@@ -74,7 +74,7 @@ export class FloaterOverlay {
       this.onTheWay.clear();
     }
     if (enabled) await this.ensureFloaterOverlayWindow();
-    else this.dialogueState = SILENT;
+    else if (before.enabled) this.dialogueState = SILENT;
     if (!enabled || this.state.suspended) {
       this.isLocked = false;
       this.letMouseThrough(enabled ? this.state.safeTop : 0);

@@ -76,12 +76,12 @@ export function ThreadComposer({ thread, onEnsureConversation }: ThreadComposerP
 }
 
 function estimateConfig(
-  { choices, messages }: Thread,
+  { choices, messages, conversation }: Thread,
   chat: { conversationId: string; branchId: string } | null,
   novelId: string | null,
 ): EstimateConfig | null {
   const { promptId, modelConfig } = choices.asked;
-  const revision = `${choices.modelsRevision} ${messages.at(-1)?.id}`;
+  const revision = `${choices.modelsRevision} ${messages.at(-1)?.id} ${JSON.stringify(conversation?.permanentAttachments)}`;
   const asked = { promptId, modelConfig, revision };
   if (chat) return { ...chat, ...asked };
   return novelId ? { novelId, ...asked } : null;

@@ -83,7 +83,13 @@ export function SideMenuItem(props: SideMenuItemProps) {
         onClick,
         onKeyDownCapture: onEntryKey,
         ...(opensByItself &&
-          !disabled && { onMouseEnter: () => open(false), onMouseLeave: () => setOpen(false) }),
+          !disabled && {
+            onMouseEnter: () => {
+              entry.current?.focus();
+              open(false);
+            },
+            onMouseLeave: () => setOpen(false),
+          }),
       }}
       MenuProps={{
         open: isOpen,
