@@ -1,8 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { KeyInput } from 'puppeteer-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { novelPreferences } from '#shared/channels/index';
 import type { SceneText } from '#shared/channels/structure';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
@@ -10,6 +11,7 @@ import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act, Scene } from '#shared/records/structure';
 import type { SceneTextCheckResult } from '#shared/records/textcheck';
 import { DASH_RULE_IDS, HYPHENATION_RULE_IDS } from '#shared/textcheck/rules';
+import { Router } from '../../src/main/app/router';
 import texts from '../../src/ui/i18n/locales/en/novels.json';
 import { holdBack } from '../support/hold-back';
 import { startProgram } from '../support/program';
@@ -171,6 +173,17 @@ describe('while the writer goes on', () => {
     await eventually(async () => expect(await shown()).toEqual(mended));
     expect(kept).toBeLessThan(10);
   });
+});
+
+test('a text that is only read is not checked as if somebody wrote in it', async () => {
+  const asked = vi.spyOn(Router.prototype, 'ask');
+  await writeNovel(paragraph('Teh weir was quiet.'));
+  await program.page.waitForSelector('.spellcheck-misspelled');
+  await wait(600);
+  const channels = asked.mock.calls.map(([channel]) => channel);
+  asked.mockRestore();
+  expect(channels.filter((channel) => /draft/i.test(channel))).toEqual([]);
+  expect(channels).not.toEqual([]);
 });
 
 test('a misspelt word shows inside a sentence that is marked as a whole', async () => {

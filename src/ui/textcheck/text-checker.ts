@@ -10,6 +10,7 @@ import type {
 } from '#shared/records/textcheck';
 import { Signal } from '#shared/signal';
 import { withoutIgnored } from '#shared/textcheck/anchors';
+import { idTransaction } from '../editor/block-ids';
 import { readFormattedText, readLines } from '../editor/checked-text';
 import {
   bringAlong,
@@ -116,10 +117,11 @@ export class TextChecker {
   }
 
   private readonly onTransaction = ({ transaction, appendedTransactions }: EditorEvents['transaction']) => {
-    for (const { docChanged, mapping } of [transaction, ...appendedTransactions]) {
-      if (!docChanged) continue;
-      for (const reading of this.readings) reading.appendMapping(mapping);
-      this.checkSoon();
+    for (const change of [transaction, ...appendedTransactions]) {
+      if (!change.docChanged) continue;
+      for (const reading of this.readings) reading.appendMapping(change.mapping);
+      // Whoever opens a text that has no ids yet has written nothing.
+      if (!change.getMeta(idTransaction)) this.checkSoon();
     }
   };
 
