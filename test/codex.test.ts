@@ -7,7 +7,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act } from '#shared/records/structure';
-import { holdBack } from './support/hold-back';
+import { answerLate, holdBack } from './support/hold-back';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
 import { eventually } from './support/waiting';
@@ -317,7 +317,7 @@ test.each([
   const entryIsOpen = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  holdBack(program, late.channel, () => entryIsOpen);
+  answerLate(program, late.channel, () => entryIsOpen);
   await page.locator('aside [aria-label="Create new note"]').click();
   await page.keyboard.type('Ask for oars');
   await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
@@ -331,25 +331,25 @@ test.each([
   expect(await page.$('[role=dialog][aria-label="Lore entry"]')).not.toBeNull();
 });
 
-test('two new notes and a new scene have each what was typed for them, however late the notes come', async () => {
+test('a new scene and two new notes have each what was typed for them, however late the answers come', async () => {
   await openNovel('Note Book');
   const later = () => new Promise((resolve) => setTimeout(resolve, 1500));
-  holdBack(program, notes.create.channel, later);
+  answerLate(program, notes.create.channel, later);
   const wishes = [
+    ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
     ['aside [aria-label="Create new note"]', 'Ask for oars'],
     ['aside [aria-label="Create new note"]', 'Mend the net'],
-    ['.add-buttons button ::-p-text(New Scene)', 'Low tide'],
   ] as const;
   for (const [button, words] of wishes) {
     await page.locator(button).click();
     await page.keyboard.type(words);
   }
+  await page.waitForSelector('.scene-text .ProseMirror ::-p-text(Low tide)');
+  await page.keyboard.type('s.');
   await eventually(async () => {
     const notes = await call<Note[]>('notes.getList', { filter: { novelId } });
-    expect(notes.map(({ name }) => name).toSorted()).toEqual(['Ask for oars', 'Mend the net']);
+    expect(notes.map(({ name }) => name).toSorted()).toEqual(['Ask for oars', 'Mend the nets.']);
   });
-  await page.keyboard.type('s.');
-  await page.waitForSelector('.scene-text .ProseMirror:focus ::-p-text(Low tides.)');
 });
 
 test('what another author adds to a note stays, though the writer stands in it', async () => {

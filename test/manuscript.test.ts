@@ -872,6 +872,16 @@ test('what is typed for a new scene is in it also when the writer leaves before 
   await eventually(async () => expect(await stored(program, added!.id)).toContain('"Two."'));
 });
 
+test('a new scene that cannot be stored goes again, and the writer is told', async () => {
+  const { page } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  holdBack(program, scenes.create.channel, () => Promise.reject(new Error('disk full')));
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.waitForSelector('::-p-text(Failed to add scene.)');
+  await eventually(async () => expect(await page.$$('.scene')).toHaveLength(1));
+});
+
 test('a click arrives although a new subtitle moves the button away before it is let go', async () => {
   const { page, call } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
@@ -1043,24 +1053,23 @@ test('the scene at which the manuscript was opened is called by its name before 
   await page.waitForSelector(textIn(one), { visible: true });
 });
 
-test('what is typed while a scene is being deleted comes back with it', async () => {
+test('a scene goes as soon as it is deleted, and comes back with what was typed just before', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const two = sceneIds[1]!;
   await open(page, `#/novels/${novelId}/manuscript/all`, two);
-  // Longer than a typed text waits for its save.
-  const line = holdBack(
-    program,
-    scenes.delete.channel,
-    () => new Promise((resolve) => setTimeout(resolve, 2500)),
-  );
+  let deleteNow = () => {};
+  holdBack(program, scenes.delete.channel, () => new Promise<void>((resolve) => (deleteNow = resolve)));
+  await putCaretAfter(page, two, 'Two.');
+  await page.keyboard.type(' More.');
   await page.locator(`#scene-${two} .scene-menus button`).click();
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.locator('[role="dialog"] button ::-p-text(Delete)').click();
-  await eventually(() => expect(line).toHaveBeenCalledWith(scenes.delete.channel, two, expect.anything()));
-  await putCaretAfter(page, two, 'Two.');
-  await page.keyboard.type(' More.');
   await page.waitForSelector(textIn(two), { hidden: true });
+  // The page has read the novel again meanwhile.
+  await eventually(async () => expect(await stored(program, two)).toContain('More.'));
+  expect(await page.$(textIn(two))).toBeNull();
+  deleteNow();
   await page.click('[aria-label="Open undo history"]');
   await page.locator('[role="menuitem"] ::-p-text(Delete)').click();
   await page.waitForSelector(textIn(two));

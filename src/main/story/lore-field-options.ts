@@ -47,7 +47,7 @@ export class LoreFieldSelectOptionsModel {
   }
 
   create(input: LoreFieldSelectOptionInput, options: MutationOptions = {}): LoreFieldSelectOption {
-    const { loreFieldId, label = 'Untitled Option', color } = LoreFieldSelectOptionInput.parse(input);
+    const { id, loreFieldId, label = 'Untitled Option', color } = LoreFieldSelectOptionInput.parse(input);
     const now = new Date().toISOString();
     return this.db.transaction((tx) => {
       const siblings = and(eq(optionsTable.loreFieldId, loreFieldId), active);
@@ -57,7 +57,7 @@ export class LoreFieldSelectOptionsModel {
         .where(siblings)
         .get();
       const position = (last?.position ?? -1) + 1;
-      const row = { loreFieldId, label, color, position, createdAt: now, updatedAt: now };
+      const row = { id, loreFieldId, label, color, position, createdAt: now, updatedAt: now };
       const option = tx.insert(optionsTable).values(row).returning().get();
       this.record(tx, options, 'lore.field.option.create', null, option);
       return LoreFieldSelectOption.parse(option);

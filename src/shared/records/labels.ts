@@ -26,7 +26,12 @@ const fields = {
   position: z.int(),
 };
 
-export const LabelInput = z.object({ ...fields, position: fields.position.default(0) });
+/** A page may choose the id: what is new stands there before the program has answered. */
+export const LabelInput = z.object({
+  ...fields,
+  id: z.string().optional(),
+  position: fields.position.default(0),
+});
 export type LabelInput = z.input<typeof LabelInput>;
 
 export const LabelPatch = z.object(fields).partial();

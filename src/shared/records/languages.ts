@@ -2,7 +2,12 @@ import { z } from 'zod';
 
 const fields = { name: z.string().min(1, 'Language name is required'), position: z.int() };
 
-export const LanguageInput = z.object({ ...fields, position: fields.position.default(0) });
+/** A page may choose the id: what is new stands there before the program has answered. */
+export const LanguageInput = z.object({
+  ...fields,
+  id: z.string().optional(),
+  position: fields.position.default(0),
+});
 export type LanguageInput = z.input<typeof LanguageInput>;
 
 export const LanguagePatch = z.object(fields).partial();

@@ -34,7 +34,10 @@ const optionFields = {
   position: z.int().optional(),
 };
 
-export const LoreFieldSelectOptionInput = z.object({ ...optionFields, loreFieldId: z.string() });
+/** A page may choose the id: what is new stands there before the program has answered. */
+const chosenId = { id: z.string().optional() };
+
+export const LoreFieldSelectOptionInput = z.object({ ...optionFields, ...chosenId, loreFieldId: z.string() });
 export type LoreFieldSelectOptionInput = z.infer<typeof LoreFieldSelectOptionInput>;
 
 export const LoreFieldSelectOptionPatch = z.object({ ...optionFields, ...undoGroup });
@@ -64,6 +67,7 @@ const fieldFields = {
 
 export const LoreFieldInput = z.object({
   ...fieldFields,
+  ...chosenId,
   aiContext: fieldFields.aiContext.default('always'),
   showInList: fieldFields.showInList.default(false),
   collects: texts.default([]),

@@ -1,17 +1,20 @@
 import { z } from 'zod';
 import { DateTime } from './common';
 
-export const NoteInput = z.object({
+const noteFields = {
   name: z.string().nullish(),
   favourite: z.boolean().nullish(),
   /** An `EditorDocument`. */
   content: z.unknown().optional(),
   novelId: z.string().nullish(),
-});
+};
+
+/** A page may choose the id: what is new stands there before the program has answered. */
+export const NoteInput = z.object({ ...noteFields, id: z.string().optional() });
 export type NoteInput = z.infer<typeof NoteInput>;
 
 export const NotePatch = z.object({
-  ...NoteInput.shape,
+  ...noteFields,
   __undoGroupId: z.string().nullish(),
   /** The text from which the writer has gone on, where nobody can ask any more what stands there by now. */
   __known: z.unknown().optional(),

@@ -28,6 +28,8 @@ export type PromptMessageRole = z.infer<typeof PromptMessageRole>;
 const undoGroup = { __undoGroupId: z.string().nullish() };
 const stored = { id: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const ofPrompt = { promptId: z.string() };
+/** A page may choose the id: what is new stands there before the program has answered. */
+const chosenId = { id: z.string().optional() };
 const name = z.string().min(1, 'Name is required');
 
 // Inputs
@@ -46,6 +48,7 @@ const inputFields = {
 
 export const PromptInputPayload = z.object({
   ...ofPrompt,
+  ...chosenId,
   ...inputFields,
   position: inputFields.position.default(0),
   required: inputFields.required.default(false),
@@ -71,6 +74,7 @@ const messageFields = {
 
 export const PromptMessagePayload = z.object({
   ...ofPrompt,
+  ...chosenId,
   ...messageFields,
   position: messageFields.position.default(0),
 });
@@ -124,7 +128,7 @@ const modelFields = {
   settings: ModelSettings.optional(),
 };
 
-export const PromptModelInput = z.object({ ...ofPrompt, ...modelFields });
+export const PromptModelInput = z.object({ ...ofPrompt, ...chosenId, ...modelFields });
 export type PromptModelInput = z.input<typeof PromptModelInput>;
 
 export const PromptModelPatch = z.object({ ...z.object(modelFields).partial().shape, ...undoGroup });

@@ -38,11 +38,14 @@ const sceneFields = {
   chapterId: z.string(),
 };
 
-export const SceneInput = z.object(sceneFields);
+/** A page may choose the id: what is new stands there before the program has answered. */
+const chosenId = { id: z.string().optional() };
+
+export const SceneInput = z.object({ ...sceneFields, ...chosenId });
 export type SceneInput = z.infer<typeof SceneInput>;
 
 export const ScenePatch = z.object({
-  ...SceneInput.partial().shape,
+  ...z.object(sceneFields).partial().shape,
   ...undoGroup,
   /** Sent by who types: the `updatedAt` of the text that they have gone on from. */
   __basedOn: z.string().nullish(),
@@ -89,7 +92,7 @@ const numerated = {
     .transform((numerate) => numerate ?? true),
 };
 
-export const ChapterInput = z.object({ ...headingInput, actId: z.string() });
+export const ChapterInput = z.object({ ...headingInput, ...chosenId, actId: z.string() });
 export type ChapterInput = z.input<typeof ChapterInput>;
 
 export const ChapterPatch = z.object({
@@ -107,7 +110,7 @@ export const Chapter = z.object({
 });
 export type Chapter = z.infer<typeof Chapter>;
 
-export const ActInput = z.object({ ...headingInput, novelId: z.string() });
+export const ActInput = z.object({ ...headingInput, ...chosenId, novelId: z.string() });
 export type ActInput = z.input<typeof ActInput>;
 
 export const ActPatch = z.object({

@@ -3,7 +3,7 @@ import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { isWriting } from './early-keys';
-import { isBegun, untilBegun, writeOnArrival } from './enter';
+import { writeOnArrival } from './enter';
 import { messageOf } from './errors';
 import { setOut } from './keys-on-the-way';
 import { useSavingRegister } from './SavingStatusProvider';
@@ -12,8 +12,7 @@ import { useSavingRegister } from './SavingStatusProvider';
 export function UnsavedChangesGuard() {
   const saveBeforeLeaving = useSaveBeforeLeaving();
   const { isAtRest } = useSavingRegister();
-  const isFree = useCallback(() => isAtRest() && !isBegun(), [isAtRest]);
-  useNavigationBlocker(saveBeforeLeaving, isFree);
+  useNavigationBlocker(saveBeforeLeaving, isAtRest);
   usePlainLinks();
   useEffect(
     () =>
@@ -32,7 +31,7 @@ function useSaveBeforeLeaving() {
   const notify = useNotify();
   const attempt = useRef<Promise<boolean>>(undefined);
   return useCallback(() => {
-    attempt.current ??= Promise.all([register.heldKeys?.typed(), untilBegun()])
+    attempt.current ??= Promise.resolve(register.heldKeys?.typed())
       .then(() => register.ensureSaved())
       .then(
         () => true,

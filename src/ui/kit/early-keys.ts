@@ -20,7 +20,7 @@ export const isWriting = () => isText(document.activeElement);
 
 function keep(event: KeyboardEvent) {
   // The place can have the focus before anybody has looked for it. What was typed first goes there first.
-  if (isWriting()) typeEarlyKeys(latest, document.activeElement as HTMLElement);
+  if (isWriting()) typeEarlyKeys(document.activeElement as HTMLElement);
   // That may have led on to a place that is still to come.
   if (isWriting() || !isAwaited) return;
   // Whoever goes to a button by the keyboard means to press that one.
@@ -33,15 +33,12 @@ function keep(event: KeyboardEvent) {
 }
 
 /** Call it when the writer has asked for a new place: what they type from here on is for that one. */
-export const keepEarlyKeys = (): Wish => awaitPlace({ keys: [] });
-
-function awaitPlace(wish: Wish): Wish {
-  latest = wish;
+export function keepEarlyKeys() {
+  latest = { keys: [] };
   isAwaited = true;
   (document.activeElement as HTMLElement | null)?.blur();
   window.addEventListener('keydown', keep, true);
   window.addEventListener('mousedown', leaveByClick, true);
-  return wish;
 }
 
 export const latestWish = () => latest;
@@ -57,38 +54,21 @@ function stopKeeping() {
   window.removeEventListener('mousedown', leaveByClick, true);
 }
 
-export function forgetEarlyKeys(wish = latest) {
-  wish.keys = [];
-  if (wish === latest) stopKeeping();
+export function forgetEarlyKeys() {
+  latest.keys = [];
+  stopKeeping();
 }
 
-/** What was typed for a place that the writer has left before it came; null while they wait for it. */
-export function takeWordsLeftBehind(wish: Wish): string | null {
-  if (isAwaited && wish === latest) return null;
-  const words = wish.keys.reduce(
-    (text, { key }) => (key === 'Backspace' ? text.slice(0, -1) : text + (key === 'Enter' ? '\n' : key)),
-    '',
-  );
-  forgetEarlyKeys(wish);
-  return words;
-}
-/** Types into the new place, and wherever its keys lead. Who writes elsewhere by now, or is about to, goes on there. */
-export function typeEarlyKeys(
-  wish: Wish,
-  field: HTMLElement,
-  enter = () => field.focus({ preventScroll: true }),
-) {
-  const { keys } = wish;
-  forgetEarlyKeys(wish);
+/** Types into the new place, and wherever its keys lead. Who writes elsewhere by now goes on there. */
+export function typeEarlyKeys(field: HTMLElement, enter = () => field.focus({ preventScroll: true })) {
+  const { keys } = latest;
+  forgetEarlyKeys();
   if (!keys.length) return;
   const type = () => {
     for (const key of keys) pressAgain(key);
   };
-  if (document.activeElement === field) return type();
-  const next = isAwaited ? latest : null;
-  stopKeeping();
-  writeIn({ field, enter }, type);
-  if (next) awaitPlace(next);
+  if (document.activeElement === field) type();
+  else writeIn({ field, enter }, type);
 }
 
 export interface WritingPlace {

@@ -1,6 +1,7 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { EditorState, Selection } from '@tiptap/pm/state';
 import { isAnswerDue } from './bridge';
+import { ignoreSecondClick } from './draw-at-once';
 import {
   forgetEarlyKeys,
   isWriting,
@@ -31,43 +32,14 @@ export function enterText(editor: Editor, position = edgeOfText(editor.state, 's
   editor.view.focus();
 }
 
-/** What the writer has asked for on this page, until they are in it. */
-const beginnings = new Map<Wish, Promise<void>>();
-
-const written = () => [...beginnings].flatMap(([{ keys }, arrival]) => (keys.length ? arrival : []));
-
-/** The writer has begun to write in something that is still to come. */
-export const isBegun = () => written().length > 0;
-
-/** In milliseconds. A page that nobody sees draws nothing new. */
-const longestBeginning = 5000;
-
-/** For whoever leaves the page: what was typed for something new goes there first. */
-export const untilBegun = () =>
-  Promise.race([Promise.all(written()), new Promise((resolve) => setTimeout(resolve, longestBeginning))]);
-
-/** The writer need not wait for what they add: their next keys are for it, also if they add something else before it comes. */
-export async function enterNew(
-  adding: Promise<{ id: string } | null>,
-  place: (id: string) => string,
-  wish = keepEarlyKeys(),
-) {
-  let arrive = () => {};
-  beginnings.set(wish, new Promise<void>((resolve) => (arrive = resolve)));
-  const onArrival = () => {
-    beginnings.delete(wish);
-    arrive();
-  };
-  let added: { id: string } | null = null;
-  try {
-    added = await adding;
-  } finally {
-    if (added) enterPlace({ selector: place(added.id), wish, onArrival });
-    else {
-      forgetEarlyKeys(wish);
-      onArrival();
-    }
-  }
+/** For what stands on the page as soon as the writer has asked for it. */
+export function enterDrawn(selector: string) {
+  ignoreSecondClick();
+  const field = document.querySelector<HTMLElement>(selector);
+  // The part of the page that shows it may still be fetched.
+  if (!field) return enterNext(selector);
+  enterField(field, true);
+  field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
 /** The same for a place that the page draws without asking the program. */
@@ -102,17 +74,13 @@ export const enterWhenThere = (selector: string, pictures?: number) =>
 interface NewPlace {
   selector: string;
   wish: Wish;
-  /** Of something new: nothing else is ever found there, and its name is not the writer's. Told also if it never comes. */
-  onArrival?: () => void;
   /** How many more of them the page may draw without it, once it knows all that it has asked for. */
   pictures?: number;
 }
 
 function enterPlace(place: NewPlace) {
-  const { selector, wish, onArrival, pictures = 120 } = place;
-  const isNew = Boolean(onArrival);
-  const isLatest = wish === latestWish();
-  if (!isLatest && !isNew) return;
+  const { selector, wish, pictures = 120 } = place;
+  if (wish !== latestWish()) return;
   const field = document.querySelector<HTMLElement>(selector);
   const tryAgain = (left: number) =>
     void requestAnimationFrame(() => enterPlace({ ...place, pictures: left }));
@@ -124,16 +92,14 @@ function enterPlace(place: NewPlace) {
   if (!field || isOnItsWay) {
     if (isAnswerDue()) return tryAgain(pictures);
     if (pictures > 0) return tryAgain(pictures - 1);
-    forgetEarlyKeys(wish);
-    return onArrival?.();
+    return forgetEarlyKeys();
   }
-  const enter = () => enterField(field, isNew);
-  if (isLatest && !isWriting()) {
+  const enter = () => enterField(field);
+  if (!isWriting()) {
     enter();
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
-  typeEarlyKeys(wish, field, enter);
-  onArrival?.();
+  typeEarlyKeys(field, enter);
 }
 
 function enterField(field: HTMLElement, isNew = false) {

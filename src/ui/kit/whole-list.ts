@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { bridge } from './bridge';
+import { useChanges } from './changes';
 
 type Listed = {
   [Name in keyof typeof bridge]: (typeof bridge)[Name] extends {
@@ -35,9 +36,12 @@ export function useWholeList<Name extends ListName>(
   choice: Choice = {},
   { enabled = true, staleTime }: { enabled?: boolean; staleTime?: number } = {},
 ) {
+  const { novelId } = (choice.filter ?? {}) as { novelId?: string };
+  const select = useChanges<RowOf<Name>[]>(name, ...(novelId ? [novelId] : []));
   return useQuery({
     queryKey: [name, 'getList', choice],
     queryFn: () => readWholeList(name, choice),
+    select,
     enabled,
     staleTime,
   });

@@ -1,7 +1,9 @@
 import { useState } from 'react';
 import { useLocale } from 'react-admin';
-import type { LoreFieldValueContent } from '#shared/records/lore';
-import { enterNew } from '../kit/enter';
+import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
+import { newId, useChange, withFields } from '../kit/changes';
+import { drawAtOnce } from '../kit/draw-at-once';
+import { enterDrawn } from '../kit/enter';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';
@@ -17,6 +19,7 @@ export function LoreCustomDetails() {
   const reportFailure = useEntryFailure();
   const { data: details = [], isPending } = useCustomDetails();
   const locale = useLocale();
+  const changeEntries = useChange<LoreEntry[]>('loreEntries');
   /** The detail whose settings are shown; empty for all of them. */
   const [managed, setManaged] = useState<string | null>(null);
   const contents = detailsOf(entry);
@@ -27,14 +30,17 @@ export function LoreCustomDetails() {
   const change = (change: Parameters<typeof save>[0]) =>
     save(change).catch((error: Error) => reportFailure(error.message));
   const add = (changedFields: Record<string, LoreFieldValueContent>) => {
-    const adding = change({ changedFields });
-    const [[id, content] = [], ...others] = Object.entries(changedFields);
+    const said = Object.entries(changedFields).map(([loreFieldId, content]) => ({
+      id: newId(),
+      loreFieldId,
+      loreField: details.find(({ id }) => id === loreFieldId)!,
+      content,
+    }));
+    const { loreEntriesToLoreFields: known = [] } = entry;
+    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...said] });
+    drawAtOnce(() => changeEntries(show, () => change({ changedFields })));
     // Whoever adds one that says nothing yet goes on with it.
-    if (id && !content && !others.length)
-      enterNew(
-        adding.then(() => ({ id })),
-        fieldOf,
-      );
+    if (said.length === 1 && !said[0]!.content) enterDrawn(fieldOf(said[0]!.loreFieldId));
   };
   return (
     <>

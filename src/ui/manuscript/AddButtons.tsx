@@ -9,16 +9,14 @@ const row = { display: 'flex', justifyContent: 'center', alignItems: 'center', g
 
 interface AddButtonProps {
   text: string;
-  disabled: boolean;
   onClick: () => void;
 }
 
 /** Who has named an act or a chapter that is still empty, and writes on, is here. */
-const AddButton = ({ text, onClick, disabled }: AddButtonProps) => (
+const AddButton = ({ text, onClick }: AddButtonProps) => (
   <Button
     color="inherit"
     startIcon={<Add />}
-    disabled={disabled}
     onClick={onClick}
     onKeyDown={beginByTyping(onClick)}
     sx={{ color: 'text.secondary' }}
@@ -36,26 +34,24 @@ interface ActAddButtonsProps {
   act: StructureAct;
   viewMode: string;
   structureMode?: StructureMode;
-  isBusy: boolean;
   onAddScene: (chapterId: string) => void;
   onAddChapter: (actId: string) => void;
 }
 
 /** Below an act: a scene for its last chapter, or another chapter. */
 export function ActAddButtons(props: ActAddButtonsProps) {
-  const { act, viewMode, structureMode = 'acts_chapters_scenes', isBusy, onAddScene, onAddChapter } = props;
+  const { act, viewMode, structureMode = 'acts_chapters_scenes', onAddScene, onAddChapter } = props;
   const translate = useTranslate();
   const lastChapter = act.chapters.at(-1);
   const offersChapter = structureMode !== 'scenes_only' && ['all', 'act'].includes(viewMode);
   if (viewMode === 'scene') return null;
   return (
     <Box className="add-buttons" sx={row}>
-      {lastChapter && <NewSceneButton disabled={isBusy} onClick={() => onAddScene(lastChapter.id)} />}
+      {lastChapter && <NewSceneButton onClick={() => onAddScene(lastChapter.id)} />}
       {lastChapter && offersChapter && <Divider orientation="vertical" flexItem variant="middle" />}
       {offersChapter && (
         <AddButton
           text={translate('novels.manuscript.structureActionButtons.newChapter')}
-          disabled={isBusy}
           onClick={() => onAddChapter(act.id)}
         />
       )}
@@ -65,33 +61,27 @@ export function ActAddButtons(props: ActAddButtonsProps) {
 
 interface AddSceneButtonProps {
   chapterId: string | undefined;
-  disabled: boolean;
   onAddScene: (chapterId?: string) => void;
 }
 
 /** In a novel without chapters to be seen, or in a chapter that is still empty. */
-export const AddSceneButton = ({ chapterId, disabled, onAddScene }: AddSceneButtonProps) => (
+export const AddSceneButton = ({ chapterId, onAddScene }: AddSceneButtonProps) => (
   <Box className="add-buttons" sx={row}>
-    <NewSceneButton disabled={disabled} onClick={() => onAddScene(chapterId)} />
+    <NewSceneButton onClick={() => onAddScene(chapterId)} />
   </Box>
 );
 
 interface AddActButtonProps {
   viewMode: string;
-  disabled: boolean;
   onAddAct: () => void;
 }
 
-export function AddActButton({ viewMode, disabled, onAddAct }: AddActButtonProps) {
+export function AddActButton({ viewMode, onAddAct }: AddActButtonProps) {
   const translate = useTranslate();
   if (viewMode !== 'all') return null;
   return (
     <Box className="add-buttons" sx={row}>
-      <AddButton
-        text={translate('novels.manuscript.newActButton.newAct')}
-        disabled={disabled}
-        onClick={onAddAct}
-      />
+      <AddButton text={translate('novels.manuscript.newActButton.newAct')} onClick={onAddAct} />
     </Box>
   );
 }

@@ -1,9 +1,8 @@
 import { Box } from '@mui/material';
 import { Fragment, memo, type ReactNode, useMemo, useRef } from 'react';
-import { enterNew } from '../kit/enter';
+import { enterDrawn } from '../kit/enter';
 import { stretchesOf } from '../kit/lists/stretches';
 import { useUIState } from '../kit/UIStateProvider';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
 import {
   chaptersOf,
   type NovelStructure,
@@ -31,18 +30,15 @@ interface PlacedScene {
 /** Acts, chapters and scenes one below the other, as the novel's structure has them. */
 export const ManuscriptText = memo(function ManuscriptText({ structure }: { structure: NovelStructure }) {
   const { id: novelId, acts, structureMode = 'acts_chapters_scenes' } = structure;
-  const { refetch } = useNovelEditor();
   const { isOutlineSidebarOpen } = useUIState();
   const { view } = useManuscriptView();
   const actsRef = useRef(acts);
   actsRef.current = acts;
-  const actions = useStructureActions({ refetch, actsRef });
-  const isBusy = actions.isCreating || actions.isDeleting;
+  const actions = useStructureActions(actsRef);
   const addScene = (chapterId?: string) =>
-    enterNew(actions.handleAddScene(chapterId), (id) => `#scene-${id} .scene-text .ProseMirror`);
-  const addChapter = (actId: string) =>
-    enterNew(actions.handleAddChapter(actId), (id) => `#chapter-${id} textarea`);
-  const addAct = () => enterNew(actions.handleAddAct(novelId), (id) => `#act-${id} textarea`);
+    enterDrawn(`#scene-${actions.handleAddScene(chapterId)} .scene-text .ProseMirror`);
+  const addChapter = (actId: string) => enterDrawn(`#chapter-${actions.handleAddChapter(actId)} textarea`);
+  const addAct = () => enterDrawn(`#act-${actions.handleAddAct(novelId)} textarea`);
   const orderOf = useMemo(
     () => new Map(scenesOf(structure).map(({ id }, index) => [id, index])),
     [structure],
@@ -93,7 +89,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
       {chapter.scenes.length === 0 &&
         !lastChapters.has(chapter) &&
         view !== 'scene' &&
-        underText(<AddSceneButton chapterId={chapter.id} disabled={isBusy} onAddScene={addScene} />)}
+        underText(<AddSceneButton chapterId={chapter.id} onAddScene={addScene} />)}
     </section>
   );
   const underText = (buttons: ReactNode) => <Row main={buttons} outline={isOutlineSidebarOpen && <span />} />;
@@ -103,7 +99,6 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
         act={act}
         viewMode={view}
         structureMode={structureMode}
-        isBusy={isBusy}
         onAddScene={addScene}
         onAddChapter={addChapter}
       />,
@@ -125,7 +120,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
             {addButtons(act)}
           </SceneStretch>
         ))}
-      {withActs && underText(<AddActButton viewMode={view} disabled={isBusy} onAddAct={addAct} />)}
+      {withActs && underText(<AddActButton viewMode={view} onAddAct={addAct} />)}
       {structureMode === 'chapters_scenes' && chapters.map(chapterBlock)}
       {structureMode === 'chapters_scenes' && acts[0] && addButtons(acts[0])}
       {structureMode === 'scenes_only' &&
@@ -133,7 +128,7 @@ export const ManuscriptText = memo(function ManuscriptText({ structure }: { stru
           chapters.flatMap((chapter) => chapter.scenes.map((scene) => ({ scene, chapter: chapters[0]! }))),
         )}
       {structureMode === 'scenes_only' &&
-        underText(<AddSceneButton chapterId={chapters[0]?.id} disabled={isBusy} onAddScene={addScene} />)}
+        underText(<AddSceneButton chapterId={chapters[0]?.id} onAddScene={addScene} />)}
     </Box>
   );
 });

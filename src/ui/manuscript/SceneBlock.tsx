@@ -2,6 +2,7 @@ import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { StructureMode } from '#shared/records/novels';
 import { texts } from '../i18n';
 import { AppErrorBoundary } from '../kit/AppErrorBoundary';
+import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { distanceFromScreen, useAwake } from '../novel/nearest-first';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { useSceneName } from '../novel/part-names';
@@ -29,7 +30,8 @@ export const SceneBlock = memo(function SceneBlock(props: SceneBlockProps) {
   const name = useSceneName(scene, chapter, structureMode);
   const place = useRef<HTMLElement>(null);
   const stored = useStoredText(scene.id);
-  const isAwake = useAwake(place, stored !== undefined, scene.id);
+  const { texts: sceneTexts } = useNovelEditor();
+  const isAwake = useAwake(place, stored !== undefined, scene.id, sceneTexts.isBegunHere(scene.id));
   const isNear = useNear(place, isAwake);
   const height = useExpectedHeight([scene]);
   return (

@@ -4,7 +4,8 @@ import { useNavigate } from 'react-router';
 import type { StructureMode } from '#shared/records/novels';
 import { positionToNumber } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
-import { enterNew } from '../kit/enter';
+import { drawAtOnce } from '../kit/draw-at-once';
+import { enterDrawn } from '../kit/enter';
 import { messageOf } from '../kit/errors';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
@@ -153,12 +154,9 @@ function SceneActions({
 
   const toggleSubtitle = async () => {
     try {
-      if (scene.subtitle == null)
-        await enterNew(
-          setSubtitle('').then(() => scene),
-          (id) => `[data-search-scene-subtitle="${id}"]`,
-        );
-      else await setSubtitle(null);
+      const storing = drawAtOnce(() => setSubtitle(scene.subtitle == null ? '' : null));
+      if (scene.subtitle == null) enterDrawn(`[data-search-scene-subtitle="${scene.id}"]`);
+      await storing;
     } catch (error) {
       notify('novels.notices.subtitleFailed', {
         type: 'warning',

@@ -6,8 +6,9 @@ import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
-import { type StructureScene, useSceneChange } from '../novel/novel-structure';
+import { type StructureScene, useOutlineChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
+import { withPartFields } from '../novel/structure-changes';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 
 interface SceneSubtitleProps {
@@ -75,14 +76,15 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
 
 /** An empty subtitle shows its field; null has none. Without a group the change is an undo step of its own. */
 export function useSetSubtitle(sceneId: string) {
-  const changeScene = useSceneChange();
+  const changeOutline = useOutlineChange();
   const refreshHistory = useHistoryRefresh();
   return useCallback(
     async (subtitle: string | null, __undoGroupId: string = crypto.randomUUID()) => {
-      await bridge.scenes.update(sceneId, { subtitle, __undoGroupId });
-      changeScene({ id: sceneId }, { subtitle });
+      await changeOutline(withPartFields('scene', sceneId, { subtitle }), () =>
+        bridge.scenes.update(sceneId, { subtitle, __undoGroupId }),
+      );
       refreshHistory();
     },
-    [sceneId, changeScene, refreshHistory],
+    [sceneId, changeOutline, refreshHistory],
   );
 }

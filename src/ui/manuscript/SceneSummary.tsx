@@ -9,8 +9,9 @@ import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { type StructureScene, useSceneChange } from '../novel/novel-structure';
+import { type StructureScene, useOutlineChange } from '../novel/novel-structure';
 import { useHistoryRefresh } from '../novel/structure-actions';
+import { withPartFields } from '../novel/structure-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import {
   useOptionalNovelSearch,
@@ -160,7 +161,7 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
 function useSummarySaving({ id, summary }: StructureScene) {
   const notify = useNotify();
   const translate = useTranslate();
-  const changeScene = useSceneChange();
+  const changeOutline = useOutlineChange();
   const refreshHistory = useHistoryRefresh();
   return useAutosave({
     statusKey: `scene-summary-${id}`,
@@ -169,8 +170,9 @@ function useSummarySaving({ id, summary }: StructureScene) {
     asRequest: (text, __undoGroupId, __stepped) =>
       requestOf(scenes.update, id, { summary: text, __undoGroupId, __stepped }),
     async save(text, __undoGroupId, __stepped) {
-      await bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped });
-      changeScene({ id }, { summary: text });
+      await changeOutline(withPartFields('scene', id, { summary: text }), () =>
+        bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped }),
+      );
       refreshHistory();
     },
     onFailure: (error) =>

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneRevisionCreateInput } from '#shared/records/revisions';
 import { lineOfRequests } from '../kit/in-turn';
-import { deletingScenes } from '../novel/deleted-scenes';
 import type { SceneContent } from '../novel/scene-texts';
 import { SceneRevisionKeeper } from './scene-revisions';
 
@@ -145,7 +144,7 @@ test('an undo within the text is kept by the program, what was typed when the pa
   expect(kept).toHaveLength(1);
 });
 
-test('a revision stays due when the text cannot be saved or was changed meanwhile, and goes with its scene', async () => {
+test('a revision stays due when the text cannot be saved or was changed meanwhile', async () => {
   keeper.entered();
   keeper.changed();
   save.mockRejectedValueOnce(new Error('disk full'));
@@ -155,10 +154,4 @@ test('a revision stays due when the text cannot be saved or was changed meanwhil
   await keeper.keep('auto');
   await keeper.keep('auto');
   expect(kept).toHaveLength(2);
-
-  keeper.changed();
-  await deletingScenes(['scene'], () => keeper.keep('auto'));
-  expect(kept).toHaveLength(2);
-  await keeper.keep('auto');
-  expect(kept).toHaveLength(3);
 });

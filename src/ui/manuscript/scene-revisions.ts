@@ -1,6 +1,5 @@
 import type { SceneRevisionCreateInput, SceneRevisionSource } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
-import { isSceneBeingDeleted } from '../novel/deleted-scenes';
 import type { SceneContent } from '../novel/scene-texts';
 
 const afterLastChange = 30_000;
@@ -112,7 +111,7 @@ export class SceneRevisionKeeper {
 
   /** Stores a revision when one is due. It stays due when that fails, or when the writer went on meanwhile. */
   async keep(source: SceneRevisionSource) {
-    if (!this.isDue || isSceneBeingDeleted(this.text.sceneId)) return;
+    if (!this.isDue) return;
     const { edits, lastApplied } = this;
     // What comes while it is being saved may belong to another step.
     const content = this.text.latest();

@@ -12,7 +12,6 @@ import { requestOf } from '../kit/last-words';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { isSameValue } from '../kit/same-value';
 import { usePageEvent } from '../kit/window-events';
-import { endOfDeletion } from '../novel/deleted-scenes';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
@@ -40,7 +39,6 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   };
   const save = async (content: SceneContent, __stepped?: HistoryStep) => {
     desk.shown = content;
-    await endOfDeletion(sceneId);
     const { base } = desk;
     const saving = bridge.scenes.update(sceneId, asPatch(content, __stepped));
     revisions.sent(content);

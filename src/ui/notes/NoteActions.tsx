@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
+import { useChange, without } from '../kit/changes';
 import { DeletionDialog } from '../kit/DeletionDialog';
 import { messageOf } from '../kit/errors';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
@@ -12,7 +13,7 @@ import { useNoteName } from './note-names';
 export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void }) {
   const translate = useTranslate();
   const nameOf = useNoteName();
-  const deleteNote = useDeletion(note.id, onLeave);
+  const deleteNote = useDeletion(note, onLeave);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [isAsking, setAsking] = useState(false);
   const closeMenu = () => setAnchor(null);
@@ -49,17 +50,20 @@ export function NoteActions({ note, onLeave }: { note: Note; onLeave: () => void
   );
 }
 
-function useDeletion(noteId: string, leave: () => void) {
+function useDeletion({ id, novelId }: Note, leave: () => void) {
+  const changeNotes = useChange<Note[]>('notes', novelId);
   const notify = useNotify();
   const translate = useTranslate();
   const { ensureSaved } = useSavingRegister();
   return async () => {
     // Before the note leaves its place in the list: the writer goes on beside that.
     leave();
-    // An undo brings back what is stored: the last words belong to it.
-    await ensureSaved().catch(() => undefined);
     try {
-      await bridge.notes.delete(noteId);
+      await changeNotes(without(id), async () => {
+        // An undo brings back what is stored: the last words belong to it.
+        await ensureSaved().catch(() => undefined);
+        await bridge.notes.delete(id);
+      });
       notify('notes.detail.deleteSuccess', { type: 'info', autoHideDuration: 2000 });
     } catch (error) {
       notify(`${translate('notes.detail.deleteError')}: ${messageOf(error)}`, { type: 'warning' });

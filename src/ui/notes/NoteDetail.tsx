@@ -6,6 +6,7 @@ import { notes } from '#shared/channels/lore';
 import type { Note } from '#shared/records/notes';
 import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
+import { useChange, withFields } from '../kit/changes';
 import { enterText } from '../kit/enter';
 import { messageOf } from '../kit/errors';
 import { requestOf } from '../kit/last-words';
@@ -59,10 +60,11 @@ export interface OpenNoteProps {
   saved: (save: Promise<Note>) => Promise<void>;
 }
 
-function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
+function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
   const translate = useTranslate();
   const reportFailure = useNoteFailure();
   const input = useRef<HTMLInputElement>(null);
+  const changeNotes = useChange<Note[]>('notes', novelId);
   const changeOf = (typed: string, __undoGroupId: string) => ({
     name: typed.trim() ? typed : null,
     __undoGroupId,
@@ -71,8 +73,11 @@ function NoteName({ note: { id, name }, saved, onEnter }: OpenNoteProps & { onEn
     statusKey: `note-name-${id}`,
     stored: name ?? '',
     asRequest: (typed, undoGroupId) => requestOf(notes.update, id, changeOf(typed, undoGroupId)),
-    save: (typed, undoGroupId) =>
-      saved(bridge.notes.update(id, changeOf(typed, undoGroupId)).then(({ data }) => data)),
+    save(typed, undoGroupId) {
+      const change = changeOf(typed, undoGroupId);
+      const show = withFields<Note>(id, { name: change.name });
+      return saved(changeNotes(show, () => bridge.notes.update(id, change)).then(({ data }) => data));
+    },
     onFailure: reportFailure,
   });
   useNameFirst(input);

@@ -2,18 +2,17 @@ import Add from '@mui/icons-material/Add';
 import { Box, Button, MenuItem, Stack, TextField, Typography } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
-import { flushSync } from 'react-dom';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { keepEarlyKeys, takeWordsLeftBehind, type Wish } from '../kit/early-keys';
-import { enterNew } from '../kit/enter';
+import { newRow, useChange, withNew } from '../kit/changes';
+import { drawAtOnce } from '../kit/draw-at-once';
+import { enterDrawn } from '../kit/enter';
 import { messageOf } from '../kit/errors';
 import { useListStops } from '../kit/lists/stops';
 import { Waiting } from '../kit/lists/Waiting';
 import { useOpenNovelId } from '../kit/refreshers';
 import { useWholeList } from '../kit/whole-list';
-import { useOpenRecord } from '../novel/open-record';
 import { NoteCard } from './NoteCard';
 import { useNoteName } from './note-names';
 
@@ -96,36 +95,21 @@ function useOrdered(notes: readonly Note[], order: Order): Note[] {
   }, [notes, order, locale]);
 }
 
-/** The writer has gone on elsewhere, and stays there. */
-async function keepWords({ id }: Note, words: string): Promise<null> {
-  const [name, ...lines] = words.split('\n');
-  const content = lines.length ? plainTextToDoc(lines.join('\n\n')) : undefined;
-  if (words) await bridge.notes.update(id, { name: name || null, content });
-  return null;
-}
-
 function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) => void }) {
   const { novelId, onCreated } = props;
   const translate = useTranslate();
   const notify = useNotify();
-  const { saved } = useOpenRecord('notes', null);
-  const create = async (wish: Wish) => {
-    try {
-      const { data } = await bridge.notes.create({ novelId, name: null });
-      const leftBehind = takeWordsLeftBehind(wish);
-      if (leftBehind !== null) return await keepWords(data, leftBehind);
-      await saved(Promise.resolve(data));
-      // What was typed until now goes there before the writer can open something else.
-      flushSync(() => onCreated(data.id));
-      return data;
-    } catch (error) {
-      notify(`${translate('notes.sidebar.createError')}: ${messageOf(error)}`, { type: 'warning' });
-      return null;
-    }
-  };
+  const changeNotes = useChange<Note[]>('notes', novelId);
   const begin = () => {
-    const wish = keepEarlyKeys();
-    void enterNew(create(wish), (id) => `#note-name-${id}`, wish);
+    const note = { ...newRow(), novelId, name: null, content: plainTextToDoc('') };
+    const creating = drawAtOnce(() => {
+      onCreated(note.id);
+      return changeNotes(withNew<Note>(note), () => bridge.notes.create(note));
+    });
+    enterDrawn(`#note-name-${note.id}`);
+    creating.catch((error) =>
+      notify(`${translate('notes.sidebar.createError')}: ${messageOf(error)}`, { type: 'warning' }),
+    );
   };
   return (
     <Button
@@ -133,8 +117,7 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
       startIcon={<Add />}
       aria-label={translate('notes.sidebar.newAria')}
       disabled={!novelId}
-      // Who clicks twice wants it once.
-      onClick={({ detail }) => detail < 2 && begin()}
+      onClick={begin}
       sx={{ flexShrink: 0 }}
     >
       {translate('notes.sidebar.new', { context: 'note' })}

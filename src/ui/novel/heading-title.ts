@@ -5,9 +5,9 @@ import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
 import { isNameOfNew } from '../kit/names-of-new';
-import { useNovelEditor } from './NovelEditorProvider';
-import type { StructureAct, StructureChapter } from './novel-structure';
+import { type StructureAct, type StructureChapter, useOutlineChange } from './novel-structure';
 import { useHistoryRefresh } from './structure-actions';
+import { withPartFields } from './structure-changes';
 
 /** The title of an act or a chapter in a text field, wherever that stands: on its page or on its card. */
 export function useHeadingTitle(
@@ -16,7 +16,7 @@ export function useHeadingTitle(
 ) {
   const notify = useNotify();
   const refreshHistory = useHistoryRefresh();
-  const { refetch } = useNovelEditor();
+  const changeOutline = useOutlineChange();
   return useAutosave({
     statusKey: `${kind}-${heading.id}`,
     stored: heading.title,
@@ -24,8 +24,9 @@ export function useHeadingTitle(
       requestOf((kind === 'act' ? acts : chapters).update, heading.id, { title, __undoGroupId }),
     async save(title, __undoGroupId) {
       const headings = kind === 'act' ? bridge.acts : bridge.chapters;
-      await headings.update(heading.id, { title, __undoGroupId });
-      await refetch();
+      await changeOutline<unknown>(withPartFields(kind, heading.id, { title }), () =>
+        headings.update(heading.id, { title, __undoGroupId }),
+      );
       refreshHistory();
     },
     onFailure: (message) =>

@@ -81,9 +81,14 @@ export function distanceFromScreen(element: Element): number {
 export const NearestFirstContext = createContext(new NearestFirst());
 
 /** False until it is this part's turn to show all it has. */
-export function useAwake(place: RefObject<Element | null>, isReady = true, id?: string): boolean {
+export function useAwake(
+  place: RefObject<Element | null>,
+  isReady = true,
+  id?: string,
+  isWanted = false,
+): boolean {
   const queue = useContext(NearestFirstContext);
-  const [isAwake, setAwake] = useState(isReady && id !== undefined && id === queue.first);
+  const [isAwake, setAwake] = useState(isReady && (isWanted || (id !== undefined && id === queue.first)));
   useLayoutEffect(() => {
     if (!isAwake && isReady && place.current) return queue.request(place.current, () => setAwake(true));
   }, [queue, place, isAwake, isReady]);

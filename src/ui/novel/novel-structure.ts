@@ -1,11 +1,13 @@
-import { type Query, type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { texts } from '../i18n';
 import { bridge } from '../kit/bridge';
+import { shownOf, useChange, useChanges } from '../kit/changes';
 import { shownTitle } from '../kit/names-of-new';
+import { useOpenNovelId } from '../kit/refreshers';
 import { usePageEvent } from '../kit/window-events';
 
 /** A scene without its text, which `SceneTexts` holds. */
@@ -47,14 +49,18 @@ export function useIsDeleted(novelId: string | null | undefined) {
   const client = useQueryClient();
   return (sceneId: string): boolean => {
     const acts = client.getQueryData(outlineQuery(novelId ?? undefined).queryKey);
-    return acts !== undefined && !scenesOf({ acts }).some(({ id }) => id === sceneId);
+    return (
+      acts !== undefined &&
+      !scenesOf({ acts: shownOf(client, ['acts', novelId], acts) }).some(({ id }) => id === sceneId)
+    );
   };
 }
 
 export function useLoadedStructure(novelId: string | undefined) {
   const enabled = Boolean(novelId);
   const novel = useQuery({ ...novelQuery(novelId), enabled });
-  const outline = useQuery({ ...outlineQuery(novelId), enabled });
+  const select = useChanges<StructureAct[]>('acts', novelId);
+  const outline = useQuery({ ...outlineQuery(novelId), enabled, select });
   const novelStructure = useMemo(
     () => (novel.data && outline.data ? { ...novel.data, acts: outline.data } : null),
     [novel.data, outline.data],
@@ -89,26 +95,8 @@ function toStructureScene({ scenesLabels = [], scenesToLoreEntries = [], ...scen
   };
 }
 
-type SceneChange = Partial<Pick<StructureScene, 'subtitle' | 'summary' | 'pov'>>;
-
-/** Shows what was just stored in a scene without reading the novel again. */
-export function useSceneChange(): (scene: Pick<StructureScene, 'id'>, change: SceneChange) => void {
-  const client = useQueryClient();
-  return useCallback((scene, change) => changeScene(client, scene.id, change), [client]);
-}
-
-function changeScene(client: QueryClient, sceneId: string, change: SceneChange) {
-  const inScene = (scene: StructureScene) => (scene.id === sceneId ? { ...scene, ...change } : scene);
-  const inChapter = (chapter: StructureChapter) =>
-    chapter.scenes.some(({ id }) => id === sceneId)
-      ? { ...chapter, scenes: chapter.scenes.map(inScene) }
-      : chapter;
-  const predicate = ({ queryKey }: Query) =>
-    (queryKey[2] as { withoutTexts?: boolean } | undefined)?.withoutTexts === true;
-  client.setQueriesData<StructureAct[]>({ predicate }, (acts) =>
-    acts?.map((act) => ({ ...act, chapters: act.chapters.map(inChapter) })),
-  );
-}
+/** Changes the open novel's acts, chapters and scenes. */
+export const useOutlineChange = () => useChange<StructureAct[]>('acts', useOpenNovelId());
 
 export const chaptersOf = ({ acts }: Pick<NovelStructure, 'acts'>): StructureChapter[] =>
   acts.flatMap(({ chapters }) => chapters);

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
+import { useChangesOfOne } from '../kit/changes';
 import { setOut } from '../kit/keys-on-the-way';
 
 interface Records {
@@ -15,10 +16,14 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
   type Row = Records[Name];
   const client = useQueryClient();
   const saves = useRef({ sent: 0, answered: 0 });
+  const select = useChangesOfOne<Row>(name, id);
   const { data: record, error } = useQuery({
     queryKey: [name, 'getOne', { id }],
     queryFn: async () => (await bridge[name].getOne(id!)).data as Row | null,
     enabled: id !== null,
+    select,
+    // A new one is there before it can be read.
+    placeholderData: () => (select(null) ? null : undefined),
   });
   const isOnItsWay = id !== null && record === undefined && !error;
   useEffect(() => (isOnItsWay ? setOut() : undefined), [isOnItsWay]);

@@ -36,6 +36,7 @@ export class SceneTexts {
   edition = 0;
   private readonly known = new Map<string, KnownText>();
   private readonly desks = new Map<string, TextDesk>();
+  private readonly begun = new Set<string>();
   private readonly changed = new Signal();
   private readonly uncounted = new Set<string>();
   private countTimer: ReturnType<typeof setTimeout> | undefined;
@@ -46,6 +47,16 @@ export class SceneTexts {
   constructor(private readonly request = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
 
   readonly subscribe = this.changed.subscribe;
+
+  /** The writer has just begun a scene here: it is there before the program has answered. */
+  begin(id: string, creating: Promise<unknown>) {
+    this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
+    this.begun.add(id);
+    void this.deskOf(id).inTurn(() => creating);
+    this.tell();
+  }
+
+  readonly isBegunHere = (id: string) => this.begun.has(id);
 
   /** Undefined until it has been read. */
   readonly stored = (sceneId: string): SceneContent | undefined => this.known.get(sceneId)?.stored;
@@ -194,6 +205,8 @@ export class SceneTexts {
     this.changed.emit();
   }
 }
+
+const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 
 const novels = new Map<string, SceneTexts>();
 

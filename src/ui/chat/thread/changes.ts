@@ -2,7 +2,8 @@ import type { TranslateFunction } from 'react-admin';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
-import { enterNew } from '../../kit/enter';
+import { forgetEarlyKeys, keepEarlyKeys } from '../../kit/early-keys';
+import { enterWhenThere } from '../../kit/enter';
 import type { useAttempt } from '../attempts';
 import { editedField } from '../composer/EditedMessage';
 import type { useQuestion } from '../question';
@@ -107,12 +108,13 @@ export function buildChanges(talk: { readonly current: OpenTalk }) {
     talk.current.selectBranch(next);
   }
 
-  async function startEdit(said: ChatMessage) {
+  async function edit(said: ChatMessage) {
+    keepEarlyKeys();
     const message = await asStored(said);
-    if (message) await talk.current.editing.start(message);
-    return message ?? null;
+    if (!message) return forgetEarlyKeys();
+    await talk.current.editing.start(message);
+    enterWhenThere(editedField(message.id));
   }
-  const edit = (message: ChatMessage) => enterNew(startEdit(message), editedField);
 
   return { edit, regenerate, deleteFrom, stepBranch };
 }

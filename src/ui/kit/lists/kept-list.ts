@@ -1,17 +1,22 @@
 import { useState } from 'react';
 import { useNotify, useRefresh } from 'react-admin';
-import { enterNew } from '../enter';
+import { type Change, newId, ordered, useChange, withFields, withNew, without } from '../changes';
+import { drawAtOnce } from '../draw-at-once';
+import { enterDrawn } from '../enter';
 import { messageOf } from '../errors';
 import { usePendingWork } from '../pending-work';
 
-interface KeptListOptions<Row, Change> {
+interface KeptListOptions<Row, Fields> {
   statusKey: string;
-  /** As the program answers it. */
+  /** What the list is read as, by `useWholeList`. */
+  name: string;
   list: { data?: Row[]; isPending: boolean; error: Error | null };
+  /** The next one, as the writer finds it. */
+  begin: (id: string, position: number) => Row;
   /** Where it is kept. */
   store: {
-    add: (position: number) => Promise<{ data: Row }>;
-    update: (id: string, change: Change) => Promise<unknown>;
+    create: (row: Row) => Promise<unknown>;
+    update: (id: string, fields: Fields) => Promise<unknown>;
     delete: (id: string) => Promise<unknown>;
     reorder: (ids: string[]) => Promise<unknown>;
   };
@@ -25,94 +30,53 @@ interface KeptListOptions<Row, Change> {
 
 const none: never[] = [];
 
-interface Lists<Row> {
-  shown: Row[];
-  stored: Row[];
-  /** In which the writer has just put them: a list that was asked for before that may still come. */
-  order: string[] | null;
-}
-
-const inOrder = <Row extends { id: string }>(rows: Row[], order: string[]) => [
-  ...order.flatMap((id) => rows.find((row) => row.id === id) ?? []),
-  ...rows.filter(({ id }) => !order.includes(id)),
-];
-
 /**
  * A list that the writer keeps in order, with all that can be done to it. Each change is stored at once, and told to
  * the writer when it fails.
  */
-export function useKeptList<Row extends { id: string }, Change>(options: KeptListOptions<Row, Change>) {
-  const { statusKey, list, store, text, nameField, onStored } = options;
+export function useKeptList<Row extends { id: string }, Fields extends Partial<Row>>(
+  options: KeptListOptions<Row, Fields>,
+) {
+  const { statusKey, name, list, begin, store, text, nameField, onStored } = options;
+  const changeList = useChange<Row[]>(name);
   const notify = useNotify();
   const refresh = useRefresh();
   const track = usePendingWork(statusKey);
-  const { data = none as Row[], isPending, error } = list;
-  const [{ shown, stored, order }, setLists] = useState<Lists<Row>>({
-    shown: data,
-    stored: data,
-    order: null,
-  });
-  if (stored !== data) setLists({ shown: order ? inOrder(data, order) : data, stored: data, order });
-  const [newId, setNewId] = useState<string | null>(null);
-  const tell = (failure: string) => notify(failure, { type: 'error' });
-  const settle = () => {
-    refresh();
-    onStored?.();
-  };
+  const { data: rows = none as Row[], isPending, error } = list;
+  const [latest, setLatest] = useState<string | null>(null);
 
-  const create = async () => {
+  const carryOut = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
     try {
-      const { data: added } = await track(store.add(shown.length));
-      setNewId(added.id);
-      settle();
-      return added;
-    } catch {
-      tell(text('createError'));
-      return null;
+      await track(drawAtOnce(() => changeList(show, request)));
+      refresh();
+      onStored?.();
+    } catch (error) {
+      notify((failure === 'deleteError' && messageOf(error).trim()) || text(failure), { type: 'error' });
+      throw error;
     }
   };
-  const add = () => enterNew(create(), nameField);
-
-  const update = async (id: string, change: Change) => {
-    try {
-      await track(store.update(id, change));
-      settle();
-    } catch (failure) {
-      tell(text('updateError'));
-      throw failure;
-    }
+  const told = () => undefined;
+  return {
+    rows,
+    isPending,
+    error,
+    newId: latest,
+    add() {
+      const row = begin(newId(), rows.length);
+      setLatest(row.id);
+      carryOut(withNew(row), () => store.create(row), 'createError').catch(told);
+      enterDrawn(nameField(row.id));
+    },
+    update: (id: string, fields: Fields) =>
+      carryOut(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),
+    remove: (id: string) => carryOut(without(id), () => store.delete(id), 'deleteError').catch(told),
+    reorder(list: Row[]) {
+      const ids = list.map(({ id }) => id);
+      if (ids.every((id, index) => id === rows[index]?.id)) return;
+      carryOut(ordered(ids), () => store.reorder(ids), 'reorderError').then(
+        () => notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 }),
+        told,
+      );
+    },
   };
-
-  const remove = async (id: string) => {
-    try {
-      await track(store.delete(id));
-      settle();
-    } catch (failure) {
-      tell(messageOf(failure).trim() || text('deleteError'));
-    }
-  };
-
-  const reorder = async (ordered: Row[]) => {
-    const ids = ordered.map(({ id }) => id);
-    if (ids.every((id, index) => id === shown[index]?.id)) return;
-    setLists({ shown: ordered, stored, order: ids });
-    const end = (isStored: boolean) =>
-      setLists((lists) => {
-        // The writer may have put them into yet another order.
-        if (lists.order !== ids) return lists;
-        return { ...lists, shown: isStored ? lists.shown : lists.stored, order: null };
-      });
-    try {
-      await track(store.reorder(ids));
-      notify(text('reorderSuccess'), { type: 'info', autoHideDuration: 2000 });
-      settle();
-      end(true);
-    } catch {
-      settle();
-      end(false);
-      tell(text('reorderError'));
-    }
-  };
-
-  return { rows: shown, isPending, error, newId, add, update, remove, reorder };
 }

@@ -18,8 +18,8 @@ export interface Drop {
 interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scroll'> {
   list: readonly Item[];
   /** Shows the new order. Called only when it differs, and for both lists when an item goes from one to another. */
-  setList: (list: Item[]) => void;
-  /** Called before the new order is shown. */
+  setList?: (list: Item[]) => void;
+  /** The same for who wants to know where an item went. */
   onDrop?: (drop: Drop) => void;
   onStart?: (event: Event) => void;
   onEnd?: () => void;
@@ -115,6 +115,7 @@ function takeClickOfDrop() {
 function putDown(item: HTMLElement, drop: Drop) {
   const { from, to, oldIndex, newIndex } = drop;
   putAt(item, from, oldIndex);
+  setCarrying(false);
   const source = contents.get(from);
   const target = contents.get(to);
   if (!source || !target || (from === to && oldIndex === newIndex)) return;
@@ -122,8 +123,8 @@ function putDown(item: HTMLElement, drop: Drop) {
   const left = source.list.toSpliced(oldIndex, 1);
   source.onDrop?.(drop);
   flushSync(() => {
-    if (from !== to) source.setList(left);
-    target.setList((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
+    if (from !== to) source.setList?.(left);
+    target.setList?.((from === to ? left : target.list).toSpliced(newIndex, 0, carried));
   });
   // The next key is for the item just moved, an undo first of all.
   to.children[newIndex]?.querySelector<HTMLElement>(`.${source.handle}`)?.focus({ preventScroll: true });

@@ -3,10 +3,13 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button } from '@mui/material';
 import { useState } from 'react';
 import { useLocale, useNotify, useTranslate } from 'react-admin';
-import type { LoreFieldSelectOption } from '#shared/records/lore';
+import type { LoreField, LoreFieldSelectOption } from '#shared/records/lore';
 import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
-import { enterNew } from '../../kit/enter';
+import { newRow, useChange, withNew } from '../../kit/changes';
+import { drawAtOnce } from '../../kit/draw-at-once';
+import { enterDrawn } from '../../kit/enter';
+import { useOpenNovelId } from '../../kit/refreshers';
 import { useSameValue } from '../../kit/same-value';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { DropdownOptionRow, optionHandle, optionNameOf } from './DropdownOptionRow';
@@ -23,6 +26,7 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
     translate(`lore.dropdownOptionsManager.${key}`, { context });
   const notify = useNotify();
   const locale = useLocale();
+  const changeDetails = useChange<LoreField[]>('loreFields', useOpenNovelId());
   const [newId, setNewId] = useState<string | null>(null);
   const order = useAutosave<string[]>({
     statusKey: `lore-field-options-${loreFieldId}`,
@@ -37,29 +41,26 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
   });
   const inOrder = order.value.flatMap((id) => options.find((option) => option.id === id) ?? []);
   const setOrder = (list: readonly LoreFieldSelectOption[]) => order.change(list.map(({ id }) => id));
-  const add = async () => {
-    try {
-      const { data } = await bridge.loreFieldSelectOptions.create({
-        loreFieldId,
-        label: text('untitledOption'),
-      });
-      setNewId(data.id);
-      return data;
-    } catch {
-      notify('lore.dropdownOptionsManager.addError', { type: 'error' });
-      return null;
-    }
+  const add = () => {
+    const option = { ...newRow(), loreFieldId, label: text('untitledOption'), position: options.length };
+    const show = (details: LoreField[]) =>
+      details.map((detail) =>
+        detail.id === loreFieldId
+          ? { ...detail, selectOptions: withNew<LoreFieldSelectOption>(option)(detail.selectOptions ?? []) }
+          : detail,
+      );
+    const creating = drawAtOnce(() => {
+      setNewId(option.id);
+      return changeDetails(show, () => bridge.loreFieldSelectOptions.create(option));
+    });
+    enterDrawn(optionNameOf(option.id));
+    creating.catch(() => notify('lore.dropdownOptionsManager.addError', { type: 'error' }));
   };
   const { compare } = new Intl.Collator(locale);
   return (
     <>
       <Box sx={{ display: 'flex', gap: 1, my: 1 }}>
-        <Button
-          size="small"
-          variant="outlined"
-          startIcon={<Add />}
-          onClick={() => enterNew(add(), optionNameOf)}
-        >
+        <Button size="small" variant="outlined" startIcon={<Add />} onClick={add}>
           {text('addOption', 'action_command')}
         </Button>
         <Button

@@ -2,9 +2,11 @@ import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
-import type { LoreFieldType } from '#shared/records/lore';
+import type { LoreField, LoreFieldType } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
-import { enterNew } from '../../kit/enter';
+import { newRow, useChange, withNew } from '../../kit/changes';
+import { drawAtOnce } from '../../kit/draw-at-once';
+import { enterDrawn } from '../../kit/enter';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { detailTypes } from '../custom-detail-types';
@@ -27,23 +29,21 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
   const notify = useNotify();
   const novelId = useOpenNovelId();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const [isCreating, setCreating] = useState(false);
-  const create = async (type: LoreFieldType, name = text('untitledDetail')) => {
-    setAnchor(null);
-    setCreating(true);
-    try {
-      const { data } = await bridge.loreFields.create({ name, type, novelId });
-      notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' });
-      onCreated(data.id);
-      return data;
-    } catch (error) {
-      notify(`${text('newDetailError')}: ${messageOf(error)}`, { type: 'warning' });
-      return null;
-    } finally {
-      setCreating(false);
-    }
+  const changeDetails = useChange<LoreField[]>('loreFields', novelId);
+  const begin = (type: LoreFieldType, name = text('untitledDetail')) => {
+    const settings = { aiContext: 'always' as const, showInList: false, collects: [], selectOptions: [] };
+    const detail = { ...newRow(), ...settings, name, type, novelId };
+    const creating = drawAtOnce(() => {
+      setAnchor(null);
+      onCreated(detail.id);
+      return changeDetails(withNew<LoreField>(detail), () => bridge.loreFields.create(detail));
+    });
+    enterDrawn(nameFieldOf(detail.id));
+    creating.then(
+      () => notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' }),
+      (error) => notify(`${text('newDetailError')}: ${messageOf(error)}`, { type: 'warning' }),
+    );
   };
-  const begin = (type: LoreFieldType, name?: string) => enterNew(create(type, name), nameFieldOf);
   return (
     <>
       <Button
@@ -52,7 +52,7 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
         aria-label={text('newDetailAriaLabel')}
         aria-haspopup="menu"
         aria-expanded={Boolean(anchor)}
-        disabled={isCreating || !novelId}
+        disabled={!novelId}
         onClick={(event) => setAnchor(event.currentTarget)}
       >
         {text('newDetail')}

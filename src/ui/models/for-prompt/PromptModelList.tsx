@@ -10,7 +10,7 @@ import { firstChoice, type PromptModelDraft } from './prompt-model';
 
 /** Each tells its failures itself, but for `update`, which then fails. */
 export interface PromptModelChanges {
-  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId'>) => Promise<unknown>;
+  create: (model: Pick<PromptModelDraft, 'connectionId' | 'modelId' | 'name' | 'settings'>) => unknown;
   update: (id: string, model: PromptModelDraft, undoGroupId: string) => Promise<void>;
   remove: (id: string) => Promise<void>;
   clone: (id: string) => Promise<unknown>;
@@ -35,7 +35,7 @@ export function PromptModelList({ models, changes }: PromptModelListProps) {
 
   const add = () => {
     const first = firstChoice(enabledConnections, availabilityMap);
-    if (first) changes.create(first);
+    if (first) changes.create({ name: '', settings: {}, ...first });
     else notify(text('needsProvider'), { type: 'warning' });
   };
   return (

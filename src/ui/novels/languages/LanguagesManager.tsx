@@ -54,7 +54,7 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
               language={language}
               isNew={language.id === newId}
               others={languages.filter(({ id }) => id !== language.id)}
-              onUpdate={changes.update}
+              onUpdate={(id, name) => changes.update(id, { name })}
               onDelete={changes.remove}
               onNewRowCancelled={() => addButton.current?.focus()}
             />

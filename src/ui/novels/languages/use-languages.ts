@@ -16,13 +16,13 @@ export function useLanguages() {
   };
   return useKeptList({
     statusKey: 'languages-manager',
+    name: 'languages',
     list,
     text,
     nameField: (id) => `[data-language-id="${id}"] input`,
+    begin: (id, position) => ({ id, name: newName(), position }),
     store: {
-      add: (position) => bridge.languages.create({ name: newName(), position }),
-      update: (id, name: string) => bridge.languages.update(id, { name }),
-      delete: bridge.languages.delete,
+      ...bridge.languages,
       reorder: (orderedLanguageIds) => bridge.languages.reorder({ orderedLanguageIds }),
     },
   });

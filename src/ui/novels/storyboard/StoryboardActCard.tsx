@@ -52,7 +52,6 @@ export const StoryboardActCard = memo(function StoryboardActCard({ act }: { act:
         data-act-id={act.id}
         aria-label={text('chapterList', { part })}
         list={act.chapters}
-        setList={(chapters) => actions.onChapterOrderChange(act.id, chapters)}
         onDrop={actions.onChapterMoveEnd}
         group="chapters"
         handle="chapter-drag-handle"

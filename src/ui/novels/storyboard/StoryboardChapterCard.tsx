@@ -56,7 +56,6 @@ export const StoryboardChapterCard = memo(function StoryboardChapterCard({
         data-chapter-id={id}
         aria-label={text('sceneList', { part })}
         list={scenes}
-        setList={(next) => actions.onSceneListUpdate(id, next)}
         onDrop={actions.onSceneDrop}
         group="scenes"
         handle="scene-drag-handle"

@@ -11,7 +11,7 @@ import { StoryboardActCard } from './StoryboardActCard';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { useStayingFocus } from './staying-focus';
-import { IsCreatingContext, StoryboardProvider } from './storyboard-context';
+import { StoryboardProvider } from './storyboard-context';
 import { storyboardSx } from './storyboard-look';
 import { type Table, useTable } from './use-table';
 
@@ -30,17 +30,15 @@ export function StoryboardTable({ novel, sceneLayout, chapterLayout }: Storyboar
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>
-      <IsCreatingContext value={table.isCreating}>
-        <Box sx={storyboardSx} {...stayingFocus}>
-          {novel.structureMode === 'scenes_only' ? (
-            <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
-          ) : novel.structureMode === 'chapters_scenes' ? (
-            <ChapterCards table={table} layout={chapterLayout} novelTitle={novel.title} />
-          ) : (
-            <ActCards table={table} />
-          )}
-        </Box>
-      </IsCreatingContext>
+      <Box sx={storyboardSx} {...stayingFocus}>
+        {novel.structureMode === 'scenes_only' ? (
+          <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
+        ) : novel.structureMode === 'chapters_scenes' ? (
+          <ChapterCards table={table} layout={chapterLayout} novelTitle={novel.title} />
+        ) : (
+          <ActCards table={table} />
+        )}
+      </Box>
     </StoryboardProvider>
   );
 }

@@ -7,9 +7,7 @@ import type { StructureAct, StructureChapter, StructureScene } from '../../novel
 export interface StoryboardActions {
   novelId: string;
   structureMode: StructureMode;
-  onChapterOrderChange: (actId: string, chapters: StructureChapter[]) => void;
   onChapterMoveEnd: (drop: Drop) => void;
-  onSceneListUpdate: (chapterId: string, scenes: StructureScene[]) => void;
   onSceneDrop: (drop: Drop) => void;
   onCopyScene: (scene: StructureScene) => void;
   onCopyChapter: (chapter: StructureChapter) => void;
@@ -25,9 +23,6 @@ export interface StoryboardActions {
 
 const StoryboardContext = createContext<StoryboardActions | null>(null);
 export const StoryboardProvider = StoryboardContext.Provider;
-
-/** Whether a new card is on its way; only the buttons that add one look at it. */
-export const IsCreatingContext = createContext(false);
 
 export function useStoryboardContext(): StoryboardActions {
   const actions = useContext(StoryboardContext);

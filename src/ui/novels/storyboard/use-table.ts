@@ -1,5 +1,6 @@
 import { useMemo, useRef } from 'react';
-import { enterNew } from '../../kit/enter';
+import { flushSync } from 'react-dom';
+import { enterDrawn } from '../../kit/enter';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
 import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
@@ -13,88 +14,45 @@ export type Table = ReturnType<typeof useTable>;
 export function useTable({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
   const { refetch } = useNovelStructure();
   const refreshHistory = useHistoryRefresh();
-  const { acts, layOut, whileSaving } = useLaidOutActs(storedActs);
+  const acts = useLaidOutActs(storedActs);
   const actsRef = useRef(acts);
   actsRef.current = acts;
-  const structure = useStructureActions({ refetch, actsRef });
+  const structure = useStructureActions(actsRef);
   const copies = useLatest(useCopyStructureText());
 
-  const { isCreating, handleAddAct, handleAddChapter, handleAddScene } = structure;
-  const { handleChapterDrop, handleSceneDrop, handleDeleteAct, handleDeleteChapter, handleDeleteScene } =
-    structure;
   const cardActions = useMemo<StoryboardActions>(
     () => ({
       novelId,
       structureMode,
-      onChapterOrderChange: (actId, chapters) =>
-        layOut((laid) => laid.map((act) => (act.id === actId ? { ...act, chapters } : act))),
-      onChapterMoveEnd: (drop) => whileSaving(handleChapterDrop(drop)),
-      onSceneListUpdate: (chapterId, scenes) =>
-        layOut((laid) =>
-          laid.map((act) => withChapter(act, chapterId, (chapter) => ({ ...chapter, scenes }))),
-        ),
-      onSceneDrop: (drop) => whileSaving(handleSceneDrop(drop)),
+      onChapterMoveEnd: structure.handleChapterDrop,
+      onSceneDrop: structure.handleSceneDrop,
       onCopyScene: (scene) => copies.current.handleCopySceneText(scene),
       onCopyChapter: (chapter) => copies.current.handleCopyChapterText(chapter),
       onCopyAct: (act) => copies.current.handleCopyActText(act),
-      onDeleteScene: handleDeleteScene,
-      onDeleteChapter: handleDeleteChapter,
-      onDeleteAct: handleDeleteAct,
-      onAddScene: (chapterId) => enterNew(handleAddScene(chapterId), newScene),
-      onAddChapter: (actId) => enterNew(handleAddChapter(actId), newChapter),
+      onDeleteScene: structure.handleDeleteScene,
+      onDeleteChapter: structure.handleDeleteChapter,
+      onDeleteAct: structure.handleDeleteAct,
+      onAddScene: (chapterId) => enterSummary(newScene(structure.handleAddScene(chapterId))),
+      onAddChapter: (actId) => enterDrawn(newChapter(structure.handleAddChapter(actId))),
       onLabelChange: async () => {
         await refetch();
         refreshHistory();
       },
     }),
-    [
-      novelId,
-      structureMode,
-      layOut,
-      whileSaving,
-      handleChapterDrop,
-      handleSceneDrop,
-      copies,
-      handleDeleteScene,
-      handleDeleteChapter,
-      handleDeleteAct,
-      handleAddScene,
-      handleAddChapter,
-      refetch,
-      refreshHistory,
-    ],
+    [novelId, structureMode, structure, copies, refetch, refreshHistory],
   );
+  const [firstAct] = acts;
+  const firstChapter = firstAct?.chapters[0];
   return {
     acts,
-    isCreating,
     cardActions,
-    addAct: () => enterNew(handleAddAct(novelId), newAct),
-    orderActs(next: StructureAct[]) {
-      layOut(() => next);
-      whileSaving(structure.handleActDrop(next, novelId));
-    },
+    addAct: () => enterDrawn(newAct(structure.handleAddAct(novelId))),
+    orderActs: (next: StructureAct[]) => structure.handleActDrop(next, novelId),
     /** For a novel that shows no acts: all its chapters lie in the first. */
-    orderChapters(next: StructureChapter[]) {
-      const [first] = acts;
-      if (!first) return;
-      layOut((laid) => laid.map((act) => ({ ...act, chapters: act.id === first.id ? next : [] })));
-      whileSaving(structure.handleChapterOrder(next, first.id));
-    },
+    orderChapters: (next: StructureChapter[]) => firstAct && structure.handleChapterOrder(next, firstAct.id),
     /** For a novel that shows only scenes: they all lie in the first chapter. */
-    orderScenes(next: StructureChapter['scenes']) {
-      const first = acts[0]?.chapters[0];
-      if (!first) return;
-      layOut((laid) =>
-        laid.map((act) => ({
-          ...act,
-          chapters: act.chapters.map((chapter) => ({
-            ...chapter,
-            scenes: chapter.id === first.id ? next : [],
-          })),
-        })),
-      );
-      whileSaving(structure.handleSceneOrder(next, first.id));
-    },
+    orderScenes: (next: StructureChapter['scenes']) =>
+      firstChapter && structure.handleSceneOrder(next, firstChapter.id),
   };
 }
 
@@ -105,16 +63,12 @@ function useLatest<Value>(value: Value) {
   return latest;
 }
 
-function withChapter(
-  act: StructureAct,
-  chapterId: string,
-  change: (chapter: StructureChapter) => StructureChapter,
-): StructureAct {
-  if (!act.chapters.some(({ id }) => id === chapterId)) return act;
-  return {
-    ...act,
-    chapters: act.chapters.map((chapter) => (chapter.id === chapterId ? change(chapter) : chapter)),
-  };
+/** The field of a summary comes when the pointer does. */
+function enterSummary(selector: string) {
+  flushSync(() =>
+    document.querySelector(selector)?.dispatchEvent(new PointerEvent('pointerover', { bubbles: true })),
+  );
+  enterDrawn(selector);
 }
 
 const newAct = (id: string) => `.act-card[data-act-id="${id}"] .card-title`;

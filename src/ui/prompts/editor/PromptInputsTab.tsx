@@ -2,9 +2,9 @@ import Add from '@mui/icons-material/Add';
 import { Button } from '@mui/material';
 import { useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
-import { keepEarlyKeys, takeWordsLeftBehind, type Wish } from '../../kit/early-keys';
-import { enterNew } from '../../kit/enter';
+import { enterDrawn } from '../../kit/enter';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { inputHandle, PromptInputEditor } from '../inputs/PromptInputEditor';
 import type { PartChanges } from './use-prompt';
@@ -24,19 +24,11 @@ export function PromptInputsTab({ prompt, changes, isReadOnly }: PromptInputsTab
   const translate = useTranslate();
   const [inputs, showInputs] = useShownOrder(prompt.inputs ?? none);
   const [added, setAdded] = useState<string[]>([]);
-  const add = async (wish: Wish) => {
-    const name = translate('prompts.inputsTab.newInput');
-    const id = await changes.create({ name, type: 'custom_content' });
-    if (!id) return null;
-    setAdded((others) => [...others, id]);
-    const leftBehind = takeWordsLeftBehind(wish);
-    if (leftBehind === null) return { id };
-    if (leftBehind) await changes.update(id, { name: leftBehind }, crypto.randomUUID());
-    return null;
-  };
   const begin = () => {
-    const wish = keepEarlyKeys();
-    void enterNew(add(wish), (id) => `[id="${id}-name"]`, wish);
+    const name = translate('prompts.inputsTab.newInput');
+    const id = changes.create({ name, type: 'custom_content' });
+    flushSync(() => setAdded((others) => [...others, id]));
+    enterDrawn(`[id="${id}-name"]`);
   };
   const isDuplicate = (input: PromptInput) =>
     Boolean(nameOf(input)) && inputs.some((other) => other !== input && nameOf(other) === nameOf(input));

@@ -2,7 +2,7 @@ import Add from '@mui/icons-material/Add';
 import { Alert, Box, Button, Typography } from '@mui/material';
 import { useTranslate } from 'react-admin';
 import type { Prompt, PromptInput, PromptMessage, PromptNeed } from '#shared/records/prompts';
-import { enterNew } from '../../kit/enter';
+import { enterDrawn } from '../../kit/enter';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { contentOf, messageHandle, PromptMessageRow } from './PromptMessageRow';
 import type { PartChanges } from './use-prompt';
@@ -32,10 +32,6 @@ export function PromptInstructionsTab({
   const isComponent = prompt.type === 'component';
   const system = messages.find(({ role }) => role === 'system');
   const [others, showOthers] = useShownOrder(messages, isOther);
-  const add = async () => {
-    const id = await changes.create({ role: 'user', content: '' });
-    return id ? { id } : null;
-  };
   const rows = others.map((message) => (
     <PromptMessageRow key={message.id} message={message} inputs={inputs} {...row} />
   ));
@@ -84,7 +80,7 @@ export function PromptInstructionsTab({
           <Button
             variant="outlined"
             startIcon={<Add />}
-            onClick={() => enterNew(add(), contentOf)}
+            onClick={() => enterDrawn(contentOf(changes.create({ role: 'user', content: '' })))}
             sx={{ mt: 1 }}
           >
             {translate('prompts.instructionsTab.addMessage', { context: 'action_command' })}

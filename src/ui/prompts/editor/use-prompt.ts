@@ -4,15 +4,19 @@ import { useNotify } from 'react-admin';
 import type { One } from '#shared/channels/define';
 import type { Prompt, PromptPatch } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
+import { change, useChangesOfOne, withNew } from '../../kit/changes';
+import { drawAtOnce } from '../../kit/draw-at-once';
 import { messageOf } from '../../kit/errors';
 import { usePendingWork } from '../../kit/pending-work';
 
 const promptKey = (id: string) => ['prompts', 'getOne', { id }] as const;
 
 export function usePrompt(promptId: string) {
+  const select = useChangesOfOne<Prompt>('prompts', promptId);
   return useQuery({
     queryKey: promptKey(promptId),
     queryFn: async () => (await bridge.prompts.getOne(promptId)).data,
+    select,
   });
 }
 
@@ -42,8 +46,8 @@ type PatchOf<Name extends PartName> = Partial<Omit<PartOf<Name>, 'id' | 'promptI
 export interface PartChanges<Name extends PartName> {
   /** `undoGroupId`: the changes of one stay in a field are one step. Fails when nothing was stored. */
   update: (id: string, patch: PatchOf<Name>, undoGroupId: string) => Promise<void>;
-  /** The others tell a failure themselves. Gives the id of what was made. */
-  create: (part: Omit<PatchOf<Name>, 'position'>) => Promise<string | undefined>;
+  /** It is there at once, under this id. This and the others tell a failure themselves. */
+  create: (part: Omit<PatchOf<Name>, 'position'>) => string;
   remove: (id: string) => Promise<void>;
   reorder: (parts: PartOf<Name>[]) => Promise<void>;
 }
@@ -109,7 +113,18 @@ export function usePromptChanges(promptId: string): PromptChanges {
           const { data } = await area.update(id, { ...patch, __undoGroupId } as never);
           showParts((parts) => parts.map((part) => (part.id === id ? (data as Part) : part)));
         },
-        create: (part) => act(`${name}Created`, () => add(area.create({ promptId, ...part } as never))),
+        create(part) {
+          const made = { id: crypto.randomUUID(), promptId, ...part } as unknown as Part;
+          const show = (prompts: Prompt[]) =>
+            prompts.map((prompt) =>
+              prompt.id === promptId
+                ? { ...prompt, [name]: withNew(made)((prompt[name] ?? []) as Part[]) }
+                : prompt,
+            );
+          const send = () => change(client, ['prompts'], show, () => area.create(made as never));
+          void act(`${name}Created`, () => drawAtOnce(send));
+          return made.id;
+        },
         remove: (id) =>
           act(`${name}Deleted`, async () => {
             await area.delete(id);

@@ -3,7 +3,6 @@ import SortByAlpha from '@mui/icons-material/SortByAlpha';
 import { Box, Button, Card, Typography } from '@mui/material';
 import { useRef } from 'react';
 import { Loading, useLocaleState } from 'react-admin';
-import type { LabelPatch } from '#shared/records/labels';
 import { beginByTyping } from '../../../kit/begin-by-typing';
 import { bridge } from '../../../kit/bridge';
 import { useKeptList } from '../../../kit/lists/kept-list';
@@ -75,14 +74,14 @@ function useLabels() {
   const text = useLabelTexts();
   return useKeptList({
     statusKey: 'label-manager',
+    name: 'labels',
     list: useWholeList('labels', labelOrder),
     text,
     nameField: (id) => `[data-label-id="${id}"] input`,
     onStored: useHistoryRefresh(),
+    begin: (id, position) => ({ id, label: text('untitledLabel'), position }),
     store: {
-      add: (position) => bridge.labels.create({ label: text('untitledLabel'), position }),
-      update: (id, change: LabelPatch) => bridge.labels.update(id, change),
-      delete: bridge.labels.delete,
+      ...bridge.labels,
       reorder: (orderedLabelIds) => bridge.labels.reorder({ orderedLabelIds }),
     },
   });

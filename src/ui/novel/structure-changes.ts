@@ -1,0 +1,71 @@
+import { type Change, newRow, withFields } from '../kit/changes';
+import { shownTitle } from '../kit/names-of-new';
+import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
+
+interface Parts {
+  act: StructureAct;
+  chapter: StructureChapter;
+  scene: StructureScene;
+}
+export type Kind = keyof Parts;
+type Part = Parts[Kind];
+type Outline = Change<StructureAct[]>;
+
+/** Changes each list of such parts. That of the acts stands under `novel`. */
+function inLists(kind: Kind, change: <Row extends Part>(rows: Row[], parentId: string) => Row[]): Outline {
+  const inChapter = (chapter: StructureChapter) => ({
+    ...chapter,
+    scenes: change(chapter.scenes, chapter.id),
+  });
+  const inAct = (act: StructureAct) => ({
+    ...act,
+    chapters: kind === 'chapter' ? change(act.chapters, act.id) : act.chapters.map(inChapter),
+  });
+  return (acts) => (kind === 'act' ? change(acts, 'novel') : acts.map(inAct));
+}
+
+const inPlaces = <Row extends Part>(rows: Row[]) =>
+  rows.map((row, index) => ({ ...row, position: index + 1 }));
+
+/** By parent: what stands under it, in this order. */
+export type Orders = Record<string, readonly string[]>;
+
+export const arranged =
+  (kind: Kind, orders: Orders): Outline =>
+  (acts) => {
+    const rows = new Map<string, Part>();
+    const moved = new Set(Object.values(orders).flat());
+    inLists(kind, (own) => {
+      for (const row of own) rows.set(row.id, row);
+      return own;
+    })(acts);
+    return inLists(kind, <Row extends Part>(own: Row[], parentId: string) => {
+      const placed = (orders[parentId] ?? []).flatMap((id) => (rows.get(id) as Row | undefined) ?? []);
+      return inPlaces([...placed, ...own.filter(({ id }) => !moved.has(id))]);
+    })(acts);
+  };
+
+export const withoutPart = (kind: Kind, id: string) => arranged(kind, { nowhere: [id] });
+
+export const withPartFields = <Name extends Kind>(kind: Name, id: string, fields: Partial<Parts[Name]>) =>
+  inLists(kind, withFields<Part>(id, fields) as <Row extends Part>(rows: Row[]) => Row[]);
+
+/** At the end of its parent, as the program makes it. */
+export function withNewPart(kind: Kind, id: string, parentId: string): Outline {
+  const row = { ...newRow(), id, numerate: true, position: 0 };
+  const parts = {
+    act: () => ({ ...row, novelId: parentId, title: shownTitle('act', 'Untitled Act'), chapters: [] }),
+    chapter: () => ({
+      ...row,
+      actId: parentId,
+      title: shownTitle('chapter', 'Untitled Chapter'),
+      scenes: [],
+    }),
+    scene: () => ({ ...row, chapterId: parentId, labels: [], manuallyAddedLoreEntryIds: [] }),
+  };
+  const part: Part = parts[kind]();
+  const parent = kind === 'act' ? 'novel' : parentId;
+  return inLists(kind, <Row extends Part>(own: Row[], under: string) =>
+    under !== parent || own.some((known) => known.id === id) ? own : inPlaces([...own, part as Row]),
+  );
+}
