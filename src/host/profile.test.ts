@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { freeProfile, noteBrowser } from './profile';
 
@@ -9,14 +11,19 @@ test.runIf(process.platform === 'linux')(
   'a browser that was just starting when its program was killed is waited for',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'profile-'));
-    const wait = 'process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
-    const browser = spawn(process.execPath, ['-e', wait, '--', `--user-data-dir=${folder}`]);
+    const untilTold = 'process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
+    const browser = spawn(process.execPath, ['-e', untilTold, '--', `--user-data-dir=${folder}`]);
+    const commandLine = `/proc/${browser.pid}/cmdline`;
     noteBrowser(folder, browser.pid);
-    const isFree = freeProfile(folder).then(() => 'free');
-    const ended = new Promise((resolve) => browser.once('exit', () => resolve('ended')));
+    let isFree = false;
+    const freed = freeProfile(folder).then(() => {
+      isFree = true;
+    });
+    await wait(100);
+    expect(isFree).toBe(false);
     browser.stdin.end();
-    expect(await Promise.race([isFree, ended])).toBe('ended');
-    expect(await isFree).toBe('free');
+    await freed;
+    expect(await readFile(commandLine, 'utf8').catch(() => '')).toBe('');
     rmSync(folder, { recursive: true });
   },
 );
