@@ -2,6 +2,8 @@ import './ready.js';
 
 /** Runs the program on data of its own. Every change of the pages is built at once, and the open windows show it. */
 
+// Errors name the lines of the source files.
+process.setSourceMapsEnabled(true);
 process.env.NODE_ENV = 'development';
 process.env.TAMBERLYN_APP_DATA_DIR_NAME ??= 'tamberlyn_dev';
 const [{ startProgram }, { build }, { page }] = await Promise.all([

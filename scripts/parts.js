@@ -38,6 +38,7 @@ export const page = {
     emptyOutDir: true,
     // The pages' security header allows no inlined images or fonts.
     assetsInlineLimit: 0,
+    sourcemap: true,
     chunkSizeWarningLimit: 10_000,
     reportCompressedSize: false,
     rolldownOptions: {
