@@ -24,7 +24,10 @@ export async function measurePast(): Promise<Road[]> {
     first.sqlite.close();
     const second = start();
     const opening = listHistory(second);
-    const deleting = await longestHold(5, (round) => second.novels.remove(`${round + 2}-${longNovel.id}`));
+    const deleting = await longestHold(5, (round) => {
+      second.novels.remove(`${round + 2}-${longNovel.id}`);
+      return second.novels.finishRemovals();
+    });
     second.sqlite.close();
     return [
       {

@@ -82,6 +82,9 @@ function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles
 }
 
 async function measureRenaming({ loreEntries }: Story): Promise<Road> {
-  const hold = await longestHold(5, (round) => loreEntries.update('lore-7', { name: `Renamed ${round}` }));
+  const hold = await longestHold(5, (round) => {
+    loreEntries.update('lore-7', { name: `Renamed ${round}` });
+    return loreEntries.whenSearched();
+  });
   return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
 }

@@ -1,6 +1,6 @@
 import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
-import type { Ask, PayloadOf, ReplyOf, Stream, Tell } from '#shared/channels/define';
+import type { AnswerTo, Ask, PayloadOf, Stream, Tell } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import { isDamage } from '../storage/damage';
@@ -19,12 +19,18 @@ export class Router implements Answers {
   /** The next start has to look through the database. */
   hasMetDamage = false;
 
+  /** `afterwards`: for what a write brings about and takes longer; the answer waits for it. */
   // biome-ignore lint/suspicious/noExplicitAny: any request of the channel map
   answer<Member extends Ask<any, any, any>>(
     member: Member,
-    handler: (payload: PayloadOf<Member>, caller: Page) => ReplyOf<Member> | Promise<ReplyOf<Member>>,
+    handler: (payload: PayloadOf<Member>, caller: Page) => AnswerTo<Member>,
+    afterwards?: () => Promise<unknown>,
   ) {
-    this.answering.set(member.channel, handler);
+    this.answering.set(member.channel, async (payload, caller) => {
+      const answer = handler(payload, caller);
+      await afterwards?.();
+      return answer;
+    });
   }
 
   hear<Payload>(member: Tell<Payload>, handler: (payload: Payload, caller: Page) => void): void;

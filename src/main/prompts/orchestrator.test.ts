@@ -170,7 +170,7 @@ test('what is meant for prompts marked NSFW goes into no other', async () => {
   });
   const { id } = loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Runa Halle')!;
   const fields = loreEntries.buildSnapshot(sample.db, id)!.fields;
-  await loreEntries.update(id, {
+  loreEntries.update(id, {
     fields: { ...fields, [field.id]: { textarea: { contents: 'On her back.' } } },
   });
   const { id: promptId } = prompts.duplicate(prose().promptId);

@@ -112,8 +112,8 @@ export class LoreEntriesModel {
     return this.getOne(created.id)!;
   }
 
-  /** Answers once the novel's texts are searched for the entry's present names. */
-  update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): Promise<LoreEntry | null> {
+  /** `whenSearched` tells when the novel's texts are searched for the entry's present names. */
+  update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
     const { __known, ...sent } = LoreEntryPatch.parse(patch);
     this.db.transaction((tx) => {
       const before = this.buildSnapshot(tx, id);
@@ -147,8 +147,10 @@ export class LoreEntriesModel {
       if (values.description !== undefined) this.desk.mentions.syncForLoreEntry(tx, id);
       this.desk.searchIndex.syncLoreEntries(tx, [id]);
     });
-    return this.desk.mentions.whenSearched().then(() => this.getOne(id));
+    return this.getOne(id);
   }
+
+  readonly whenSearched = () => this.desk.mentions.whenSearched();
 
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction((tx) => {

@@ -31,6 +31,11 @@ afterEach(() => handles.sqlite.close());
 
 const addEntry = (name: string, more: object = {}) => entries.create({ name, novelId: 'novel', ...more }).id;
 
+const update = async (...change: Parameters<LoreEntriesModel['update']>) => {
+  entries.update(...change);
+  await entries.whenSearched();
+};
+
 /** As "dawn:manuscript Ann@0". */
 const found = () =>
   handles.db
@@ -114,33 +119,33 @@ test('a text can name an entry more often than a statement takes values, and the
   const often = paragraph('a '.repeat(40_000));
   handles.db.update(scenesTable).set({ content: often }).where(eq(scenesTable.id, 'dawn')).run();
   const entry = addEntry('A');
-  await entries.update(entry, { name: 'A' });
+  await update(entry, { name: 'A' });
   expect(found()).toHaveLength(40_000);
-  await entries.update(entry, { name: 'Ann' });
+  await update(entry, { name: 'Ann' });
   expect(found()).toEqual([]);
 });
 
 test('renaming an entry searches the whole novel again', async () => {
   const entry = addEntry('Nobody');
-  await entries.update(entry, { name: 'Ann' });
+  await update(entry, { name: 'Ann' });
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
-  await entries.update(entry, { name: 'Zoe', aliases: ['Nobody'] });
+  await update(entry, { name: 'Zoe', aliases: ['Nobody'] });
   expect(found()).toEqual(['dusk:manuscript Nobody@0']);
-  await entries.update(entry, { aliases: [] });
+  await update(entry, { aliases: [] });
   expect(found()).toEqual([]);
   addEntry('Tom');
-  await entries.update(entry, { name: 'Zoe', aliases: [], description: 'Rows with Tom.' });
+  await update(entry, { name: 'Zoe', aliases: [], description: 'Rows with Tom.' });
   expect(found()).toEqual([`${entry}:lore_description Tom@10`, 'dawn:manuscript Tom@8'].sort());
-  await entries.update(entry, { name: 'Zoe', aliases: [], description: '' });
+  await update(entry, { name: 'Zoe', aliases: [], description: '' });
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
 test('a new entry is looked for in the whole novel, and one that shall be found again', async () => {
   const tom = addEntry('Tom');
   await vi.waitFor(() => expect(found()).toEqual(['dawn:manuscript Tom@8']));
-  await entries.update(tom, { aiVisibility: 'manual' });
+  await update(tom, { aiVisibility: 'manual' });
   expect(found()).toEqual([]);
-  await entries.update(tom, { aiVisibility: 'always' });
+  await update(tom, { aiVisibility: 'always' });
   expect(found()).toEqual(['dawn:manuscript Tom@8']);
 });
 
@@ -152,7 +157,7 @@ test('the novels of a series name its entries, from the day on which they join i
   handles.db.update(novelsTable).set({ seriesId: 'series' }).run();
   await mentions.rescanNovel('novel');
   expect(found()).toEqual(['dawn:manuscript weir@19']);
-  await entries.update(weir, { name: 'Ann' });
+  await update(weir, { name: 'Ann' });
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
 });
 
@@ -216,7 +221,7 @@ test('a long novel is searched again without keeping other requests waiting', as
   }
   let turns = 0;
   const watch = setInterval(() => turns++, 1);
-  await entries.update(entries.list({ filter: { q: names[9] } }).data[0]!.id, { name: 'Renamed' });
+  await update(entries.list({ filter: { q: names[9] } }).data[0]!.id, { name: 'Renamed' });
   clearInterval(watch);
   expect(turns).toBeGreaterThan(2);
   expect(found().filter((mention) => mention.startsWith('long-149:'))).toHaveLength(40);
@@ -236,7 +241,7 @@ test('of two entries with one name the other is found when one goes, however it 
       .map(({ loreEntryId }) => loreEntryId);
   };
   expect(await named()).toEqual([second]);
-  await entries.update(second, { state: 'archived' });
+  await update(second, { state: 'archived' });
   expect(await named()).toEqual([first]);
   await undo.undo({ novelId: 'novel' });
   expect(await named()).toEqual([second]);

@@ -48,7 +48,7 @@ test.each([
   const eyes = addField('Eyes');
   const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
   const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
-  const entry = await entries.update(id, { ...changeTo(own), __known: changeTo(known) });
+  const entry = entries.update(id, { ...changeTo(own), __known: changeTo(known) });
   const { textarea: text } = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea>;
   expect(docToPlainText(toEditorDocument(text.contents))).toBe(both);
 });
@@ -62,15 +62,15 @@ test('an entry carries its custom details, and an update replaces them only when
       ?.loreEntriesToLoreFields?.map(({ loreField }) => loreField.name)
       .sort();
   expect(entries.getOne(id)).toMatchObject({ name: 'Untitled Entry', aliases: [], aiVisibility: 'visible' });
-  await entries.update(id, { color: 'red' });
+  entries.update(id, { color: 'red' });
   expect(details()).toEqual(['Eyes']);
-  await entries.update(id, { changedFields: { [home]: textarea('the mill') } });
+  entries.update(id, { changedFields: { [home]: textarea('the mill') } });
   expect(details()).toEqual(['Eyes', 'Home']);
-  await entries.update(id, { changedFields: { [home]: null }, removedFields: [eyes] });
+  entries.update(id, { changedFields: { [home]: null }, removedFields: [eyes] });
   expect(entries.getOne(id)?.loreEntriesToLoreFields).toMatchObject([{ loreFieldId: home, content: null }]);
-  await entries.update(id, { fields: { [eyes]: textarea('green') } });
+  entries.update(id, { fields: { [eyes]: textarea('green') } });
   expect(details()).toEqual(['Eyes']);
-  await entries.update(id, { fields: {} });
+  entries.update(id, { fields: {} });
   expect(details()).toEqual([]);
 
   expect(undo.list()).toMatchObject([
@@ -85,7 +85,7 @@ test('an entry carries its custom details, and an update replaces them only when
   ]);
   expect(() => entries.update(id, { name: 'x', fields: { gone: null } })).toThrow();
   expect(entries.getOne(id)?.name).toBe('Untitled Entry');
-  expect(await entries.update('gone', { name: 'x' })).toBeNull();
+  expect(entries.update('gone', { name: 'x' })).toBeNull();
 });
 
 test('a deleted entry comes back with all that was tied to it', async () => {

@@ -246,12 +246,13 @@ it('removes a novel with everything that belongs to it, and nothing else', async
     );
   const both = counts();
 
-  expect((await novels.remove(gone.id)).title).toBe('Gone');
+  expect(novels.remove(gone.id).title).toBe('Gone');
+  await novels.finishRemovals();
   const shared = { undo_history: 0, undo_rows: 0, novel_revisions: 0, scene_revisions: 0 };
   const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
   expect(counts()).toEqual({ ...half, ...shared });
   expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);
-  await expect(novels.remove(gone.id)).rejects.toThrow(`Novel with id ${gone.id} not found`);
+  expect(() => novels.remove(gone.id)).toThrow(`Novel with id ${gone.id} not found`);
 });
 
 it('finishes at the next start what it was deleting', async () => {
@@ -260,7 +261,8 @@ it('finishes at the next start what it was deleting', async () => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   novels.create({ title: 'Kept' });
   const gone = novels.create({ title: 'Gone' });
-  const removal = novels.remove(gone.id);
+  novels.remove(gone.id);
+  const removal = novels.finishRemovals();
   const shelf = { data: [{ title: 'Kept' }], total: 1 };
   expect(novels.list()).toMatchObject(shelf);
   const file = join(folder, 'app.db');
@@ -290,7 +292,8 @@ it('keeps a series as long as a novel is part of it', async () => {
   const novel = novels.create({ title: 'Novel', seriesId: saga.id });
   expect(novels.getOne(novel.id)?.series?.title).toBe('Saga');
   expect(() => series.remove(saga.id)).toThrow(/FOREIGN KEY/);
-  await novels.remove(novel.id);
+  novels.remove(novel.id);
+  await novels.finishRemovals();
   expect(series.remove(saga.id).title).toBe('Saga');
   expect(() => series.update(saga.id, { title: 'X' })).toThrow();
 });

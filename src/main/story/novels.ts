@@ -152,36 +152,38 @@ export class NovelsModel {
     });
   }
 
-  /**
-   * Deletes the novel with everything that belongs to it, for good. Years of its past take longer than others can wait, so
-   * its rows go bit by bit. From the first of them on nobody finds it any more.
-   */
-  async remove(id: string): Promise<Novel> {
-    this.db.transaction((tx) => {
-      tx.update(novelsTable).set({ state: 'leaving' }).where(eq(novelsTable.id, id)).run();
+  /** Deletes the novel for good: nobody finds it any more. What belongs to it goes with `finishRemovals`. */
+  remove(id: string): Novel {
+    return this.db.transaction((tx) => {
+      const ofNovel = eq(novelsTable.id, id);
+      const novel = tx.update(novelsTable).set({ state: 'leaving' }).where(ofNovel).returning().get();
+      if (!novel) throw notFound(id);
       removeLoreLinks(tx, id);
+      return Novel.parse(novel);
     });
+  }
+
+  /** Also what the last run of the program was still deleting when it ended. */
+  readonly finishRemovals = async (): Promise<void> => {
+    const { id, state } = novelsTable;
+    for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
+      await this.removeRows(novel.id);
+  };
+
+  /** Years of a novel's past take longer than others can wait, so its rows go bit by bit. */
+  private async removeRows(id: string): Promise<void> {
     for (const table of ownedTables) {
       const rows = this.db.select({ row: sql`rowid` }).from(table).where(eq(table.novelId, id)).all();
       const isRow = eq(sql`rowid`, sql.placeholder('row'));
       const deletion = this.db.delete(table).where(isRow).prepare();
       await writeInSlices(this.db, rows, (row) => deletion.run(row));
     }
-    return this.db.transaction((tx) => {
+    this.db.transaction((tx) => {
       // A reply that went on may have written in it meanwhile.
       removeLoreLinks(tx, id);
       for (const table of ownedTables) tx.delete(table).where(eq(table.novelId, id)).run();
-      const novel = tx.delete(novelsTable).where(eq(novelsTable.id, id)).returning().get();
-      if (!novel) throw notFound(id);
-      return Novel.parse(novel);
+      tx.delete(novelsTable).where(eq(novelsTable.id, id)).run();
     });
-  }
-
-  /** What the last run of the program was still deleting when it ended. */
-  async finishRemovals(): Promise<void> {
-    const { id, state } = novelsTable;
-    for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
-      await this.remove(novel.id);
   }
 
   /** The revision to which the undo of a change of structure mode leads back. */

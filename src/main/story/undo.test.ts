@@ -196,7 +196,8 @@ test('what is found in texts goes back and forth with them', async () => {
   story.scenes.update('dawn', { content: paragraph('Bea swam.') }, options);
   story.scenes.update('dawn', { content: paragraph('Ann swam, and Ann sank.') }, options);
   story.scenes.remove('noon', options);
-  await story.loreEntries.update(id, { name: 'Bea' }, options);
+  story.loreEntries.update(id, { name: 'Bea' }, options);
+  await story.loreEntries.whenSearched();
   const after = found();
   expect(after).not.toEqual(before);
 
@@ -275,7 +276,7 @@ test('a scene that comes back is linked again to an entry that was archived, onc
     () => story.loreEntries.update(id, { state: 'active' }),
     () => story.undoHistory.undo(),
   ]) {
-    await story.loreEntries.update(id, { state: 'archived' });
+    story.loreEntries.update(id, { state: 'archived' });
     pause();
     story.scenes.remove('dawn');
     await story.undoHistory.undo();
@@ -392,7 +393,7 @@ test('an old rename that is picked brings a deleted field back with its options'
 
 test('a creation that is made again takes nothing from an entry that has come back before', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
-  await story.loreEntries.update(id, { description: 'Rows.' });
+  story.loreEntries.update(id, { description: 'Rows.' });
   story.loreEntries.remove(id);
   const creation = story.undoHistory.list().find(({ actionType }) => actionType === 'lore.entry.create');
   await story.undoHistory.undo({ id: creation!.id });
@@ -506,7 +507,7 @@ test('what an undo has put there is the newest state for every page, also after 
   pause();
   story.scenes.update('dawn', { summary: 'Fog.' });
   story.notes.update(note.id, { name: 'Two oars' });
-  await story.loreEntries.update(entry.id, { name: 'Anna' });
+  story.loreEntries.update(entry.id, { name: 'Anna' });
   const shown = dates();
   vi.setSystemTime(new Date('2026-02-28T10:00:00.000Z'));
   for (let step = 0; step < 3; step += 1) await story.undoHistory.undo();
@@ -519,12 +520,12 @@ test('what was undone and written over does not come back on the way to what sto
   for (const summary of ['One.', 'Two.', 'Three.']) {
     pause();
     story.scenes.update('dawn', { summary });
-    await story.loreEntries.update(id, { name: summary });
+    story.loreEntries.update(id, { name: summary });
   }
   pause();
   for (let step = 0; step < 6; step += 1) await story.undoHistory.undo();
   story.scenes.update('dawn', { summary: 'New.' });
-  await story.loreEntries.update(id, { state: 'archived' });
+  story.loreEntries.update(id, { state: 'archived' });
   await story.undoHistory.undo();
   expect(story.loreEntries.getOne(id)).toMatchObject({ name: 'Ann', state: 'active' });
   await story.undoHistory.undo();

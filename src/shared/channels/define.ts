@@ -15,6 +15,15 @@ export interface Ask<Args extends unknown[] = unknown[], Payload = unknown, Repl
   readonly reply?: Reply;
 }
 
+/**
+ * A question that changes what is stored. All of it is written when its handler returns, so that what a page asks for
+ * happens in the order in which it asks: it sends the words of a new scene without waiting for the scene.
+ */
+export interface Write<Args extends unknown[] = unknown[], Payload = unknown, Reply = unknown>
+  extends Ask<Args, Payload, Reply> {
+  readonly writes: true;
+}
+
 /** A message without an answer. */
 export interface Tell<Payload = unknown> {
   readonly shape: 'tell';
@@ -91,6 +100,10 @@ export function askWith<Args extends unknown[], Payload, Reply>(
   return { shape: 'ask', channel: '', pack, verb } as Ask<Args, Payload, Reply>;
 }
 
+export function write<Payload, Reply>(verb?: string): Write<[payload: Payload], Payload, Reply> {
+  return { ...askFor<Payload, Reply>(verb), writes: true };
+}
+
 /** A change of one record: the member takes the id and the change, the payload carries both. */
 export function askToChange<Change, Reply>(
   verb?: string,
@@ -143,6 +156,8 @@ export type PayloadOf<M> =
     : M extends Tell<infer Payload> | Push<infer Payload>
       ? Payload
       : never;
+/** What the handler of a member may return. */
+export type AnswerTo<M> = M extends Write ? ReplyOf<M> : ReplyOf<M> | Promise<ReplyOf<M>>;
 export type ReplyOf<M> = M extends Ask<infer _Args, infer _Payload, infer Reply> ? Reply : never;
 
 export interface One<Row> {
@@ -157,8 +172,8 @@ export function records<Row, Create, Patch>() {
   return {
     getList: askFor<ListParams | undefined, ListResult<Row>>(),
     getOne: askFor<string, One<Row | null>>(),
-    create: askFor<Create, One<Row>>(),
-    update: askToChange<Patch, One<Row>>(),
-    delete: askFor<string, One<Row>>(),
+    create: write<Create, One<Row>>(),
+    update: { ...askToChange<Patch, One<Row>>(), writes: true as const },
+    delete: write<string, One<Row>>(),
   };
 }

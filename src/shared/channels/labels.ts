@@ -1,13 +1,13 @@
 import type { Label, LabelInput, LabelPatch } from '../records/labels';
 import type { Language, LanguageInput, LanguagePatch } from '../records/languages';
-import { area, askFor, type Done, records } from './define';
+import { area, type Done, records, write } from './define';
 
 export const labels = area('labels', {
   ...records<Label, LabelInput, LabelPatch>(),
-  reorder: askFor<{ orderedLabelIds: string[] }, Done>(),
+  reorder: write<{ orderedLabelIds: string[] }, Done>(),
 });
 
 export const languages = area('languages', {
   ...records<Language, LanguageInput, LanguagePatch>(),
-  reorder: askFor<{ orderedLanguageIds: string[] }, Done>(),
+  reorder: write<{ orderedLanguageIds: string[] }, Done>(),
 });

@@ -17,7 +17,7 @@ import type {
 } from '../records/lore';
 import type { LoreMatch, LoreMatchSyncRequest, LorePassage } from '../records/lore-matches';
 import type { Note, NoteInput, NotePatch } from '../records/notes';
-import { area, askFor, type Done, type One, push, records } from './define';
+import { area, askFor, type Done, type One, push, records, write } from './define';
 
 export const loreGroups = area('lore-groups', records<LoreGroup, LoreGroupInput, LoreGroupPatch>());
 export const loreEntries = area('lore-entries', {
@@ -28,7 +28,7 @@ export const loreEntries = area('lore-entries', {
 
 export const loreFields = area('lore-fields', {
   ...records<LoreField, LoreFieldInput, LoreFieldPatch>(),
-  reorderOptions: askFor<{ loreFieldId: string; optionIds: string[] }, Done>(),
+  reorderOptions: write<{ loreFieldId: string; optionIds: string[] }, Done>(),
 });
 
 export const loreFieldSelectOptions = area(

@@ -22,7 +22,7 @@ import type {
   SceneLoreLink,
   ScenePatch,
 } from '../records/structure';
-import { area, ask, askFor, askWith, type Done, type One, push, records } from './define';
+import { area, ask, askFor, askWith, type Done, type One, push, records, write } from './define';
 
 /** A move names both parents' whole order as it shall be. */
 interface Move {
@@ -51,27 +51,27 @@ export const acts = area('acts', {
   ...records<Act, ActInput, ActPatch>(),
   /** A whole novel as `getList` gives it, but without the scenes' texts: `scenes.getTexts` has those. */
   getOutline: askFor<string, One<Act[]>>(),
-  reorder: askFor<{ novelId: string; actOrder: string[] }, Done>(),
+  reorder: write<{ novelId: string; actOrder: string[] }, Done>(),
 });
 
 export const chapters = area('chapters', {
   ...records<Chapter, ChapterInput, ChapterPatch>(),
-  reorder: askFor<{ actId: string; chapterOrder: string[] }, Done>(),
-  move: askFor<ChapterMove, Done>(),
+  reorder: write<{ actId: string; chapterOrder: string[] }, Done>(),
+  move: write<ChapterMove, Done>(),
 });
 
 export const scenes = area('scenes', {
   ...records<Scene, SceneInput, ScenePatch>(),
   getTexts: askFor<string[], One<SceneText[]>>(),
-  reorder: askFor<{ chapterId: string; sceneOrder: string[] }, Done>(),
-  move: askFor<SceneMove, Done>(),
+  reorder: write<{ chapterId: string; sceneOrder: string[] }, Done>(),
+  move: write<SceneMove, Done>(),
 });
 
 export const sceneRevisions = area('scene-revisions', {
   getList: askFor<ListParams | undefined, ListResult<SceneRevision>>(),
   getOne: askFor<string, One<SceneRevision | null>>(),
   getMany: askFor<string[], One<SceneRevision[]>>(),
-  create: askFor<SceneRevisionCreateInput, One<SceneRevision>>(),
+  create: write<SceneRevisionCreateInput, One<SceneRevision>>(),
 });
 
 export const novelRevisions = area('novel-revisions', {
@@ -82,17 +82,17 @@ export const novelRevisions = area('novel-revisions', {
     One<RevisionEntry[]>
   >((novelId, reach) => ({ novelId, ...reach })),
   getOne: askFor<string, One<NovelRevision | null>>(),
-  create: askFor<NovelRevisionCreateInput, One<NovelRevision>>(),
+  create: write<NovelRevisionCreateInput, One<NovelRevision>>(),
 });
 
 export const scenesToLabels = area('scenes-to-labels', {
-  create: askFor<SceneLabelLink, One<SceneLabelLink & { id: SceneLinkId }>>(),
-  delete: askFor<SceneLinkId, One<(SceneLabelLink & { id: SceneLinkId }) | null>>(),
+  create: write<SceneLabelLink, One<SceneLabelLink & { id: SceneLinkId }>>(),
+  delete: write<SceneLinkId, One<(SceneLabelLink & { id: SceneLinkId }) | null>>(),
 });
 
 export const scenesToLoreEntries = area('scenes-to-lore-entries', {
-  create: askFor<SceneLoreLink, One<SceneLoreLink & { id: SceneLinkId }>>(),
-  delete: askFor<SceneLinkId, One<(SceneLoreLink & { id: SceneLinkId }) | null>>(),
+  create: write<SceneLoreLink, One<SceneLoreLink & { id: SceneLinkId }>>(),
+  delete: write<SceneLinkId, One<(SceneLoreLink & { id: SceneLinkId }) | null>>(),
 });
 
 export const novelStructureEvents = {

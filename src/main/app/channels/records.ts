@@ -1,29 +1,30 @@
-import type { Ask, One } from '#shared/channels/define';
+import type { Ask, One, Write } from '#shared/channels/define';
 import type { ListParams, ListResult } from '#shared/records/common';
 import type { Router } from '../router';
-
-type Eventually<T> = T | Promise<T>;
 
 interface RecordArea<Row, Create, Patch> {
   getList: Ask<[ListParams | undefined], ListParams | undefined, ListResult<Row>>;
   getOne: Ask<[string], string, One<Row | null>>;
-  create: Ask<[Create], Create, One<Row>>;
-  update: Ask<[string, Patch], { id: string; data: Patch }, One<Row>>;
-  delete: Ask<[string], string, One<Row>>;
+  create: Write<[Create], Create, One<Row>>;
+  update: Write<[string, Patch], { id: string; data: Patch }, One<Row>>;
+  delete: Write<[string], string, One<Row>>;
 }
 
 interface RecordService<Row, Create, Patch> {
-  list(params?: ListParams): Eventually<ListResult<Row>>;
-  getOne(id: string): Eventually<Row | null | undefined>;
-  create(data: Create): Eventually<Row>;
-  update(id: string, data: Patch): Eventually<Row>;
-  remove(id: string): Eventually<Row>;
+  list(params?: ListParams): ListResult<Row>;
+  getOne(id: string): Row | null | undefined;
+  create(data: Create): Row;
+  update(id: string, data: Patch): Row;
+  remove(id: string): Row;
 }
 
-/** What an area does besides the call: before a creation, and after a change, before its reply is sent. */
+/** What an area does besides the call. */
 interface Besides<Create> {
+  /** Before a creation. */
   prepare?(input: Create): Create;
   updated?(id: string): void;
+  /** What a change or a deletion brings about, where that takes longer. */
+  afterwards?(): Promise<unknown>;
 }
 
 /** Registers the five members of an area that keeps records over the service that keeps them. */
@@ -31,25 +32,37 @@ export function answerRecords<Row, Create, Patch>(
   router: Router,
   area: RecordArea<Row, Create, Patch>,
   service: RecordService<Row, Create, Patch>,
-  { prepare = (input) => input, updated }: Besides<Create> = {},
+  { prepare = (input) => input, updated, afterwards }: Besides<Create> = {},
 ): void {
   router.answer(area.getList, (params) => service.list(params));
-  router.answer(area.getOne, async (id) => ({ data: (await service.getOne(id)) ?? null }));
-  router.answer(area.create, async (input) => ({ data: await service.create(prepare(input)) }));
-  router.answer(area.update, async ({ id, data: patch }) => {
-    const data = await service.update(id, patch);
+  answerData(router, area.getOne, (id) => service.getOne(id) ?? null);
+  answerData(router, area.create, (input) => service.create(prepare(input)));
+  const update = ({ id, data: patch }: { id: string; data: Patch }) => {
+    const data = service.update(id, patch);
     updated?.(id);
     return { data };
-  });
-  router.answer(area.delete, async (id) => ({ data: await service.remove(id) }));
+  };
+  router.answer(area.update, update, afterwards);
+  router.answer(area.delete, (id) => ({ data: service.remove(id) }), afterwards);
 }
 
 /** A member whose reply is the operation's result as `data`. */
 export function answerData<Payload, Result>(
   router: Router,
   // biome-ignore lint/suspicious/noExplicitAny: the page's arguments do not matter on this side
-  member: Ask<any, Payload, One<Result>>,
-  operation: (payload: Payload) => Eventually<Result>,
+  member: Write<any, Payload, One<Result>>,
+  operation: (payload: Payload) => Result,
+): void;
+export function answerData<Payload, Result>(
+  router: Router,
+  // biome-ignore lint/suspicious/noExplicitAny: the page's arguments do not matter on this side
+  member: Ask<any, Payload, One<Result>> & { writes?: never },
+  operation: (payload: Payload) => Result | Promise<Result>,
+): void;
+export function answerData(
+  router: Router,
+  member: Ask<never, unknown, One<unknown>>,
+  operation: (payload: unknown) => unknown,
 ): void {
   router.answer(member, async (payload) => ({ data: await operation(payload) }));
 }

@@ -49,11 +49,7 @@ export function registerRevisions(router: Router, { sceneRevisions, novelRevisio
 export function registerSceneLinks(router: Router, services: Services): void {
   const { scenesToLabels, scenesToLoreEntries } = services;
   answerData(router, channels.scenesToLabels.create, (link) => scenesToLabels.create(link));
-  answerData(router, channels.scenesToLabels.delete, async (id) => (await scenesToLabels.remove(id)) ?? null);
+  answerData(router, channels.scenesToLabels.delete, (id) => scenesToLabels.remove(id));
   answerData(router, channels.scenesToLoreEntries.create, (link) => scenesToLoreEntries.create(link));
-  answerData(
-    router,
-    channels.scenesToLoreEntries.delete,
-    async (id) => (await scenesToLoreEntries.remove(id)) ?? null,
-  );
+  answerData(router, channels.scenesToLoreEntries.delete, (id) => scenesToLoreEntries.remove(id));
 }

@@ -99,7 +99,8 @@ test('a novel that is there is opened; a deleted one comes back with its labels 
   // The bundle is not read again.
   expect(importerOf('/nowhere').importOrOpen(neonVale)).toEqual({ novelId, created: false });
 
-  await story.novels.remove(novelId);
+  story.novels.remove(novelId);
+  await story.novels.finishRemovals();
   const labels = db.select().from(labelsTable).all();
   db.update(labelsTable).set({ label: 'Renamed' }).run();
   expect(importer.importOrOpen(neonVale).created).toBe(true);

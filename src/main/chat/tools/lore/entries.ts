@@ -114,8 +114,8 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
-  const searched = call.loreEntriesModel.update(id, patch, call.options);
-  call.afterwards(() => searched);
+  call.loreEntriesModel.update(id, patch, call.options);
+  call.afterwards(call.loreEntriesModel.whenSearched);
 }
 
 /** Undefined when the description stays as it is. */

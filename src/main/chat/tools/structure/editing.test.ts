@@ -93,7 +93,7 @@ test('what the writer writes while a model thinks is no part of what the model c
 
   tools.story.scenes.update('a', { content: written('Ann rows.', 'It rains, and hails.', 'Then not.') });
   tools.story.notes.update(note.id, { content: written('Ask Ann. Soon.') });
-  await tools.story.loreEntries.update(entry.id, { description: 'Ann rows. She sings.' });
+  tools.story.loreEntries.update(entry.id, { description: 'Ann rows. She sings.' });
   await call('update_scene', { id: 'a', contentText: 'Bea rows.\n\nIt rains.' });
   await call('update_note', { id: note.id, contentText: 'Ask Bea.' });
   await call('update_lore_entry', { id: entry.id, patch: { description: 'Bea rows.' } });
