@@ -14,8 +14,12 @@ const [{ startProgram }, { build }, { page }] = await Promise.all([
 
 const program = await startProgram({ quitOn: ['SIGINT', 'SIGTERM'] });
 if (!program) process.exit(0);
-// What an open window may still ask for stays until the next start.
-const watched = { ...page.build, emptyOutDir: false, watch: {} };
+// No key opens the browser's own tools in an application's window.
+if (process.argv.includes('--tools'))
+  for (const { id } of program.desktop.windows)
+    program.desktop.line.browser.send('Target.openDevTools', { targetId: id }).catch(console.error);
+// Files that an open window may still ask for stay until the next start. The browser's tools cannot fetch a source map.
+const watched = { ...page.build, emptyOutDir: false, sourcemap: 'inline', watch: {} };
 const watcher = await build({ ...page, build: watched });
 watcher.on('event', ({ code }) => {
   if (code === 'END') for (const window of program.desktop.windows) window.reload();

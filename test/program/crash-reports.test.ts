@@ -39,6 +39,12 @@ test('what breaks in a page is reported, once there is an address for reports', 
       extras: { type: 'window-error' },
       release: '1.0.7',
     });
+    const another = once(server, 'report');
+    await program.page.evaluate(() => {
+      window.dispatchEvent(new ErrorEvent('error', { message: 'An error of the page itself' }));
+    });
+    const [{ error }] = await another;
+    expect(error.stack).toMatch(/at .*\(?src\/ui\/shell\/window-errors\.ts:\d+:\d+/);
   } finally {
     await program.stop();
   }
