@@ -16,11 +16,14 @@ export function readableStack(stack: string): string {
   });
 }
 
+/** A build for development holds its map in itself. */
 function readMap(file: string): SourceMap | null {
   try {
-    return new SourceMap(
-      JSON.parse(readFileSync(join(programFolder(), 'dist', 'page', 'assets', `${file}.map`), 'utf8')),
-    );
+    const folder = join(programFolder(), 'dist', 'page', 'assets');
+    const address = readFileSync(join(folder, file), 'utf8').split('//# sourceMappingURL=').at(-1)!.trim();
+    const [, inlined] = address.split(';base64,');
+    const map = inlined ? Buffer.from(inlined, 'base64') : readFileSync(join(folder, address));
+    return new SourceMap(JSON.parse(String(map)));
   } catch {
     return null;
   }
