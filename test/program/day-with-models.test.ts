@@ -5,6 +5,7 @@ import type { LoreEntry } from '#shared/records/lore';
 import { PROVIDER_KEYS } from '#shared/records/models';
 import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 import { type Answer, type Asked, startModels } from '../support/models';
 import { startProgram } from '../support/program';
 import { eventually } from '../support/waiting';
@@ -160,6 +161,16 @@ test.each(PROVIDER_KEYS)(
   },
 );
 
+/** Takes the last reply back, or makes it again, from the menu of the history. */
+async function chooseReply(status: 'undo' | 'redo') {
+  await page.locator(`[aria-label="Open ${status} history"]`).click();
+  await page.waitForSelector('[role=menuitem]');
+  const entries = await call<UndoHistoryEntry[]>('undoHistory.list', { status });
+  const place = entries.findIndex(({ performedByChatTool }) => performedByChatTool);
+  await page.locator(`[role=menuitem]:nth-child(${place + 1})`).click();
+  await page.waitForSelector('[role=menuitem]', { hidden: true });
+}
+
 const textOfCard = async (tab: string, id: string) => {
   await page.locator(`aside [role=tab][aria-label="${tab}"]`).click();
   await page.locator(`[data-stop="${id}"]`).click();
@@ -265,6 +276,13 @@ test.each(Object.entries(textsOfNovel))(
     await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
     const shown = () => page.$$eval(`${editor} > p`, (all) => all.map((line) => line.textContent));
     await eventually(async () => expect((await shown()).join('\n\n')).toBe(together));
+    await chooseReply('undo');
+    const alone = `Ann woke.\n\nIt rained on Ann${typed}\n\nAnn slept.`;
+    await eventually(async () => expect((await shown()).join('\n\n')).toBe(alone));
+    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(alone));
+    await chooseReply('redo');
+    await eventually(async () => expect((await shown()).join('\n\n')).toBe(together));
+    await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(together));
     await call('llmProviders.remove', connection.id);
   },
 );

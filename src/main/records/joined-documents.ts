@@ -52,6 +52,16 @@ export function joinWithPresent(own: unknown, known: unknown, present: unknown):
   return typeof own === 'string' ? JSON.stringify(joined) : joined;
 }
 
+/** The same for columns as the database holds them. Without a document in them there is nothing to join. */
+export function joinColumns(own: unknown, known: unknown, present: unknown): unknown {
+  if (![own, known, present].every(holdsDocument)) return own;
+  const [ownValue, ...others] = [own, known, present].map((json) => JSON.parse(json as string));
+  return JSON.stringify(joinWithPresent(ownValue, others[0], others[1]));
+}
+
+/** Also one whose JSON text lies in another. */
+const holdsDocument = (value: unknown) => typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
+
 type Values = Record<string, unknown>;
 
 const isDocument = (value: object) => 'type' in value && value.type === 'doc';

@@ -129,9 +129,12 @@ export class LoreEntriesModel {
           .where(eq(loreEntriesTable.id, id))
           .run();
       }
-      if (fields) replaceValues(tx, id, fields);
-      removeValues(tx, id, [...(removedFields ?? []), ...Object.keys(changedFields ?? {})]);
-      writeValues(tx, id, changedFields);
+      const isGone = (fieldId: string) => !(fieldId in fields!);
+      removeValues(tx, id, [
+        ...(removedFields ?? []),
+        ...(fields ? Object.keys(before?.fields ?? {}).filter(isGone) : []),
+      ]);
+      writeValues(tx, id, { ...fields, ...changedFields });
       const after = this.buildSnapshot(tx, id);
       if (!before || !after) return;
       if (isInUseAgain(before, after)) showLinks(tx, { entryId: id });
@@ -198,20 +201,18 @@ const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot
 const changeOf = (id: string, novelId: string | null) =>
   ({ entityType: 'lore_entry', entityId: id, novelId }) as const;
 
-function replaceValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
-  connection.delete(valuesTable).where(eq(valuesTable.loreEntryId, entryId)).run();
-  writeValues(connection, entryId, fields);
-}
-
 function removeValues(connection: Connection, entryId: string, fieldIds: string[]): void {
   const { loreEntryId, loreFieldId } = valuesTable;
   const named = and(eq(loreEntryId, entryId), inArray(loreFieldId, fieldIds));
   connection.delete(valuesTable).where(named).run();
 }
 
+/** A value that changes stays the same row: undo finds out what was changed in it. */
 function writeValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
-  for (const [loreFieldId, content] of Object.entries(fields)) {
-    const value = { loreEntryId: entryId, loreFieldId, content: content as LoreFieldValueContent };
-    connection.insert(valuesTable).values(value).run();
+  const target = [valuesTable.loreEntryId, valuesTable.loreFieldId];
+  for (const [loreFieldId, value] of Object.entries(fields)) {
+    const content = value as LoreFieldValueContent;
+    const row = { loreEntryId: entryId, loreFieldId, content };
+    connection.insert(valuesTable).values(row).onConflictDoUpdate({ target, set: { content } }).run();
   }
 }

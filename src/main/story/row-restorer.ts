@@ -1,5 +1,6 @@
 import { dateOfChange } from '../records/dates';
 import { groupBy } from '../records/grouping';
+import { joinColumns } from '../records/joined-documents';
 import { invert, type RowChange, type Values } from '../records/row-changes';
 import { columnsOf, storyTables } from '../records/row-notes';
 import type { Database } from '../storage/database';
@@ -72,10 +73,11 @@ export class RowRestorer {
   private update(change: RowChange, isSure: boolean): void {
     const row = this.read(change);
     if (!row) return;
-    const after = Object.entries(change.after!).filter(
-      ([name]) => name in row && (isSure || row[name] === change.before![name]),
-    );
-    if (after.length) this.set(change, row, Object.fromEntries(after));
+    const { before, after } = change as { before: Values; after: Values };
+    const names = Object.keys(after).filter((name) => name in row && (isSure || row[name] === before[name]));
+    // What was undone below a text that somebody has gone on with goes from that text too.
+    const values = names.map((name) => [name, joinColumns(after[name], before[name], row[name])]);
+    if (names.length) this.set(change, row, Object.fromEntries(values));
   }
 
   private set({ table, key }: RowChange, row: Values, values: Values): void {

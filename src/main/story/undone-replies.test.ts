@@ -1,0 +1,176 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDatabase } from '../../../test/support/database';
+import { createDice } from '../../../test/support/dice';
+import { insertSmallNovel } from '../../../test/support/small-novel';
+import { docToPlainText, type EditorDocument, toEditorDocument } from '../../shared/documents/index';
+import { buildStory } from '../app/story';
+import { bringIntoText } from '../records/joined-documents';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });
+});
+afterEach(() => vi.useRealTimers());
+
+type Story = ReturnType<typeof buildStory>;
+type Change = { text: EditorDocument; known?: EditorDocument; basedOn?: string };
+type Author = { source: 'chat_tool'; undoGroupId: string } | undefined;
+
+const lines = (...texts: string[]): EditorDocument => ({
+  type: 'doc',
+  content: texts.map((text, index) => ({
+    type: 'paragraph',
+    attrs: { id: `block ${index}`, textAlign: null },
+    content: [{ type: 'text', text }],
+  })),
+});
+
+/** How a text is read and written. Only that of a scene has a date. */
+const texts = {
+  scene: (story: Story) => ({
+    read: () => toEditorDocument(story.scenes.getOne('dawn')!.content as EditorDocument),
+    write: ({ text, known, basedOn }: Change, author: Author) =>
+      story.scenes.update('dawn', { content: text, __known: known, __basedOn: basedOn }, author),
+    date: () => story.scenes.getOne('dawn')!.updatedAt,
+  }),
+  note: (story: Story) => {
+    const { id } = story.notes.list({ filter: { novelId: 'novel' } }).data[0]!;
+    return {
+      read: () => toEditorDocument(story.notes.getOne(id)!.content as EditorDocument),
+      write: ({ text, known }: Change, author: Author) =>
+        story.notes.update(id, { content: text, __known: known }, author),
+    };
+  },
+  description: (story: Story) => {
+    const { id } = story.loreEntries.list({}).data[0]!;
+    const asPatch = (text: EditorDocument) => ({ description: JSON.stringify(text) });
+    return {
+      read: () => toEditorDocument(story.loreEntries.getOne(id)!.description),
+      write: ({ text, known }: Change, author: Author) =>
+        story.loreEntries.update(id, { ...asPatch(text), __known: known && asPatch(known) }, author),
+    };
+  },
+  detail: (story: Story) => {
+    const { id } = story.loreEntries.list({}).data[0]!;
+    const field = story.loreFields.list({}).data[0]!.id;
+    const asPatch = (text: EditorDocument) => ({
+      changedFields: { [field]: { textarea: { contents: JSON.stringify(text) } } },
+    });
+    const stored = () => {
+      const [value] = story.loreEntries.getOne(id)!.loreEntriesToLoreFields!;
+      return (value!.content as { textarea: { contents: string } }).textarea.contents;
+    };
+    return {
+      read: () => toEditorDocument(stored()),
+      write: ({ text, known }: Change, author: Author) =>
+        story.loreEntries.update(id, { ...asPatch(text), __known: known && asPatch(known) }, author),
+    };
+  },
+};
+
+const walks = Array.from({ length: Number(process.env.WALKS ?? 10) }, (_, index) => index + 1);
+
+test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] as const)))(
+  'an undone reply leaves all that was typed in the %s meanwhile, and comes back whole: walk %i',
+  async (kind, seed) => {
+    const { below, pick } = createDice(seed);
+    const handles = createTestDatabase();
+    insertSmallNovel(handles.db, { dawn: '', noon: 'Tom waits.' });
+    const story = buildStory(handles);
+    const start = lines('Pell woke.', 'It rained on Pell.', 'Pell slept.');
+    const silent = { skipUndo: true };
+    story.notes.create({ novelId: 'novel', content: start }, silent);
+    const field = story.loreFields.create({ novelId: 'novel', name: 'Past', type: 'text' }, silent);
+    const description = JSON.stringify(start);
+    const fields = { [field.id]: { textarea: { contents: description } } };
+    story.loreEntries.create({ novelId: 'novel', name: 'Pell', description, fields }, silent);
+    story.scenes.update('dawn', { content: start }, silent);
+    const stored = texts[kind as keyof typeof texts](story) as ReturnType<(typeof texts)['scene']>;
+    const done: string[] = [];
+
+    /** What should stand there, whatever the name. */
+    const expected = ['@ woke.', 'It rained on @.', '@ slept.'];
+    const names = ['Pell'];
+    const textWith = (name: string) => expected.join('\n\n').replaceAll('@', name);
+    const present = () => docToPlainText(stored.read());
+
+    // The page.
+    let known = stored.read();
+    let own = known;
+    let basedOn = stored.date?.();
+    let words = 0;
+    const type = () => {
+      const place = below(3);
+      words += 1;
+      expected[place] += ` w${words}.`;
+      const content = own.content!.map((block, index) =>
+        index === place
+          ? {
+              ...block,
+              content: [
+                { type: 'text', text: `${docToPlainText({ type: 'doc', content: [block] })} w${words}.` },
+              ],
+            }
+          : block,
+      );
+      own = { ...own, content };
+    };
+    const save = async () => {
+      if (own === known) return;
+      await stored.write({ text: own, known, basedOn }, undefined);
+      known = own;
+    };
+    const show = () => {
+      const now = stored.read();
+      own = bringIntoText('plain', own, [known, now]).text ?? own;
+      if (own !== known) own = JSON.stringify(own) === JSON.stringify(now) ? now : own;
+      known = now;
+      basedOn = stored.date?.();
+    };
+
+    let replies = 0;
+    const act = {
+      type,
+      typeOn: type,
+      save,
+      pause: () => vi.advanceTimersByTime(60_000),
+      show,
+      async reply() {
+        replies += 1;
+        const author = { source: 'chat_tool', undoGroupId: `chat_message:${replies}` } as const;
+        const [name, next] = [names.at(-1)!, `Q${replies}`];
+        const steps = 1 + below(2);
+        for (let step = 0; step < steps; step += 1) {
+          const from = step ? `${next}x` : name;
+          const to = step + 1 < steps ? `${next}x` : next;
+          const text = JSON.parse(JSON.stringify(stored.read()).replaceAll(from, to));
+          await stored.write({ text }, author);
+          vi.advanceTimersByTime(1000);
+          for (let count = below(4); count > 0; count -= 1) await pick([type, save, show])();
+        }
+        names.push(next);
+      },
+    };
+    try {
+      for (let count = 0; count < 25; count += 1) {
+        const name = pick(Object.keys(act) as (keyof typeof act)[]);
+        done.push(name);
+        await act[name]();
+        vi.advanceTimersByTime(pick([300, 3000]));
+      }
+      await act.reply();
+      await save();
+      expect(present()).toBe(textWith(names.at(-1)!));
+      for (let round = 0; round < 2; round += 1) {
+        const id = story.undoHistory.list().find(({ groupId }) => groupId === `chat_message:${replies}`)!.id;
+        await story.undoHistory.undo({ id });
+        expect(present(), 'undone').toBe(textWith(names.at(-2)!));
+        await story.undoHistory.redo({ id });
+        expect(present(), 'made again').toBe(textWith(names.at(-1)!));
+      }
+    } catch (error) {
+      console.error(`Walk ${seed}: ${done.join(' ')}`);
+      throw error;
+    }
+    handles.sqlite.close();
+  },
+);
