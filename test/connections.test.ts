@@ -112,6 +112,9 @@ test('a switched model is switched for all, and the choice survives the next tes
     (await call<ProviderModelAvailability[]>('llmProviderModelAvailability.list'))
       .filter(({ enabled }) => enabled)
       .map(({ modelId }) => modelId);
+  // The other one was on by itself.
+  await until(async () => expect(await chosen()).toEqual(['model-b']));
+  await inDialog('input[aria-label^="Include model-a"]').click();
   await until(async () => expect(await chosen()).toEqual(['model-a', 'model-b']));
   models.setting.models = ['model-a', 'model-c'];
   await press('Test');

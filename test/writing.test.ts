@@ -348,6 +348,20 @@ test('what is remembered of a beat takes little room, however much it was made f
   expect(await remembered()).toBeLessThan(500);
 });
 
+test('a beat whose connection is switched off is written by the default model, and the writer hears of it', async () => {
+  const off = await call<{ id: string }>('llmProviders.create', {
+    ...models.connection('openai'),
+    enabled: false,
+  });
+  const attrs = { id: 'switched off', model: { connectionId: off.id, modelId: 'model-b' } };
+  const scene = await open({ ...beat('switched off'), attrs });
+  await page.locator('.MuiSnackbar-root ::-p-text(Reverted to provider default)').wait();
+  await generate();
+  await press('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  await call('llmProviders.remove', off.id);
+});
+
 test('what is chosen for a beat is kept, also for who leaves at once', async () => {
   const scene = await open(beat('chosen'));
   await press('400 words');
@@ -599,8 +613,10 @@ test('the summary follows the prose that the writer takes, and goes back with it
   expect(await summary()).toBeFalsy();
 });
 
-test('a summary that the writer asks for keeps its place while they look at the storyboard', async () => {
+test('a summary that the writer asks for is waited for on each page, and theirs comes back with an undo', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
+  await page.locator('.outline-panel .summary-text').click();
+  await page.keyboard.type('Ann waits.');
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
@@ -612,13 +628,16 @@ test('a summary that the writer asks for keeps its place while they look at the 
   await page.waitForSelector('.scene-summary-progress');
   const novelId = await novelInSight();
   await program.go(`/novels/${novelId}/storyboard`);
-  await page.waitForSelector(textIn(scene), { hidden: true });
+  await page.waitForSelector('.scene-card .scene-summary-progress');
   await program.go(`/novels/${novelId}/manuscript/all`);
   await page.waitForSelector(textIn(scene));
   await page.waitForSelector('.scene-summary-progress');
   release();
   await page.waitForSelector('.scene-summary ::-p-text(The river rose.)');
-  expect((await call<Scene>('scenes.getOne', scene)).summary).toBe(answer);
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  expect(await summary()).toBe(answer);
+  await undo();
+  await expect.poll(summary, patience).toBe('Ann waits.');
 });
 
 test('a character says something at the caret, and the paragraph closes again when it is discarded', async () => {

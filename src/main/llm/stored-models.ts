@@ -50,7 +50,10 @@ abstract class StoredForModels<Stored> {
     return { success: true };
   }
 
-  protected store(model: OfModel, said: { overrides: ModelTraits } | { enabled: boolean }): Stored {
+  protected store(
+    model: OfModel,
+    said: { overrides: ModelTraits } | { enabled: boolean; proposed: boolean },
+  ): Stored {
     const { table } = this;
     const updatedAt = new Date().toISOString();
     const row = this.db
@@ -88,15 +91,18 @@ export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailab
 
   upsert(input: z.input<typeof AvailabilityInput>): ProviderModelAvailability {
     const { enabled, ...model } = AvailabilityInput.parse(input);
-    return this.store(model, { enabled });
+    const { providerId, proposed } = llmProviderModelAvailabilityTable;
+    const isProposed = and(eq(providerId, model.providerId), eq(proposed, true));
+    if (enabled) this.db.delete(llmProviderModelAvailabilityTable).where(isProposed).run();
+    return this.store(model, { enabled, proposed: false });
   }
 
-  /** A connection whose models are known can be used at once: its first one is on until the writer chooses. */
+  /** A connection whose models are known can be used at once: its first one is on until the writer chooses another. */
   offerFirst(connection: ProviderConnection): void {
     const models = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
     const { id: providerId } = connection;
     const hasDefault = models.includes(defaultModelOf(connection, []) ?? '');
     if (!models[0] || hasDefault || this.list(providerId).length > 0) return;
-    this.upsert({ providerId, modelId: models[0], enabled: true });
+    this.store({ providerId, modelId: models[0] }, { enabled: true, proposed: true });
   }
 }

@@ -14,15 +14,13 @@ interface SceneCardSummaryProps {
   /** For who hears the page. */
   sceneName: string;
   actionsMenu?: ReactNode;
-  isSummaryGenerating?: boolean;
-  isSummarySyncing?: boolean;
   /** The scene's place in the novel, for find. */
   searchOrderIndex?: number;
 }
 
 /** What a scene is about: its summary, its labels and the lore linked to it, with the menus that change them. */
 export function SceneCardSummary(props: SceneCardSummaryProps) {
-  const { scene, novelId, onChanged, actionsMenu, searchOrderIndex, ...summary } = props;
+  const { scene, novelId, onChanged, actionsMenu, searchOrderIndex, sceneName } = props;
   const translate = useTranslate();
   const notify = useNotify();
   const remove = async (request: Promise<unknown>, failure: string) => {
@@ -36,7 +34,7 @@ export function SceneCardSummary(props: SceneCardSummaryProps) {
   const hasChips = scene.labels.length + scene.manuallyAddedLoreEntryIds.length > 0;
   return (
     <>
-      <SceneSummary scene={scene} orderIndex={searchOrderIndex} {...summary} />
+      <SceneSummary scene={scene} sceneName={sceneName} orderIndex={searchOrderIndex} />
       {hasChips && (
         <div className="scene-chips">
           <SceneLabelChips

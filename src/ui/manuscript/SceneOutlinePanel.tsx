@@ -40,10 +40,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
   const translate = useTranslate();
   const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
-  const { isSummaryGenerating, isSummarySyncing, ...addedActions }: AddedSceneActions = Object.assign(
-    {},
-    ...sceneActions.map((hook) => hook(scene)),
-  );
+  const addedActions: AddedSceneActions = Object.assign({}, ...sceneActions.map((hook) => hook(scene)));
   const onChanged = async () => {
     await refetch();
     refreshHistory();
@@ -76,8 +73,6 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
         novelId={novelId}
         onChanged={onChanged}
         searchOrderIndex={orderIndex}
-        isSummaryGenerating={isSummaryGenerating}
-        isSummarySyncing={isSummarySyncing}
         actionsMenu={
           <SceneActions
             {...props}

@@ -13,6 +13,7 @@ import { type StructureScene, useOutlineChange } from '../novel/novel-structure'
 import { useHistoryRefresh } from '../novel/structure-actions';
 import { withPartFields } from '../novel/structure-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
+import { useSummaryWork } from '../writing/summary/summary-queue';
 import {
   useOptionalNovelSearch,
   useSearchedText,
@@ -26,38 +27,33 @@ interface SceneSummaryProps {
   sceneName: string;
   /** The scene's place in the novel, for find. */
   orderIndex?: number;
-  isSummaryGenerating?: boolean;
-  isSummarySyncing?: boolean;
 }
 
 const saveAfter = 2000;
 
 /** The summary in the writer's words, saved when they leave it or pause. */
 export function SceneSummary(props: SceneSummaryProps) {
-  const { scene, sceneName, isSummaryGenerating = false, isSummarySyncing = false } = props;
+  const { scene, sceneName } = props;
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.sceneCard.summary.${key}`);
   const summary = useSummarySaving(scene);
-  const isBusy = isSummaryGenerating || isSummarySyncing;
-  const idleText = isSummarySyncing
-    ? 'placeholderSyncing'
-    : isSummaryGenerating
-      ? 'placeholderGenerating'
-      : 'placeholderIdle';
+  const work = useSummaryWork(scene.id);
+  const isSyncing = work === 'followed';
+  const shownText = work ? (isSyncing ? 'placeholderSyncing' : 'placeholderGenerating') : 'placeholderIdle';
   const field = {
     label: `${translate('novels.sceneCard.summary.ariaLabel', { context: 'title' })}: ${sceneName}`,
-    placeholder: text(idleText),
+    placeholder: text(shownText),
     value: summary.value ?? '',
-    disabled: isBusy,
+    disabled: work !== null,
   };
   const place = useRef<HTMLDivElement>(null);
   const isRead = useReadAtLeisure(place);
   return (
     <div ref={place} className="scene-summary">
-      <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={idleText} />
-      {isBusy && (
+      <SummaryField {...props} {...field} summary={summary} isRead={isRead} key={shownText} />
+      {work && (
         <span className="scene-summary-progress">
-          <CircularProgress size={12} /> {text(isSummarySyncing ? 'syncing' : 'generating')}
+          <CircularProgress size={12} /> {text(isSyncing ? 'syncing' : 'generating')}
         </span>
       )}
     </div>

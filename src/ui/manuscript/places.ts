@@ -38,10 +38,7 @@ export const sceneEditorProps: ((scene: StructureScene) => AddedEditorProps)[] =
   () => ({ beatView: BeatNodeView }),
 ];
 
-export interface AddedSceneActions extends Partial<StructureActionsMenuProps> {
-  isSummaryGenerating?: boolean;
-  isSummarySyncing?: boolean;
-}
+export type AddedSceneActions = Partial<StructureActionsMenuProps>;
 
-/** Hooks for more entries of a scene's actions menu, and for what its summary tells of them. */
+/** Hooks for more entries of a scene's actions menu. */
 export const sceneActions: ((scene: StructureScene) => AddedSceneActions)[] = [useModelActions];

@@ -49,21 +49,18 @@ test('usage arrives at once, and then no more often than every 100 ms, always th
   ]);
 });
 
-test('the end comes after everything that waited, and nothing comes after the end', () => {
+test('the end comes after everything that waited, in its order, and nothing comes after the end', () => {
   const stream = batcher();
   stream.onUsage(1);
   stream.onUsage(2);
+  stream.onThinking({ isThinking: true });
   stream.onReasoning(chunk('a', 'hm'));
+  stream.onThinking({ isThinking: false });
   stream.onData(chunk('a', 'It'));
   stream.onComplete('done');
   stream.onData(chunk('a', ' was'));
   stream.onError('late');
   vi.runAllTimers();
-  expect(pieces.map((piece) => (piece as string[])[0])).toEqual([
-    'usage',
-    'data',
-    'reasoning',
-    'usage',
-    'complete',
-  ]);
+  const kinds = pieces.map((piece) => (piece as string[])[0]);
+  expect(kinds).toEqual(['usage', 'thinking', 'reasoning', 'thinking', 'data', 'usage', 'complete']);
 });

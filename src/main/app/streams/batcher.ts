@@ -18,35 +18,32 @@ export interface StreamBatcherOptions<Piece extends Chunk, Usage, Tool, Result> 
   usageFlushIntervalMs?: number;
 }
 
-/** Text of one kind that waits a moment for more of the same message. */
+/** Text that waits a moment for more of the same message and kind. What comes next finds it told. */
 class WaitingText<Piece extends Chunk> {
-  private readonly deliver: (chunk: Piece) => void;
-  private readonly interval: number;
-  private chunk: Piece | undefined;
+  private waiting: { chunk: Piece; deliver: (chunk: Piece) => void } | undefined;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(deliver: (chunk: Piece) => void, interval: number) {
-    this.deliver = deliver;
-    this.interval = interval;
-  }
+  constructor(private readonly interval: number) {}
 
-  add(chunk: Piece) {
+  add(chunk: Piece, deliver: (chunk: Piece) => void) {
     if (!chunk.text) return;
-    if (this.chunk && this.chunk.messageId !== chunk.messageId) this.flush();
-    this.chunk = { ...chunk, text: (this.chunk?.text ?? '') + chunk.text };
+    const { waiting } = this;
+    const isSame = waiting?.deliver === deliver && waiting.chunk.messageId === chunk.messageId;
+    if (!isSame) this.flush();
+    this.waiting = { chunk: { ...chunk, text: (isSame ? waiting.chunk.text : '') + chunk.text }, deliver };
     this.timer ??= setTimeout(() => this.flush(), this.interval);
   }
 
   flush() {
-    const chunk = this.chunk;
+    const { waiting } = this;
     this.drop();
-    if (chunk) this.deliver(chunk);
+    waiting?.deliver(waiting.chunk);
   }
 
   drop() {
     clearTimeout(this.timer);
     this.timer = undefined;
-    this.chunk = undefined;
+    this.waiting = undefined;
   }
 }
 
@@ -96,10 +93,9 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
     onUsage = () => {},
     onTool = () => {},
   } = options;
-  const text = new WaitingText(options.onData, dataFlushIntervalMs);
-  const reasoning = new WaitingText(options.onReasoning, dataFlushIntervalMs);
+  const text = new WaitingText<Piece>(dataFlushIntervalMs);
   const usage = new LatestReport(onUsage, usageFlushIntervalMs);
-  const waiting = [text, reasoning, usage];
+  const waiting = [text, usage];
   let isOver = false;
 
   const whileRunning =
@@ -107,6 +103,12 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
     (event: Event) => {
       if (!isOver) hear(event);
     };
+
+  const afterText = <Event>(hear: (event: Event) => void) =>
+    whileRunning((event: Event) => {
+      text.flush();
+      hear(event);
+    });
 
   function cleanup() {
     if (isOver) return;
@@ -123,11 +125,11 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
     });
 
   return {
-    onData: whileRunning((chunk: Piece) => text.add(chunk)),
-    onReasoning: whileRunning((chunk: Piece) => reasoning.add(chunk)),
+    onData: whileRunning((chunk: Piece) => text.add(chunk, options.onData)),
+    onReasoning: whileRunning((chunk: Piece) => text.add(chunk, options.onReasoning)),
     onUsage: whileRunning((report: Usage) => usage.take(report)),
-    onThinking: whileRunning(options.onThinking),
-    onTool: whileRunning(onTool),
+    onThinking: afterText(options.onThinking),
+    onTool: afterText(onTool),
     onComplete: ending(options.onComplete),
     onError: ending(options.onError),
     cleanup,

@@ -50,6 +50,7 @@ export const llmProviderModelAvailabilityTable = sqliteTable(
   {
     ...providerModel(),
     enabled: flagColumn('enabled').notNull().default(false),
+    proposed: flagColumn('proposed').notNull().default(false),
     ...timestamps(),
   },
   (table) => [unique('providerModelUnique').on(table.providerId, table.modelId)],

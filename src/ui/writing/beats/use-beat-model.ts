@@ -16,7 +16,7 @@ import {
 import { useModels, useResolvedModelOption } from '../../models/use-models';
 import { connectionOf } from '../../prompts/choices/model-items';
 
-/** Of which connections the writer has heard that they are gone. */
+/** Connections that are deleted or switched off, and of which the writer has heard it. */
 const missed = new Set<string>();
 const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionOf(option)}`;
 
@@ -28,13 +28,16 @@ export function useBeatModel(own: ModelConfig | null, prompt: Prompt | null) {
   const { connections, enabledConnections, modelOptions, availabilityMap, overrideMap } = models;
   const { isModelLoading, modelError } = models;
   const isKnown = !isModelLoading && !modelError;
-  // One that is switched off comes back.
-  const isGone = isKnown && own !== null && !connections.some(({ id }) => id === own.connectionId);
+  // The beat keeps its choice: a connection that is switched off may come back.
+  const isGone = isKnown && own !== null && !enabledConnections.some(({ id }) => id === own.connectionId);
   useEffect(() => {
-    if (!isGone || missed.has(own.connectionId)) return;
-    missed.add(own.connectionId);
-    notify('editor.beatBlock.modelRemoved', { type: 'warning' });
-  }, [isGone, own, notify]);
+    if (!isKnown || !own) return;
+    if (!isGone) missed.delete(own.connectionId);
+    else if (!missed.has(own.connectionId)) {
+      missed.add(own.connectionId);
+      notify('editor.beatBlock.modelRemoved', { type: 'warning' });
+    }
+  }, [isKnown, isGone, own, notify]);
 
   const preferredModel = isGone ? null : own;
   const promptModelOptions = useMemo(

@@ -48,7 +48,8 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
         label: placeOf(scene.id).label,
         model: readModelKey(modelKey),
       });
-      await bridge.scenes.update(scene.id, { summary });
+      // What the writer has just typed there is a step of its own.
+      await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID() });
       await refetch();
       refreshHistory();
       notify('novels.manuscript.autoSummary.written', { type: 'info' });
@@ -60,8 +61,6 @@ export function useModelActions(scene: StructureScene): AddedSceneActions {
   const canRewrite = all.some(({ type }) => type === 'text_enhancement');
   const whyNoRewrite = canRewrite ? 'disabledAtWork' : 'disabledNoPrompt';
   return {
-    isSummaryGenerating: work === 'asked',
-    isSummarySyncing: work === 'followed',
     summarizeSceneOptions: {
       prompts: prompts.map(({ id, name, description, models = [] }) => ({ id, name, description, models })),
       promptsLoading: isLoading,
