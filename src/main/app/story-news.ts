@@ -83,7 +83,9 @@ function alike(changes: RecordChange[]): RecordChange[][] {
   const groups = new Map<string, RecordChange[]>();
   for (const change of changes) {
     const key = [change.record, change.novelId, change.seriesId].join();
-    groups.set(key, [...(groups.get(key) ?? []), change]);
+    const group = groups.get(key);
+    if (group) group.push(change);
+    else groups.set(key, [change]);
   }
   return [...groups.values()];
 }

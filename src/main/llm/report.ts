@@ -4,8 +4,8 @@ import { CUT_OFF, UnfinishedAnswer } from './errors/fault';
 import type { GenerationCallbacks } from './generation';
 import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
 
-/** In characters, thoughts included. No novel is as long, and a model that says more will not stop by itself. */
-const LONGEST_ANSWER = 1_000_000;
+/** In characters, thoughts and calls of tools included. No novel is as long, and a model that says more will not stop by itself. */
+export const LONGEST_ANSWER = 1_000_000;
 
 /** What a service's client tells of a run, as the run's caller hears it. */
 export class RunReport {
@@ -50,6 +50,11 @@ export class RunReport {
     this.thinking(true);
     this.hasBegun = true;
     this.write(text, this.callbacks.onReasoning);
+  }
+
+  /** A piece of what a tool is called with. Nobody hears it before the call is whole. */
+  parameters(text: string) {
+    this.write(text);
   }
 
   thinking(isThinking: boolean) {

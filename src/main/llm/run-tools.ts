@@ -1,7 +1,7 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
-import type { RunReport } from './report';
+import { LONGEST_ANSWER, type RunReport } from './report';
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
@@ -51,6 +51,8 @@ export class RunTools {
     this.signal.throwIfAborted();
     if (isTooDeep(parameters))
       return this.refuse({ id, name, parameters: null }, 'The parameters are nested too deeply.');
+    if (JSON.stringify(parameters ?? null).length > LONGEST_ANSWER)
+      return this.refuse({ id, name, parameters: null }, 'The parameters are too long.');
     const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
       this.report.tool({ type: 'tool_abort', name, params: parameters, reason });

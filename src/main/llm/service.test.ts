@@ -516,6 +516,28 @@ test('a model that does not stop by itself is cut off after more words than any 
   expect(error?.message).toBe('The answer was cut off at the limit of the model.');
 });
 
+test.each(services.filter((service) => service !== 'lmstudio'))(
+  'a line without end is none of an answer: %s',
+  async (service) => {
+    await connections.create(models.connection(service));
+    models.setting.fault = 'endless line';
+    expect((await run()).error?.message).toContain('The answer is longer than that of any model.');
+  },
+);
+
+test('a call with more words than any novel has is refused, and the model hears why', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = ({ messages }) => {
+    const answer = messages.find(({ role }) => role === 'tool');
+    const name = 'On and on. '.repeat(100_000);
+    return answer ? { text: answer.content } : { calls: [{ name: 'ask', arguments: { name } }] };
+  };
+  const execute = vi.fn();
+  const { heard } = await run({}, toolbox(execute));
+  expect(heard).toContainEqual(['data', 'Error: The parameters are too long.']);
+  expect(execute).not.toHaveBeenCalled();
+});
+
 test.each(services)('%s may be silent for long, and the writer can leave at any moment', async (service) => {
   await connections.create(models.connection(service));
   models.setting.fault = 'silent';

@@ -27,6 +27,9 @@ const log = logger.child('PROMPTS_MODEL');
 /** No prompt is so long; a line that unpacks to more is not one. */
 const LONGEST_DOCUMENT = 20_000_000;
 
+/** Of messages, inputs or models. A short line unpacks to any number of them, and each is stored and shown by itself. */
+const MOST_PARTS = 500;
+
 const text = z.string().nullish();
 const inputNames = { key: z.string().min(1).optional(), name: z.string().min(1), description: text };
 
@@ -197,6 +200,7 @@ export function decodePrompt(encoded: string): PromptExchangeDocument {
     'Imported prompt JSON parsing failed.',
     'The imported data is not valid JSON. Please ensure you copied the correct string.',
   );
+  refuseTooMany(value);
   return attempt(
     () => {
       refuseTooDeep(value);
@@ -205,6 +209,16 @@ export function decodePrompt(encoded: string): PromptExchangeDocument {
     'Imported prompt schema validation failed.',
     'The imported prompt structure is not recognized. Please verify the export format.',
   );
+}
+
+function refuseTooMany(value: unknown) {
+  const { messages, inputs, tamberlyn } = Object(value);
+  const lists = [messages, inputs, ...Object.values(Object(tamberlyn))].filter(Array.isArray);
+  const most = Math.max(0, ...lists.map(({ length }) => length));
+  if (most > MOST_PARTS)
+    throw new Error(
+      `The imported prompt has ${most} parts. ${MOST_PARTS} are the most that a prompt can have.`,
+    );
 }
 
 /** The log gets the cause, the writer a sentence. */

@@ -378,6 +378,10 @@ test.each([
     gzipSync(`{"name":"A","x":${'['.repeat(2000)}${']'.repeat(2000)}}`).toString('base64'),
     'The imported prompt structure is not recognized. Please verify the export format.',
   ],
+  [
+    encode({ name: 'A', messages: Array(30_000).fill({ text: '' }) }),
+    'The imported prompt has 30000 parts. 500 are the most that a prompt can have.',
+  ],
   [encode({ name: '' }), 'The imported prompt structure is not recognized. Please verify the export format.'],
 ])('%.12s is refused with a reason', (line, message) => {
   expect(() => prompts.importFromEncoded(line)).toThrow(message);

@@ -910,17 +910,20 @@ describe('pasted text', () => {
     expect(await html()).toBe(expected);
   });
 
-  test.each(['blockquote', 'ul', 'ol'])(
-    'can be stored, however deep it has each %s in another',
-    async (tag) => {
-      const [start, end] = tag === 'blockquote' ? ['<p>', ''] : ['<li><p>', '</li>'];
-      await open({ value: doc(paragraph()) });
-      await paste(`${`<${tag}>${start}a</p>`.repeat(300)}${`${end}</${tag}>`.repeat(300)}`);
-      const pasted = await withEditor(({ state }) => JSON.stringify(state.doc.toJSON()));
-      expect(pasted.match(/"a"/g)).toHaveLength(300);
-      expect(isTooDeep(JSON.parse(pasted))).toBe(false);
-    },
-  );
+  test.each([
+    ['blockquote', '<blockquote>', '</blockquote>'],
+    ['bullet', '<ul><li>', '</li></ul>'],
+    ['number', '<ol><li>', '</li></ol>'],
+    ['section', '<div data-type="collapsible">', '</div>'],
+    ['copied section', '<div data-type="collapsible" data-pm-slice="0 0 []">', '</div>'],
+    ['kind of block', '<ul><li><blockquote><div data-type="collapsible">', '</div></blockquote></li></ul>'],
+  ])('can be stored, however deep it has each %s in another', async (_, start, end) => {
+    await open({ value: doc(paragraph()) });
+    await paste(`${`${start}<p>a</p>`.repeat(300)}${end.repeat(300)}`);
+    const pasted = await withEditor(({ state }) => JSON.stringify(state.doc.toJSON()));
+    expect(pasted.match(/"a"/g)).toHaveLength(300);
+    expect(isTooDeep(JSON.parse(pasted))).toBe(false);
+  });
 });
 
 describe('lore names', () => {

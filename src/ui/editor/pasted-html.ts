@@ -10,18 +10,24 @@ export const PastedHtml = Extension.create({
   ],
 });
 
-/** Quotes in quotes and lists in lists, from where on nobody follows them any more. */
-const tangle = [`${'blockquote '.repeat(30)}`, `${'li '.repeat(30)}:is(ul, ol, li)`].join();
+/** Quotes in quotes, lists in lists, sections in sections: from this level on nobody follows them any more. */
+const DEEPEST = 20;
+const tangle = [
+  'blockquote '.repeat(DEEPEST),
+  `${'li '.repeat(DEEPEST)} :is(ul, ol, li)`,
+  'div[data-type] '.repeat(DEEPEST),
+].join();
 
 const leftovers = 'style, script, meta, title, img, svg, button, o\\:p, br.Apple-interchange-newline';
 
 export function cleanPastedHtml(html: string): string {
-  // What an editor of this program copied is whole already.
-  if (html.includes('data-pm-slice')) return html;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const tangled = body.querySelectorAll(tangle);
+  for (const nested of tangled) nested.replaceWith(...nested.childNodes);
+  // What an editor of this program copied is whole already; any page can say that it is one.
+  if (html.includes('data-pm-slice')) return tangled.length ? body.innerHTML : html;
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
-  for (const nested of body.querySelectorAll(tangle)) nested.replaceWith(...nested.childNodes);
   listsFromParagraphs(body);
   paragraphsFromTableRows(body);
   for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { request as ask, createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import type { Duplex } from 'node:stream';
+import { type Duplex, Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type ChatCompletionRequest, LLMock, upgradeToWebSocket } from '@copilotkit/aimock';
 import type { ProviderConnectionInput, ProviderKey } from '#shared/records/models';
@@ -51,6 +51,12 @@ export async function startModels(given: Partial<Setting> = {}) {
     if (setting.fault === 'web page')
       return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
     response.setHeader('Content-Type', 'application/json');
+    if (setting.fault === 'endless line')
+      return Readable.from(
+        (function* () {
+          for (;;) yield 'data: on and on '.repeat(4000);
+        })(),
+      ).pipe(response);
     if (setting.fault === 'nonsense') return response.end('{ "hello": "there" }');
     const list = answerList(request, setting);
     if (list) return response.end(JSON.stringify(list));

@@ -20,9 +20,9 @@ export type Play = (asked: Asked) => Answer;
 
 /**
  * What goes wrong with every answer. After `FIRST_WORDS` it breaks off or becomes an error; or it never comes, is a
- * page for browsers, or something that no model would say; or the service lists its models and knows nothing else.
+ * page for browsers, something that no model would say, or one line without end; or the service lists its models and knows nothing else.
  */
-export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'lists only';
+export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only';
 
 /** Everything may be changed while the servers run. */
 export interface Setting {

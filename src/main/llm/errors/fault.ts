@@ -16,6 +16,7 @@ export class ServiceFault extends Error {
 export const NO_SERVICE = 'A web page answers there, and no model. Check the address.';
 export const BROKEN_OFF = 'The connection broke off before the answer was complete.';
 export const STRANGE = 'The answer has a form that no such service uses. Check the address.';
+export const TOO_LONG = 'The answer is longer than that of any model. Check the address.';
 /** An answer that has no end. One that has no beginning either was none. */
 export const endless = (hasBegun: boolean) => new ServiceFault(hasBegun ? BROKEN_OFF : STRANGE);
 export const CUT_OFF = 'The answer was cut off at the limit of the model.';

@@ -3,10 +3,14 @@ import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { ReadableStream } from 'node:stream/web';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { BROKEN_OFF, NO_SERVICE, ServiceFault } from '../errors/fault';
+import { BROKEN_OFF, NO_SERVICE, ServiceFault, TOO_LONG } from '../errors/fault';
 
 /** In milliseconds; the longest time that a timer knows. */
 export const FOREVER = 2 ** 31 - 1;
+
+/** In bytes. No answer of a model is so long, even where its last line says all of it again. */
+const LONGEST_LINE = 10_000_000;
+const LINE_END = 10;
 
 /**
  * A `fetch` that waits as long as the writer does. The usual one gives up after five minutes of silence, and a large
@@ -42,9 +46,28 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
     for (const name of ['retry-after', 'retry-after-ms']) delete said[name];
     const entries = Object.entries(said).map(([name, value]): [string, string] => [name, String(value)]);
     const isEmpty = status === 204 || status === 304;
-    const body = isEmpty ? null : (ReadableStream.from(bytesOf(answer, signal)) as unknown as string);
+    const body = isEmpty
+      ? null
+      : (ReadableStream.from(wholeLines(bytesOf(answer, signal))) as unknown as string);
     return new Response(body, { status, statusText, headers: entries });
   };
+}
+
+/**
+ * The services' libraries look through all that they have of a line again with each piece of it. They get whole lines: a
+ * long one would hold the program up, and one without end would fill the memory.
+ */
+async function* wholeLines(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  const begun: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of pieces) {
+    const end = piece.lastIndexOf(LINE_END) + 1;
+    if (end) yield Buffer.concat([...begun.splice(0), piece.subarray(0, end)]);
+    length = (end ? 0 : length) + piece.length - end;
+    if (length > LONGEST_LINE) throw new ServiceFault(TOO_LONG);
+    begun.push(piece.subarray(end));
+  }
+  if (length) yield Buffer.concat(begun);
 }
 
 async function* bytesOf(answer: IncomingMessage, signal?: AbortSignal | null): AsyncGenerator<Uint8Array> {

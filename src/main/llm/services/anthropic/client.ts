@@ -77,12 +77,14 @@ async function hearTurn(
   { opts, isStreaming, report }: Run,
 ): Promise<Message> {
   const stream = messages.stream(request, { signal: opts.signal });
-  if (isStreaming)
-    for await (const event of stream) {
-      if (event.type !== 'content_block_delta') continue;
-      if (event.delta.type === 'text_delta') report.text(event.delta.text);
-      if (event.delta.type === 'thinking_delta') report.reasoning(event.delta.thinking);
-    }
+  for await (const event of stream) {
+    if (event.type !== 'content_block_delta') continue;
+    const { delta } = event;
+    if (delta.type === 'input_json_delta') report.parameters(delta.partial_json);
+    if (!isStreaming) continue;
+    if (delta.type === 'text_delta') report.text(delta.text);
+    if (delta.type === 'thinking_delta') report.reasoning(delta.thinking);
+  }
   const message = await stream.finalMessage();
   if (!isStreaming)
     for (const block of message.content) {

@@ -29,6 +29,7 @@ export async function converse(model: LLM, run: Run, signal: AbortSignal): Promi
       onPredictionFragment: (fragment) => {
         if (isStreaming) hear(fragment, run);
       },
+      onToolCallRequestArgumentFragmentGenerated: (_round, _call, text) => run.report.parameters(text),
       onPredictionCompleted: (result) => {
         last = result;
         endTurn(result, run);

@@ -36,6 +36,9 @@ async function hearStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
       case 'response.reasoning_summary_text.delta':
         report.reasoning(event.delta);
         break;
+      case 'response.function_call_arguments.delta':
+        report.parameters(event.delta);
+        break;
       case 'response.output_item.added':
         if (event.item.type === 'function_call') {
           const { call_id: id, name } = event.item;
