@@ -218,20 +218,16 @@ test.each([
   },
 );
 
-test('who loads the page anew while prose is written keeps what they have read of it', async () => {
+test('prose is stored while it is written: who loses the page in the middle of it has what was there', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
   Object.assign(models.setting, slowly);
   await generate();
-  await page.waitForFunction(
-    (text) => /river rose/.test(document.querySelector(text)!.textContent!),
-    {},
-    textIn(scene),
-  );
-  const read = await shown(scene);
+  await expect.poll(() => stored(scene), patience).toContain('The river rose.');
+  const kept = await stored(scene);
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   Object.assign(models.setting, quickly);
   await page.waitForSelector(textIn(scene));
-  expect((await shown(scene)).startsWith(read)).toBe(true);
+  expect((await shown(scene)).startsWith(kept)).toBe(true);
 });
 
 test('a passage that was rewritten comes back for who leaves, unless they have written in the new one', async () => {
@@ -656,7 +652,11 @@ test('a character says something at the caret, and the paragraph closes again wh
   };
   await ask();
   expect(await shown(scene)).toBe('She looked up.|The river rose.| He was gone.');
-  expect(await stored(scene)).toBe('She looked up. He was gone.');
+  await expect.poll(() => stored(scene), patience).toBe('She looked up.|The river rose.| He was gone.');
+  // Versions that are made meanwhile have the paragraph as one.
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  const version = await call<SceneRevision>('sceneRevisions.create', { sceneId: scene, content });
+  expect(version.contentText).toBe('She looked up. He was gone.');
   await page.locator('.MuiPopper-root button::-p-text(Discard)').click();
   expect(await shown(scene)).toBe('She looked up. He was gone.');
   await ask();
@@ -762,6 +762,8 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
       const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
       await panel('Apply').click();
       await panel('Segment 2 / 3').wait();
+      // The page then shows the end of the words above the panel.
+      await panel('Apply').wait();
     },
     'The river rose.|Nobody slept.|Nobody came.|Morning.',
   ],

@@ -205,11 +205,8 @@ export class SceneRevisionsModel {
     this.create({ sceneId, content }, { skipUndo });
   }
 
-  /**
-   * Before somebody else than its writer changes a scene, or after a start: what a model has written there, and nobody has
-   * decided about, is part of the text that is kept.
-   */
-  keepWhole(sceneId: string, options?: MutationOptions): void {
+  /** Before somebody else changes a scene: what waits there for its writer's decision is part of the text that they know. */
+  keepWhole(sceneId: string, options: MutationOptions): void {
     const content = withWaitingTaken(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
     this.keepPresent(sceneId, options);
@@ -278,7 +275,7 @@ export class SceneRevisionsModel {
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
-    for (const { id } of written) this.keepWhole(id);
+    for (const { id } of written) this.keepPresent(id);
     this.db
       .insert(keptTextsTable)
       .values({ id: 1, keptAt })

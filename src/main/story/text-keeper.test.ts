@@ -110,8 +110,7 @@ const withBlocks = (...blocks: DocumentNode[]) => {
 
 /** How a text that a model has written in a scene stops waiting for the writer. */
 test.each<[how: string, meet: () => unknown, left: string]>([
-  ['an undo', () => undefined, 'Ann rows home.'],
-  ['the next start', () => (story = buildStory(handles)), 'Ann rows home.'],
+  ['nobody', () => undefined, 'Ann rows. Rain.'],
   [
     'a tool',
     () => {

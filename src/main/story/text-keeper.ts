@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
-import { withWaitingTaken } from '../storage/scene-text';
+import { withWaitingOf, withWaitingTaken } from '../storage/scene-text';
 import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
@@ -43,7 +43,9 @@ export class SceneTextKeeper {
     const { content, basedOn, stepped } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
     // What stands there when a step begins is in a version by then.
-    if (options.source === 'undo' || options.source === 'redo') return ownText;
+    if (options.source === 'undo' || options.source === 'redo')
+      // What waits for the writer's decision is no part of any step.
+      return { ...ownText, content: withWaitingOf(this.revisions.getPresent(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);

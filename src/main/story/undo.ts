@@ -107,7 +107,7 @@ export class UndoHistoryService {
   private keepTexts(entries: UndoHistoryEntry[]): void {
     const steps = entries.filter(({ actionType }) => actionType === 'scene.content.revision');
     for (const sceneId of new Set(steps.map(({ entityId }) => entityId))) {
-      this.services.sceneRevisionsModel.keepWhole(sceneId);
+      this.services.sceneRevisionsModel.keepPresent(sceneId);
     }
   }
 

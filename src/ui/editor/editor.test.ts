@@ -297,7 +297,7 @@ describe('a text that a model writes', () => {
     await write('It rose.', 'And fell.');
     await type(' here.');
     expect(await plainText()).toBe('Mine. More here.|It rose.|And fell.|Last.');
-    expect(await stored()).toEqual(['Mine. More here.', 'Last.']);
+    expect(await stored()).toEqual(['Mine. More here.', 'It rose.', 'And fell.', 'Last.']);
 
     // Into the middle of the model's words, and at their end.
     await withEditor((editor) =>
@@ -308,7 +308,6 @@ describe('a text that a model writes', () => {
     await type(' Always.');
     await write('It rose.', 'And fell. Twice.');
     expect(await plainText()).toBe('Mine. More here.|It always rose. Always.|And fell. Twice.|Last.');
-    expect(await stored()).toEqual(['Mine. More here.', 'Last.']);
     await end('endText');
     expect(await stored()).toEqual([
       'Mine. More here.',

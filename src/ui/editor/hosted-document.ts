@@ -11,6 +11,7 @@ import {
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-insides';
 import { asShownIn, changeFromElsewhere, settleOldText, storedDocument } from './model-at-work';
+import { holdsModelText } from './pending-text';
 import { replaceWhatDiffers } from './replace-what-differs';
 import { readCaret } from './transactions';
 
@@ -39,15 +40,18 @@ export class HostedDocument {
     hosted.set(editor, this);
   }
 
-  private reportChange = ({ editor, transaction }: EditorEvents['update']) => {
-    if (transaction.getMeta(idTransaction)) return;
-    const written = storedDocument(editor.state);
+  private reportChange = ({ transaction }: EditorEvents['update']) => {
+    if (!transaction.getMeta(idTransaction)) this.reportText();
+  };
+
+  private reportText() {
+    const written = storedDocument(this.editor.state);
     if (written.eq(this.known)) return;
     this.leftBehind = [...this.leftBehind.slice(-99), this.known];
     this.known = written;
     this.isUnsaved = true;
     this.report(documentJson(this.known));
-  };
+  }
 
   accept(value: HostedValue) {
     if (value === this.initial) return settleOldText(this.editor);
@@ -74,12 +78,14 @@ export class HostedDocument {
   private replaceBy(incoming: Node) {
     const { view } = this.editor;
     try {
-      const tr = changeFromElsewhere(view.state, (text) => replaceWhatDiffers(text, incoming));
+      const tr = changeFromElsewhere(view.state, (text, read) => replaceWhatDiffers(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
       forgetHistory(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
       this.leftBehind = [];
+      // What waits here may not be in the text that has come, or not all of it.
+      if (holdsModelText(view.state.doc)) this.reportText();
     } catch (error) {
       console.warn('Failed to sync editor content', error);
     }
@@ -103,8 +109,8 @@ export function takeChanges(editor: Editor, known: HostedValue, incoming: Hosted
   const { view } = editor;
   readCaret(view);
   let isWhole = false;
-  const tr = changeFromElsewhere(view.state, (text) => {
-    isWhole = bringChanges(text, readFor(editor, known), readFor(editor, incoming));
+  const tr = changeFromElsewhere(view.state, (text, read) => {
+    isWhole = bringChanges(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
   });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);

@@ -206,8 +206,11 @@ export function awaitText({ state, view }: Editor, waiting: Waiting) {
   view.dispatch(quietly(state.tr, { waiting: [...workIn(state).waiting, waiting] }));
 }
 
-/** Shows all that a model has written until now; false when the writer has taken its place away. */
-export function showText({ view }: Editor, callId: string, blocks: DocumentNode[]): boolean {
+/**
+ * Shows all that a model has written until now; false when the writer has taken its place away. Whoever saves the text around
+ * it need not hear of every word: `isSaved` tells them.
+ */
+export function showText({ view }: Editor, callId: string, blocks: DocumentNode[], isSaved = false): boolean {
   readCaret(view);
   const { state } = view;
   const { waiting, texts } = workIn(state);
@@ -218,11 +221,11 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   const written = readWritten(state.schema, callId, blocks);
   const text = known ? continueText(tr, known, written) : beginText(tr, place!, { callId, written });
   const work = { waiting: others(waiting, callId), texts: [...others(texts, callId), text] };
-  view.dispatch(quietly(tr, work).setMeta('preventUpdate', true));
+  view.dispatch(quietly(tr, work).setMeta('preventUpdate', !isSaved));
   return true;
 }
 
-/** No more comes: whoever saves the text around it hears of it now, not of every word. */
+/** No more comes, and whoever saves the text around it hears of it. */
 export function endText(editor: Editor, callId: string) {
   const { state, view } = editor;
   const texts = workIn(state).texts.map((text) =>
@@ -339,20 +342,24 @@ export function writersDocument(state: EditorState): Node {
 }
 
 /**
- * What of an editor's text is stored: all that stands there, but for what a model is just writing. A passage that was
- * rewritten is stored as it was until the writer has taken the new one, or written in it. New text is marked as long as
- * they have not decided about it.
+ * What of an editor's text is stored: all that stands there, new text of a model from its first words. That is marked as
+ * long as the writer has not decided about it. A passage that is rewritten is stored as it was until they have taken the new
+ * one, or changed something in it when it is whole.
  */
 export function storedDocument(state: EditorState): Node {
   const { texts, parts } = workIn(state);
-  const stored = withoutPending(state.doc, leftOut(state));
+  const stored = withoutPending(
+    state.doc,
+    waitingIn(state).filter((text) => isRewriting(text)),
+  );
   const marked = texts.filter((text) => !isRewriting(text));
   if (marked.length === texts.length && !parts.length) return stored;
   return marked.length ? withMarksOf(stored, marked) : withoutMarks(stored);
 }
 
-const leftOut = (state: EditorState) =>
-  workIn(state).texts.filter((text) => !text.isWhole || (isRewriting(text) && !isChanged(state.doc, text)));
+/** A rewritten passage in which the writer has changed something is theirs, unless they still throw it away. */
+const waitingIn = (state: EditorState) =>
+  workIn(state).texts.filter((text) => !(isRewriting(text) && text.isWhole && isChanged(state.doc, text)));
 
 /** Whether the writer has changed something in a text that still stands there. */
 export const isWorkedOn = (state: EditorState, callId: string): boolean =>
@@ -361,16 +368,24 @@ export const isWorkedOn = (state: EditorState, callId: string): boolean =>
 
 /** Whether a text is stored with the rest by now. */
 export const isStored = (state: EditorState, callId: string): boolean =>
-  piecesOf(state.doc, callId).length > 0 && !leftOut(state).some((text) => text.callId === callId);
+  piecesOf(state.doc, callId).length > 0 &&
+  !waitingIn(state).some((text) => text.callId === callId && isRewriting(text));
 
 /** A stored text as this editor shows it: what waits here is marked in both. */
 export const asShownIn = (state: EditorState, stored: Node): Node => withMarksOf(stored, workIn(state).texts);
 
-/** A change of the stored text that is none of the writer's own steps. */
-export function changeFromElsewhere(state: EditorState, change: (tr: Transform) => void): Transaction {
+/**
+ * A change of the stored text that is none of the writer's own steps. It is made without the texts that wait for a decision,
+ * which then come back as they stand here; `read` takes them out of a stored text too.
+ */
+export function changeFromElsewhere(
+  state: EditorState,
+  change: (tr: Transform, read: (stored: Node) => Node) => void,
+): Transaction {
   const { tr } = state;
+  const waiting = waitingIn(state);
   removeStrayMarks(tr, workIn(state).texts);
-  changeAround(tr, leftOut(state), () => change(tr));
+  changeAround(tr, waiting, () => change(tr, (stored) => withoutPending(stored, waiting)));
   keepCaret(tr, state);
   return tr.setMeta('addToHistory', false);
 }

@@ -1,6 +1,5 @@
 import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model';
 import { Mapping, Transform } from '@tiptap/pm/transform';
-import { generateId } from './generate-id';
 import type { DocumentRange } from './transactions';
 
 /**
@@ -14,8 +13,6 @@ export interface PendingText {
   original: Slice;
   /** It runs on in the text blocks at both its ends. Otherwise it has blocks of its own. */
   isInline: boolean;
-  /** The paragraph that had to make way for it, in two halves. */
-  halves?: [first: string, second: string];
   /** No more comes. */
   isWhole?: boolean;
 }
@@ -91,7 +88,10 @@ function endOfText(doc: Node): number {
   return end;
 }
 
-/** Puts the first words of a text in its place. */
+/**
+ * Puts the first words of a text in its place. A paragraph that has to make way for it becomes two. The second has the id of
+ * the call: whoever takes the text out, from the stored document too, knows by it that they were one.
+ */
 export function beginText(
   tr: Transform,
   { from, to, isInline }: PendingPlace,
@@ -107,11 +107,10 @@ export function beginText(
     tr.replaceWith(from, to, written.content);
     return { callId, written, original, isInline };
   }
-  const { parent } = $from;
-  const second = generateId();
-  tr.split(from, 1, [{ type: parent.type, attrs: { ...parent.attrs, id: second } }]);
+  const { type, attrs } = $from.parent;
+  tr.split(from, 1, [{ type, attrs: { ...attrs, id: callId } }]);
   tr.insert(from + 1, written.content);
-  return { callId, written, original, isInline, halves: [parent.attrs.id, second] };
+  return { callId, written, original, isInline };
 }
 
 /** Writes on. Only what has changed since is touched, at the end of the text as it stands. */
@@ -143,7 +142,8 @@ export function takeBack(tr: Transform, text: PendingText): void {
     for (const piece of pieces.reverse()) removePiece(tr, piece, text);
     tr.replace(from, from, text.original);
   }
-  if (text.halves) joinHalves(tr, from, text.halves);
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(from);
+  if (nodeBefore?.isTextblock && nodeAfter?.attrs.id === text.callId) tr.join(from);
 }
 
 /** The blocks that the model has written, as far as they can be told by the depth of their text. */
@@ -175,11 +175,6 @@ function removePiece(tr: Transform, { from, to }: DocumentRange, { isInline }: P
   const isAlone = from === $from.start() && to === $from.end();
   if (isAlone && !isInline) tr.deleteRange($from.before(), $from.after());
   else tr.delete(from, to);
-}
-
-function joinHalves(tr: Transform, at: number, [first, second]: [string, string]) {
-  const { nodeBefore, nodeAfter } = tr.doc.resolve(at);
-  if (nodeBefore?.attrs.id === first && nodeAfter?.attrs.id === second) tr.join(at);
 }
 
 /** What of a document is the writer's. */

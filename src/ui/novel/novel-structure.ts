@@ -1,11 +1,11 @@
-import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
+import { queryOptions, useQuery } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import type { Label } from '#shared/records/labels';
 import type { Novel } from '#shared/records/novels';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { texts } from '../i18n';
 import { bridge } from '../kit/bridge';
-import { shownOf, useChange, useChanges } from '../kit/changes';
+import { useChange, useChanges } from '../kit/changes';
 import { shownTitle } from '../kit/names-of-new';
 import { useOpenNovelId } from '../kit/refreshers';
 import { usePageEvent } from '../kit/window-events';
@@ -40,21 +40,6 @@ export const outlineQuery = (novelId?: string) =>
     queryFn: async () => (await bridge.acts.getOutline(novelId!)).data.map(toStructureAct),
     staleTime,
   });
-
-/**
- * Whether a scene has been deleted, also for what goes from the page with it. Nothing is done to it any more: the next undo
- * has to bring it back.
- */
-export function useIsDeleted(novelId: string | null | undefined) {
-  const client = useQueryClient();
-  return (sceneId: string): boolean => {
-    const acts = client.getQueryData(outlineQuery(novelId ?? undefined).queryKey);
-    return (
-      acts !== undefined &&
-      !scenesOf({ acts: shownOf(client, ['acts', novelId], acts) }).some(({ id }) => id === sceneId)
-    );
-  };
-}
 
 export function useLoadedStructure(novelId: string | undefined) {
   const enabled = Boolean(novelId);

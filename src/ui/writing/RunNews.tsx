@@ -32,14 +32,6 @@ export function RunNews() {
       }),
     [translate],
   );
-  // What is being written in the moment in which the page goes away is saved too.
-  useEffect(() => {
-    const stopAll = () => {
-      for (const run of listRuns()) run.stop();
-    };
-    window.addEventListener('beforeunload', stopAll);
-    return () => window.removeEventListener('beforeunload', stopAll);
-  }, []);
   return (
     <div role="status" style={visuallyHidden}>
       {news}

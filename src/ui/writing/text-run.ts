@@ -58,8 +58,6 @@ export interface TextOrder {
   read: (text: string) => DocumentNode[];
   /** Asks the model; returns what stops it. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
-  /** What the text stands in was deleted. It comes back as it was then. */
-  isDeleted?: () => boolean;
   onTaken?: (taken: TakenText) => void;
   onFailed?: (error: Error) => void;
   /** What there is when the model fails is worth taking, and so it is when the place has gone that it was asked at. */
@@ -71,6 +69,9 @@ export interface TextOrder {
   /** What was written until then stays in sight. */
   keepsFailedText?: boolean;
 }
+
+/** In milliseconds. A power cut takes no more of what the writer has read. */
+const savedEvery = 1000;
 
 /** In characters. What comes faster is drawn in the next pictures: in between the writer can stop it. */
 const mostAtOnce = 20_000;
@@ -85,6 +86,7 @@ export class TextRun {
   private text = '';
   /** How much of the text has been drawn. */
   private drawn = 0;
+  private savedAt = performance.now();
   private onDrawn: (() => void) | undefined;
   private reasoning = '';
   private editor: Editor | null = null;
@@ -198,7 +200,9 @@ export class TextRun {
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawn);
     if (text.trim() && editor && !this.state.isHidden) {
-      if (!showText(editor, callId, this.order.read(text))) return this.hide();
+      const isSaved = performance.now() - this.savedAt >= savedEvery;
+      if (isSaved) this.savedAt = performance.now();
+      if (!showText(editor, callId, this.order.read(text), isSaved)) return this.hide();
       this.set({ words: this.countWords() });
     }
     if (!this.isAtWork) return;
@@ -249,12 +253,9 @@ export class TextRun {
   /** The editor goes away. What is stored with its text is the writer's, and so is what they have worked on. */
   private readonly leave = () => {
     const { editor, callId, order } = this;
-    if (order.isDeleted?.()) {
-      this.endWork();
-      return this.end();
-    }
-    if (order.isLasting || isWorkedOn(editor!.state, callId)) this.endText();
-    if (isStored(editor!.state, callId)) this.keep();
+    const isWorthKeeping = order.isLasting || !this.isAtWork || isWorkedOn(editor!.state, callId);
+    this.endText();
+    if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
     else this.drop();
   };
 

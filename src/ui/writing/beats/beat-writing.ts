@@ -17,18 +17,11 @@ export interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
   spellcheckSettings: SpellcheckSettings | null;
   /** The program reads the scene as it is stored. */
   waitForReady: () => Promise<unknown>;
-  isDeleted: () => boolean;
   onFailed: (error: Error) => void;
 }
 
 /** Has prose written below a beat, which takes the place of what was still pending there. */
-export function writeFromBeat({
-  editor,
-  spellcheckSettings,
-  isDeleted,
-  onFailed,
-  ...job
-}: BeatWriting): TextRun {
+export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: BeatWriting): TextRun {
   const { sceneId, beatNodeId } = job.payload;
   return new TextRun({
     key: beatKey(sceneId, beatNodeId),
@@ -41,7 +34,6 @@ export function writeFromBeat({
       return () => void cancelAiJob(jobId);
     },
     onTaken: tellOfTakenText(sceneId, 'beat_apply'),
-    isDeleted,
     onFailed,
     isLasting: true,
   });

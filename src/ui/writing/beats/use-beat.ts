@@ -6,7 +6,6 @@ import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
 import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { distanceFromScreen } from '../../novel/nearest-first';
-import { useIsDeleted } from '../../novel/novel-structure';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { TweakerTab } from '../../prompts/choices/PromptTweakerDialog';
 import { runAt } from '../runs';
@@ -27,7 +26,6 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
   const [tab, setTab] = useState<TweakerTab>('tweak');
   /** Was started before the page knew how its model is called. */
   const unnamedJob = useRef<string>(null);
-  const isDeleted = useIsDeleted(novelId);
   const placeOf = useScenePlaces();
   const place = useMemo(() => placeOf(sceneId), [placeOf, sceneId]);
   const { prompts, prompt, isLoading, inputs } = useBeatPrompt(node.attrs.prompt);
@@ -71,7 +69,6 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       ...model.job,
       spellcheckSettings,
       waitForReady: () => ensureSaved({ timeout: 0 }),
-      isDeleted: () => isDeleted(sceneId),
       // Who sees the beat reads it there. A notice would lie over the button that tries again.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });

@@ -10,7 +10,6 @@ import { bridge } from '../../kit/bridge';
 import { useNovelPreferences } from '../../kit/novel-preferences';
 import { useWholeList } from '../../kit/whole-list';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../manuscript/caret-registry';
-import { useIsDeleted } from '../../novel/novel-structure';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
 import { GenerationControls } from '../GenerationControls';
 import { isTaken, runAt, useRun } from '../runs';
@@ -31,7 +30,6 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
     preferences?.dialogueLineSettings ?? defaultDialogueLineSettings,
     prompts,
   );
-  const isDeleted = useIsDeleted(novelId);
   const run = useRun(dialogueKey);
   const [asked, setAsked] = useState<Asked | null>(null);
   const [errorSourceId, setErrorSourceId] = useState<string | null>(null);
@@ -63,7 +61,6 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
       loreEntryId: sourceId,
       promptId: prompt.id,
       spellcheckSettings: preferences?.spellcheckSettings ?? null,
-      isDeleted: () => isDeleted(caret.sceneId),
       onFailed() {
         runAt(dialogueKey)?.drop();
         setErrorSourceId(sourceId);

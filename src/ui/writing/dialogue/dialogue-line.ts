@@ -45,12 +45,11 @@ interface LineOrder {
   loreEntryId: string;
   promptId: string;
   spellcheckSettings: SpellcheckSettings | null;
-  isDeleted: () => boolean;
   onFailed: () => void;
 }
 
 /** Has a character say something at the caret. */
-export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, ...order }: LineOrder) {
+export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSettings, onFailed }: LineOrder) {
   const { editor, sceneId, from } = caret;
   const request: DialogueLineRequest = {
     ...{ sceneId, loreEntryId, promptId, inputValues: {} },
@@ -73,6 +72,6 @@ export function writeDialogueLine({ caret, loreEntryId, promptId, spellcheckSett
       };
     },
     onTaken: tellOfTakenText(sceneId, 'dialogue_line_insert'),
-    ...order,
+    onFailed,
   });
 }

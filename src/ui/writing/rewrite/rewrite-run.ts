@@ -32,7 +32,6 @@ export interface RewriteOrder extends Pick<RewriteRequest, 'target' | 'scope'> {
   label: string;
   spellcheckSettings: SpellcheckSettings | null;
   waitForReady: () => Promise<unknown>;
-  isDeleted: () => boolean;
 }
 
 /** Has a passage written anew, in its own place. */
@@ -79,7 +78,6 @@ export function rewrite(order: RewriteOrder): TextRun {
       return () => void cancelAiJob(jobId);
     },
     onTaken: isScene && !isPart ? tellOfTakenText(target.id, 'rewrite_apply') : undefined,
-    isDeleted: order.isDeleted,
     isOwnStep: !isScene,
     isPart,
     keepsFailedText: true,

@@ -11,7 +11,6 @@ import { useSavingRegister } from '../../kit/SavingStatusProvider';
 import { readWholeList } from '../../kit/whole-list';
 import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useIsDeleted } from '../../novel/novel-structure';
 import { isTaken, runAt, useHasRun } from '../runs';
 import { useScenePlaces } from '../scene-places';
 import {
@@ -51,8 +50,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
   const { novelStructure } = useNovelEditor();
-  const isSceneDeleted = useIsDeleted(novelStructure?.id);
-  const isDeleted = () => target.type === 'scene' && isSceneDeleted(target.id);
   const placeOf = useScenePlaces();
   const [asked, setAsked] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
@@ -80,7 +77,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       novelId: novelStructure?.id ?? null,
       label: [placeOf(target.id).label, label].filter(Boolean).join(' > '),
       waitForReady: () => ensureSaved({ timeout: 0 }),
-      isDeleted,
     });
     setPass(next);
   };
@@ -153,13 +149,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   // Who leaves in the middle can take back what they have taken, and keep what they have typed since.
-  const leave = (isGoingOn: boolean) => {
-    if (pass && !isDeleted()) keepParts(isGoingOn);
-  };
-  const latest = useRef(leave);
-  latest.current = leave;
+  const latest = useRef(keepParts);
+  latest.current = keepParts;
   useEffect(() => bridge.windowControls?.onCloseRequest(() => latest.current(true)), []);
-  useLayoutEffect(() => () => latest.current(false), []);
+  useLayoutEffect(() => () => void latest.current(false), []);
 
   const run = () => runAt(key);
   return {

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import { revisionContent, withWaitingOf, withWaitingTaken } from './scene-text';
+
+/** Each line a paragraph with its id; what waits for the writer stands between brackets, of the call that is named there. */
+const scene = (...lines: string[]): EditorDocument => ({
+  type: 'doc',
+  content: lines.map((line) => {
+    const [, id, words] = /^(\w+): (.*)$/.exec(line)!;
+    const pieces = words!.split(/[[\]]/).map((text, index): DocumentNode => {
+      const [, callId, said] = /^(\w+)\|(.*)$/.exec(text) ?? [];
+      const marks = [{ type: 'aiInteraction', attrs: { callId, isPending: true } }];
+      return index % 2 ? { type: 'text', text: said!, marks } : { type: 'text', text };
+    });
+    return { type: 'paragraph', attrs: { id }, content: pieces.filter(({ text }) => text) };
+  }),
+});
+
+test.each<[where: string, stored: string[], history: string[], taken: string[]]>([
+  [
+    'below a beat',
+    ['a: Ann.', 'x: [c|Rain.]', 'b: Tom.'],
+    ['a: Ann.', 'b: Tom.'],
+    ['a: Ann.', 'x: Rain.', 'b: Tom.'],
+  ],
+  [
+    'within a paragraph',
+    ['a: Ann', 'x: [c|Rain.]', 'c:  rows.'],
+    ['a: Ann rows.'],
+    ['a: Ann', 'x: Rain.', 'c:  rows.'],
+  ],
+  [
+    'within one, and beside what the writer has added',
+    ['a: Ann', 'x: [c|Rain.]', 'n: Fog.', 'c:  rows.'],
+    ['a: Ann', 'n: Fog.', 'c:  rows.'],
+    ['a: Ann', 'x: Rain.', 'n: Fog.', 'c:  rows.'],
+  ],
+])('words that wait %s are in no version, and stay when an undo writes one', (_, stored, history, taken) => {
+  const present = scene(...stored);
+  const { contentJson, contentHash } = revisionContent(present);
+  expect(contentJson).toEqual(scene(...history));
+  expect(contentHash).toBe(revisionContent(scene(...history)).contentHash);
+  expect(revisionContent(withWaitingOf(present, scene('a: Bea.', 'b: Tim.')))).toEqual(
+    revisionContent(scene('a: Bea.', 'b: Tim.')),
+  );
+  const restored = withWaitingOf(present, scene('a: Bea.', 'b: Tim.'));
+  expect(restored).toEqual(scene('a: Bea.', 'x: [c|Rain.]', 'b: Tim.'));
+  expect(withWaitingTaken(JSON.stringify(present))).toMatchObject(scene(...taken));
+});
