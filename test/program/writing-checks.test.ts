@@ -171,6 +171,14 @@ describe('while the writer goes on', () => {
     expect(await stored()).toEqual(before.map((text) => text.trim()));
     await press('Control', 'Shift', 'z');
     await eventually(async () => expect(await shown()).toEqual(mended));
+    await press('Control', 'z');
+    await untilMarked('of', 'of', 'of');
+    await program.page.$eval('.grammar-check-finding', (mark) => mark.scrollIntoView({ block: 'center' }));
+    await program.page.click('.grammar-check-finding');
+    await program.page.locator(inCard('contextual-action')).click();
+    await eventually(async () => expect(await shown()).toEqual(mended));
+    await press('Control', 'z');
+    await eventually(async () => expect(await shown()).toEqual(before));
     expect(kept).toBeLessThan(10);
   });
 });

@@ -265,11 +265,6 @@ export class UndoHistoryModel {
     return this.first(and(since, ofNovel(novelId))) !== null;
   }
 
-  /** Whether one of the last steps ends at the state, undone or not. */
-  hasLedTo(scope: Scope, state: UndoState): boolean {
-    return this.find(inScope(scope), newestFirst, farthest).some(({ after }) => isAt(after, state));
-  }
-
   /** The steps on either side of a thing's present state: the one that led to it, and the one undone last. */
   getNeighbours(scope: Scope): { standing: UndoHistoryEntry | null; undone: UndoHistoryEntry | null } {
     const { entityType, entityId, actionType } = scope;

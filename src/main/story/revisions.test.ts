@@ -64,6 +64,15 @@ it('makes a step of a text that a snapshot of the novel has stored first', () =>
   ]);
 });
 
+it('makes a step of a text that was undone and is written again', async () => {
+  const { undo, undoHistory, sceneId, write } = world;
+  write('One');
+  const second = write('Two');
+  await undoHistory.undo();
+  expect(write('Two').id).toBe(second.id);
+  expect(undo.list()).toMatchObject([{ after: { revisionId: second.id }, entityId: sceneId }]);
+});
+
 it('takes one snapshot of the novel for all changes of a group', () => {
   const { novelRevisions, sceneRevisions, scenes, sceneId, chapter, novel, write } = world;
   write('One');

@@ -91,11 +91,8 @@ export class SceneRevisionsModel {
       const newest = newestSceneRevision(tx).get({ sceneId });
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       const previous = current ?? (same ? this.newestBeside(sceneId, same.contentHash) : newest);
-      // A snapshot of the novel may have stored the text without making a step of it.
-      // A model that writes what was undone before makes one all the same.
-      const wasStep = () => source !== 'ai' && this.isStep(sceneId, same?.id);
-      const isStep = !previous || current === same || wasStep();
-      if (same && isStep) return { revision: this.getOne(same.id)!, isNew: false };
+      // A snapshot of the novel may have stored the text without making a step of it, and a step to it may be undone.
+      if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
 
       const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
       if (previous) {
@@ -156,10 +153,6 @@ export class SceneRevisionsModel {
       .orderBy(desc(createdAt), desc(sql`rowid`))
       .limit(1)
       .get();
-  }
-
-  private isStep(sceneId: string, revisionId = ''): boolean {
-    return this.desk.undoLog.hasLedTo(stepOf(sceneId), { revisionId });
   }
 
   /** Two versions may come within one millisecond, and are listed by their dates. */
