@@ -39,51 +39,34 @@ export function changesBetween(before: readonly string[], after: readonly string
   return changes;
 }
 
-/** Cells of the largest table, which takes 60 MB. What would need a larger one counts as replaced. */
-const MOST_CELLS = 30_000_000;
+/** Cells of the largest table. What would need a larger one is compared in parts. */
+const MOST_CELLS = 4_000_000;
 
-/** Steps keep close to the diagonal where little has changed. The table is made wider only where they do not. */
-function diffWhole(
-  left: readonly string[],
-  right: readonly string[],
-  reach = 50 + Math.abs(left.length - right.length),
-): DiffStep[] {
-  const isWhole = 2 * reach >= right.length;
-  const width = isWhole ? right.length + 1 : 2 * reach + 2;
-  if (left.length * width > MOST_CELLS)
-    return [
-      ...left.map((value): DiffStep => ({ type: 'delete', value })),
-      ...right.map((value): DiffStep => ({ type: 'insert', value })),
-    ];
+function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[] {
+  if (left.length * right.length > MOST_CELLS) return diffParts(left, right);
   const { before, after } = numbered(left, right);
+  const width = right.length + 1;
   const lengths = new Uint16Array((left.length + 1) * width);
-  const placeOf = (i: number, j: number) => i * width + j + (isWhole ? 0 : reach + 1 - i);
   for (let i = 1; i <= left.length; i += 1) {
-    const first = isWhole ? 1 : Math.max(1, i - reach);
-    const last = isWhole ? right.length : Math.min(right.length, i + reach);
+    const row = i * width;
+    let diagonal = 0;
     let longest = 0;
-    let [place, above] = [placeOf(i, first), placeOf(i - 1, first)];
-    for (let j = first; j <= last; j += 1) {
-      const isSame = before[i - 1] === after[j - 1];
-      longest = isSame ? lengths[above - 1]! + 1 : Math.max(lengths[above]!, longest);
-      lengths[place] = longest;
-      place += 1;
-      above += 1;
+    for (let j = 1; j < width; j += 1) {
+      const above = lengths[row - width + j]!;
+      longest = before[i - 1] === after[j - 1] ? diagonal + 1 : Math.max(above, longest);
+      lengths[row + j] = longest;
+      diagonal = above;
     }
   }
   const steps: DiffStep[] = [];
   let i = left.length;
   let j = right.length;
-  let changes = 0;
   while (i > 0 || j > 0) {
     if (i > 0 && j > 0 && before[i - 1] === after[j - 1]) {
       steps.push({ type: 'equal', value: left[i - 1]! });
       i -= 1;
       j -= 1;
-      continue;
-    }
-    changes += 1;
-    if (j > 0 && (i === 0 || lengths[placeOf(i, j - 1)]! >= lengths[placeOf(i - 1, j)]!)) {
+    } else if (j > 0 && (i === 0 || lengths[i * width + j - 1]! >= lengths[(i - 1) * width + j]!)) {
       steps.push({ type: 'insert', value: right[j - 1]! });
       j -= 1;
     } else {
@@ -91,7 +74,34 @@ function diffWhole(
       i -= 1;
     }
   }
-  return isWhole || changes <= reach ? steps.reverse() : diffWhole(left, right, reach * 8);
+  return steps.reverse();
+}
+
+/** Parts lie between what stands once on each side. Without that, one side has taken the other's place. */
+function diffParts(left: readonly string[], right: readonly string[]): DiffStep[] {
+  const [inLeft, inRight] = [placesOfSingles(left), placesOfSingles(right)];
+  const shared = [...inLeft.keys()].filter((value) => inRight.has(value));
+  const thinned = shared.filter((_, at) => at % Math.ceil(shared.length / 1000) === 0);
+  const inOrder = thinned.toSorted((one, other) => inRight.get(one)! - inRight.get(other)!);
+  const steps: DiffStep[] = [];
+  let [i, j] = [0, 0];
+  for (const { type, value } of lcsDiff(thinned, inOrder)) {
+    if (type !== 'equal') continue;
+    const [toLeft, toRight] = [inLeft.get(value)!, inRight.get(value)!];
+    steps.push(...lcsDiff(left.slice(i, toLeft), right.slice(j, toRight)), { type, value });
+    [i, j] = [toLeft + 1, toRight + 1];
+  }
+  if (i) return [...steps, ...lcsDiff(left.slice(i), right.slice(j))];
+  return [
+    ...left.map((value): DiffStep => ({ type: 'delete', value })),
+    ...right.map((value): DiffStep => ({ type: 'insert', value })),
+  ];
+}
+
+function placesOfSingles(values: readonly string[]): Map<string, number> {
+  const places = new Map(values.map((value, at) => [value, at]));
+  const first = new Map(values.map((value, at) => [value, at] as const).toReversed());
+  return new Map([...places].filter(([value, at]) => first.get(value) === at));
 }
 
 /** Equal texts get equal numbers, which are compared much faster. */

@@ -1,5 +1,5 @@
 import { Transform } from '@tiptap/pm/transform';
-import { bringChanges, type Manners } from '#shared/documents/changes-of-others';
+import { bringChanges } from '#shared/documents/changes-of-others';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import { same } from './patches';
@@ -14,7 +14,6 @@ export function bringIntoText(
   kind: EditorKind,
   text: Text,
   [known, changed]: readonly [Text, Text],
-  manners?: Manners,
 ): { text: EditorDocument | null; isWhole: boolean } {
   const schema = editorSchemas[kind];
   const read = (document: Text) => {
@@ -25,7 +24,7 @@ export function bringIntoText(
   };
   try {
     const joined = new Transform(read(text));
-    const isWhole = bringChanges(joined, read(known), read(changed), manners);
+    const isWhole = bringChanges(joined, read(known), read(changed));
     return { text: joined.docChanged ? (joined.doc.toJSON() as EditorDocument) : null, isWhole };
   } catch {
     // A text that no editor can open.

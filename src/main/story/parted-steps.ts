@@ -61,7 +61,7 @@ export class StepParting {
   private bringForward(step: UndoHistoryEntry, others: UndoHistoryEntry[], { kind, read, write }: Kept) {
     const [first, last] = [others[0]!, others.at(-1)!];
     const changed = [read(last.after), read(step.after)] as const;
-    const { text } = bringIntoText(kind, read(first.before), [...changed], { keepsSentences: true });
+    const { text } = bringIntoText(kind, read(first.before), changed);
     if (!text) return false;
     const [before, end] = [first.before, step.after];
     const state = write(text);

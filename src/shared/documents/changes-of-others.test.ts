@@ -233,12 +233,26 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It snowed.</p>',
   ],
   [
-    'no half of the way that a sentence has gone',
+    'the way that a sentence has gone to the next paragraph, with the word that the writer has changed in it',
     '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
     '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',
     '<p a>Ann ran.</p><p b>She fell. Bo came.</p>',
-    '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',
+    '<p a>Ann ran.</p><p b>She slept. Bo came.</p>',
+  ],
+  [
+    'no half of a way that ends where the writer has written anew',
+    '<p a>Ann ran. She fell down.</p><p b>It rained.</p><p c>Bo</p>',
+    '<p a>Ann ran. She fell down.</p><p b>It rained.</p><p c>Cid</p>',
+    '<p a>Ann ran.</p><p b>It rained.</p><p c>She fell down.</p>',
+    '<p a>Ann ran. She fell down.</p><p b>It rained.</p><p c>Cid</p>',
     false,
+  ],
+  [
+    'nothing that an id tells which stands there twice',
+    '<h a 1>Night</h><h a 2>Rain</h>',
+    '<h a 1>Night falls</h><h a 2>Rain</h>',
+    '<h a 1>Night</h><h a 3>Rain</h><p b>End.</p>',
+    '<h a 1>Night falls</h><h a 3>Rain</h><p b>End.</p>',
   ],
   [
     'what both have written once, and what only one has',
@@ -311,5 +325,90 @@ test('what two authors change at different words stands there together, whoever 
       expect(bringChanges(text, write(words), write(words, theirs))).toBe(true);
       expect(text.doc.toJSON()).toEqual(write(words, one, other).toJSON());
     }
+  }
+});
+
+test('whatever two authors do, nothing is lost that only one has changed, and what stands there twice is told', () => {
+  const dice = createDice(5);
+  const { scene } = editorSchemas;
+  let count = 0;
+  const sentence = (author: string) =>
+    Array.from({ length: 2 + dice.below(6) }, (_, at) => `${author}${count++}${at ? '' : ','}`).concat('so.');
+  type Block = { id: string | null; holder: string; words: string[] };
+  const write = (blocks: Block[], hasIds: boolean) => {
+    const holders: { holder: string; content: Node[] }[] = [];
+    for (const { id, holder, words } of blocks) {
+      if (!holder || holders.at(-1)?.holder !== holder) holders.push({ holder, content: [] });
+      const paragraph = scene.node(
+        'paragraph',
+        { id: hasIds ? id : null },
+        words.length ? scene.text(words.join(' ')) : [],
+      );
+      holders
+        .at(-1)!
+        .content.push(holder === 'bulletList' ? scene.node('listItem', null, paragraph) : paragraph);
+    }
+    const id = (holder: string) => ({ id: hasIds ? holder : null });
+    return scene.node(
+      'doc',
+      null,
+      holders.flatMap(({ holder, content }) => (holder ? scene.node(holder, id(holder), content) : content)),
+    );
+  };
+  const changes: ((blocks: Block[], at: number, author: string) => void)[] = [
+    (blocks, at, author) =>
+      blocks[at]!.words.splice(dice.below(blocks[at]!.words.length), dice.below(2), `${author}${count++}`),
+    (blocks, at) => blocks[at]!.words.splice(dice.below(blocks[at]!.words.length), 1 + dice.below(6)),
+    (blocks, at, author) => blocks[at]!.words.push(...sentence(author)),
+    (blocks, at, author) => (blocks[at]!.words = sentence(author)),
+    (blocks, at, author) =>
+      blocks.splice(at, 0, { ...blocks[at]!, id: `${author}${count++}`, words: sentence(author) }),
+    (blocks, at) => blocks.length > 1 && blocks.splice(at, 1),
+    (blocks, at) => blocks.splice(dice.below(blocks.length), 0, ...blocks.splice(at, 1)),
+    (blocks, at) =>
+      dice.pick(blocks).words.push(...blocks[at]!.words.splice(dice.below(blocks[at]!.words.length))),
+    (blocks, at) => at && blocks[at - 1]!.words.push(...blocks.splice(at, 1)[0]!.words),
+    (blocks, at, author) => {
+      const words = blocks[at]!.words.splice(dice.below(blocks[at]!.words.length));
+      blocks.splice(at + 1, 0, { ...blocks[at]!, id: `${author}${count++}`, words });
+    },
+  ];
+  const wordsIn = (text: Node) => [...(text.textBetween(0, text.content.size, ' ').match(/[a-z]\d+/g) ?? [])];
+
+  for (let round = 0; round < 1500; round += 1) {
+    const known: Block[] = Array.from({ length: 2 + dice.below(6) }, (_, at) => ({
+      id: `p${at}`,
+      holder: at > 2 ? '' : dice.pick(['', 'bulletList', 'collapsible']),
+      words: Array.from({ length: dice.below(4) }, () => sentence('k')).flat(),
+    }));
+    const hasIds = dice.below(4) > 0;
+    const changed = (author: string) => {
+      const blocks = structuredClone(known);
+      for (let left = 1 + dice.below(3); left; left -= 1)
+        dice.pick(changes)(blocks, dice.below(blocks.length), author);
+      return write(blocks, hasIds);
+    };
+    const [before, own, theirs] = [write(known, hasIds), changed('o'), changed('t')];
+    const text = new Transform(own);
+    const isWhole = bringChanges(text, before, theirs);
+    text.doc.check();
+    const [old, typed, others, together] = [before, own, theirs, text.doc].map(wordsIn) as [
+      string[],
+      string[],
+      string[],
+      string[],
+    ];
+    const what = `${before}\n${own}\n${theirs}\n${text.doc}`;
+    const stays = typed.filter((word) => others.includes(word) || !old.includes(word));
+    expect(
+      stays.filter((word) => !together.includes(word)),
+      what,
+    ).toEqual([]);
+    if (!isWhole) continue;
+    expect(
+      others.filter((word) => !old.includes(word) && !together.includes(word)),
+      what,
+    ).toEqual([]);
+    expect(together.length, what).toBe(new Set(together).size);
   }
 });

@@ -8,11 +8,11 @@ import {
   type EditorDocument,
   plainTextToDoc,
 } from '#shared/documents/index';
+import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-insides';
 import { asShownIn, changeFromElsewhere, settleOldText, storedDocument } from './model-at-work';
 import { holdsModelText } from './pending-text';
-import { replaceWhatDiffers } from './replace-what-differs';
 import { readCaret } from './transactions';
 
 export type HostedValue = EditorDocument | string | null | undefined;

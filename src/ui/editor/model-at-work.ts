@@ -12,6 +12,7 @@ import {
 import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import { replaceWhatDiffers } from '#shared/documents/replace-what-differs';
 import {
   beginText,
   changeAround,
@@ -25,7 +26,6 @@ import {
   takeBack,
   withoutPending,
 } from './pending-text';
-import { replaceWhatDiffers } from './replace-what-differs';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /** A place that waits for its text. */

@@ -1,6 +1,6 @@
 import { Transform } from '@tiptap/pm/transform';
 import { expect, test } from 'vitest';
-import { editorSchemas } from '#shared/documents/editor-schema';
+import { editorSchemas } from './editor-schema';
 import { replaceWhatDiffers } from './replace-what-differs';
 
 const document = (...lines: string[]) =>
