@@ -1,5 +1,5 @@
 import { and, asc, eq, or, type SQL } from 'drizzle-orm';
-import { docToPlainText, type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { docToPlainText } from '#shared/documents/index';
 import { isEntryKeptFromAi, isFieldKeptFromAi, proseForAi } from '#shared/kept-from-ai';
 import type { ChatAttachmentRef, ChatAttachmentSnapshot, ChatAttachmentType } from '#shared/records/chat';
 import type { StructureMode } from '#shared/records/novels';
@@ -27,6 +27,7 @@ import {
 } from '../storage/schema';
 import { storyOrder, visibleScene } from '../story/structure';
 import { mergeAttachments } from './attachments';
+import { KnownTexts } from './tools/known-texts';
 
 interface AttachmentsOfChat {
   novelId: string | null;
@@ -39,24 +40,24 @@ interface AttachmentsOfChat {
 export interface RenderedAttachments {
   snapshots: ChatAttachmentSnapshot[];
   contextPack: string;
-  /** The texts in it that a model may write back, by the ids of what holds them. */
-  texts: Map<string, EditorDocument>;
+  knownTexts: KnownTexts;
 }
 
 /** What the chat's novel decides about the look of an attachment. */
 interface Setting {
   structureMode: StructureMode;
   details: LoreDetail[];
+  knownTexts: KnownTexts;
 }
 
-type Told = (Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> & { text?: EditorDocument }) | null;
+type Told = Pick<ChatAttachmentSnapshot, 'title' | 'rendered'> | null;
 
 /** Reads the attached parts of the story as they are now. What is gone, hidden or not shown is left out. */
 export class ChatAttachmentRenderer {
   private readonly kinds: Record<ChatAttachmentType, (id: string, setting: Setting) => Told> = {
-    loreEntry: (id, { details }) => this.tellLoreEntry(id, details),
-    note: (id) => this.tellNote(id),
-    scene: (id, { structureMode }) => this.tellScene(id, structureMode),
+    loreEntry: (id, setting) => this.tellLoreEntry(id, setting),
+    note: (id, { knownTexts }) => this.tellNote(id, knownTexts),
+    scene: (id, setting) => this.tellScene(id, setting),
     chapter: (id, { structureMode }) => this.tellChapter(id, structureMode),
     act: (id, { structureMode }) => this.tellAct(id, structureMode),
     novel: (id) => this.tellNovel(id),
@@ -66,15 +67,12 @@ export class ChatAttachmentRenderer {
 
   renderAttachments({ novelId, attachments, isNsfw = false }: AttachmentsOfChat): RenderedAttachments {
     const refs = mergeAttachments(attachments);
-    const texts = new Map<string, EditorDocument>();
-    if (refs.length === 0) return { snapshots: [], contextPack: '', texts };
-    const setting = this.readSetting(novelId, isNsfw);
+    const knownTexts = new KnownTexts();
+    if (refs.length === 0) return { snapshots: [], contextPack: '', knownTexts };
+    const setting = { ...this.readSetting(novelId, isNsfw), knownTexts };
     const snapshots = refs.flatMap((ref) => {
       const told = this.kinds[ref.type]?.(ref.entityId, setting);
-      if (!told) return [];
-      const { text, ...shown } = told;
-      if (text !== undefined) texts.set(ref.entityId, text);
-      return [{ ...ref, ...shown }];
+      return told ? [{ ...ref, ...told }] : [];
     });
     const elements = snapshots.map(({ type, entityId, title, rendered }) =>
       nestXmlElements('attachment', rendered.trim() ? [rendered] : [], [
@@ -84,10 +82,10 @@ export class ChatAttachmentRenderer {
       ]),
     );
     const contextPack = elements.length > 0 ? nestXmlElements('context_pack', elements) : '';
-    return { snapshots, contextPack, texts };
+    return { snapshots, contextPack, knownTexts };
   }
 
-  private readSetting(novelId: string | null, isNsfw: boolean): Setting {
+  private readSetting(novelId: string | null, isNsfw: boolean): Omit<Setting, 'knownTexts'> {
     const novel = novelId ? findNovel(this.db, novelId) : undefined;
     const structureMode = novel?.structureMode ?? 'acts_chapters_scenes';
     if (!novel) return { structureMode, details: [] };
@@ -107,16 +105,21 @@ export class ChatAttachmentRenderer {
     return { structureMode, details };
   }
 
-  private tellLoreEntry(id: string, details: LoreDetail[]): Told {
+  private tellLoreEntry(id: string, { details, knownTexts }: Setting): Told {
     const entry = this.db.query.loreEntriesTable
       .findFirst({ where: eq(loreEntriesTable.id, id), with: { loreEntriesToLoreFields: true } })
       .sync();
     if (!entry || isEntryKeptFromAi(entry)) return null;
     const rendered = formatLoreAsXml([entry], details) || nestXmlElements('lore', []);
-    return { title: entry.name?.trim() || 'Lore entry', rendered, text: toEditorDocument(entry.description) };
+    const told = entry.loreEntriesToLoreFields.filter(({ loreFieldId }) =>
+      details.some((detail) => detail.id === loreFieldId),
+    );
+    const fields = Object.fromEntries(told.map(({ loreFieldId, content }) => [loreFieldId, content]));
+    knownTexts.noteEntry({ ...entry, fields });
+    return { title: entry.name?.trim() || 'Lore entry', rendered };
   }
 
-  private tellNote(id: string): Told {
+  private tellNote(id: string, knownTexts: KnownTexts): Told {
     const note = this.db
       .select()
       .from(notesTable)
@@ -126,10 +129,11 @@ export class ChatAttachmentRenderer {
     const title = note.name?.trim() || 'Note';
     const text = docToPlainText(note.content, { excludeAiHiddenSections: true });
     const rendered = element('note', [xmlAttribute('title', title)], text);
-    return { title, rendered, text: toEditorDocument(note.content) };
+    knownTexts.note(id, note.content);
+    return { title, rendered };
   }
 
-  private tellScene(id: string, structureMode: StructureMode): Told {
+  private tellScene(id: string, { structureMode, knownTexts }: Setting): Told {
     const found = this.db
       .select({ scene: scenesTable, chapter: chaptersTable, act: actsTable })
       .from(scenesTable)
@@ -167,7 +171,8 @@ export class ChatAttachmentRenderer {
       ...(manuscript ? [element('manuscript', [], manuscript)] : []),
     ];
     const rendered = nestXmlElements('scene', children, given(attributes));
-    return { title, rendered, text: toEditorDocument(scene.content) };
+    knownTexts.note(id, scene.content);
+    return { title, rendered };
   }
 
   private tellChapter(id: string, structureMode: StructureMode): Told {

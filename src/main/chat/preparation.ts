@@ -1,5 +1,4 @@
 import type { ChatSendRequest } from '#shared/channels/chat';
-import type { EditorDocument } from '#shared/documents/index';
 import type {
   ChatAttachmentRef,
   ChatConversation,
@@ -17,6 +16,7 @@ import { buildAutomaticCharacterAttachments } from './character-chats';
 import { type ChatPrompts, insertContextPackBeforeLatestUser, talkOf } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
 import { type ChatStores, readBranchTree } from './stores';
+import type { KnownTexts } from './tools/known-texts';
 
 const log = logger.child('CHAT_SERVICE');
 
@@ -34,7 +34,7 @@ export interface PreparedRun {
   generationInfo: ChatGenerationInfo | undefined;
   /** What the writer attached may be read by the tools, hidden or not. */
   attachedLoreEntryIds: ReadonlySet<string>;
-  attachedTexts: ReadonlyMap<string, EditorDocument>;
+  knownTexts: KnownTexts;
 }
 
 export interface PreparationCollaborators extends ChatStores {
@@ -50,7 +50,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
   const history = readBranchTree(desk, conversation.id).history(request.branchId);
   // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
-  const { snapshots, contextPack, texts } = storeAttachments(desk, asked);
+  const { snapshots, contextPack, knownTexts } = storeAttachments(desk, asked);
   const talk = talkOf(history.slice(0, end));
   const messages = await desk.prompts.buildMessages(promptId, conversation.novelId, talk);
   if (!messages.some(({ role }) => role === 'system')) {
@@ -62,7 +62,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
     messages: insertContextPackBeforeLatestUser(messages, contextPack),
     model,
     generationInfo: await resolveGenerationInfo(desk, { promptId, model }),
-    attachedTexts: texts,
+    knownTexts,
     attachedLoreEntryIds: new Set(
       snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
     ),

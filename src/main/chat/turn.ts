@@ -16,7 +16,6 @@ import {
 import { ChatReply } from './reply';
 import type { ChatSearchIndex } from './search-index';
 import { type ChatToolRegistry, ChatToolsPlugin } from './tools';
-import { KnownTexts } from './tools/known-texts';
 
 const log = logger.child('CHAT_SERVICE');
 
@@ -128,7 +127,7 @@ export class ChatTurn {
     return this.reply;
   }
 
-  private offerTools({ attachedLoreEntryIds, attachedTexts }: PreparedRun): ToolProvider | undefined {
+  private offerTools({ attachedLoreEntryIds, knownTexts }: PreparedRun): ToolProvider | undefined {
     const { toolRegistry: registry, prompts } = this.desk;
     const { conversation, question, promptId } = this.asked;
     if (!conversation.novelId || !registry?.listToolSchemas().length) return undefined;
@@ -139,7 +138,7 @@ export class ChatTurn {
       undoSource: 'chat_tool',
       isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.stopping.signal,
-      knownTexts: new KnownTexts(attachedTexts),
+      knownTexts,
     });
     return {
       getTools: () => plugin.getTools(),

@@ -46,8 +46,11 @@ class Merge {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
     // A block may have no id before an editor gives it one: it is known by its form then.
-    const formOf = ({ type, attrs: { id, ...attrs } }: Node) =>
-      type.name + (isShared(id) ? id : JSON.stringify(attrs));
+    const hasIds = !this.blocks[0]!.has('');
+    const formOf = ({ type, attrs: { id, ...attrs } }: Node) => {
+      const isKnown = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
+      return type.name + (isKnown ? id : JSON.stringify(attrs));
+    };
     const rows = inOneOrder(rowsOf(texts, formOf), isShared);
     const [known, own, theirs] = rows as [Token[], Token[], Token[]];
     this.known = known;
@@ -120,10 +123,9 @@ class Merge {
     const line = known.findLastIndex(({ path }, at) => path && at < from);
     const isEmpty = line === from - 1 && (known[from]?.path || from === known.length);
     const hasNone = (other: Edit) =>
-      !other.written.some(({ path }) => path) &&
-      (other.from <= line
+      other.from <= line
         ? other.to >= from && !areOneWord(other, edit)
-        : isEmpty && others === own.edits && other.from === from);
+        : isEmpty && others === own.edits && other.from === from && !hasBlock(other.written);
     if (!others.some(hasNone)) return edit;
     const path = [...known[line]!.path!];
     const { type, attrs } = path.pop()!;
@@ -171,8 +173,8 @@ class Merge {
 function blocksById(text: Node): Map<string, Node | null> {
   const blocks = new Map<string, Node | null>();
   text.descendants((block) => {
-    const { id } = block.attrs;
-    if (id) blocks.set(id, blocks.has(id) ? null : block);
+    const id = block.attrs.id ?? '';
+    if (!block.isInline) blocks.set(id, blocks.has(id) ? null : block);
     return !block.isTextblock;
   });
   return blocks;
@@ -214,7 +216,7 @@ function restOf(edit: Edit, own: Edit[]): Edit | Edit[] {
   const same = own.find((other) => other.from === from && (other.to === to || (from < to && to < other.to)));
   if (!same || !written.length !== !same.written.length) return edit;
   const count = Math.min(written.length, same.written.length);
-  if (written.slice(0, count).some(({ key }, at) => key !== same.written[at]!.key)) return edit;
+  if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
   if (count === written.length) return [];
   return to === same.to ? { from: to, to, removed: [], written: written.slice(count) } : edit;
 }
@@ -223,8 +225,17 @@ function areInOnePlace(own: Edit, edit: Edit): boolean {
   if (edit.from === edit.to && edit.written[0]!.path) return false;
   if (own.from < edit.to && edit.from < own.to) return true;
   if (own.to === edit.from) return areOneWord(own, edit);
-  return edit.to === own.from && areOneWord(edit, own);
+  return edit.to === own.from && (areOneWord(edit, own) || isInReplacedBlock(own, edit));
 }
+
+/** Another block has come where the writer goes on. */
+const isInReplacedBlock = (own: Edit, { removed, written }: Edit) =>
+  !own.removed.length &&
+  !own.written[0]!.path &&
+  hasBlock(written) &&
+  hasBlock(removed) &&
+  removed.some(isWord);
+const hasBlock = (tokens: Token[]) => tokens.some(({ path }) => path);
 
 /** Nobody can tell what becomes of words that one has taken out and behind which the other has gone on. */
 function areOneWord(first: Edit, next: Edit): boolean {

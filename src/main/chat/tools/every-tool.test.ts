@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
+import { type EditorDocument, richTextToMarkdown, toEditorDocument } from '#shared/documents/index';
+import type { ChatAttachmentRef } from '#shared/records/chat';
 import { openChatTools } from '../../../../test/support/chat-tools';
+import { paragraph } from '../../../../test/support/small-novel';
+import { ChatAttachmentRenderer } from '../attachment-renderer';
 
 /** A novel with one of everything, and for each tool a call that it carries out there. */
 function prepare() {
@@ -8,13 +12,15 @@ function prepare() {
   const own = { novelId: 'novel' };
   const act = story.acts.create({ ...own, title: 'Two' }).id;
   const chapter = story.chapters.create({ actId: 'act', title: 'Stone' }).id;
-  const note = story.notes.create({ ...own, name: 'Plot' }).id;
+  const note = story.notes.create({ ...own, name: 'Plot', content: paragraph('Bea plans.') }).id;
   const home = story.loreFields.create({ ...own, name: 'Home', type: 'dropdown' }).id;
   const age = story.loreFields.create({ ...own, name: 'Age', type: 'line' }).id;
+  const past = story.loreFields.create({ ...own, name: 'Past', type: 'text' }).id;
   const [isle, shore] = ['Isle', 'Shore'].map(
     (label) => story.loreFieldSelectOptions.create({ loreFieldId: home, label }).id,
   );
-  const fields = { [age]: { textarea: { contents: '40' } } };
+  const born = JSON.stringify(paragraph('Born poor.'));
+  const fields = { [age]: { textarea: { contents: '40' } }, [past]: { textarea: { contents: born } } };
   const ann = story.loreEntries.create({ ...own, name: 'Ann', description: 'Rows.', fields }).id;
 
   const reading: Record<string, object> = {
@@ -31,7 +37,7 @@ function prepare() {
     search_structure_by_phrase: { query: 'rows' },
     get_story_structure: {},
     get_scenes: { ids: ['a'] },
-    get_novel_outline_snapshot: {},
+    get_novel_outline_snapshot: { includeManuscriptPreview: true },
     analyze_scene_summary_alignment: {},
   };
   const editing: Record<string, object> = {
@@ -82,7 +88,7 @@ function prepare() {
       confirm: true,
     },
   };
-  return { tools, reading, editing };
+  return { tools, reading, editing, ids: { note, ann, past } };
 }
 
 const { tools, reading, editing } = prepare();
@@ -132,4 +138,91 @@ test.each(Object.keys(editing))('%s changes the story, tells of it, and is undon
   await tools.call(tool, editing[tool], { undoGroupId: 'chat_message:2' });
   await tools.undo();
   expect(visibleStory(tools)).toEqual(before);
+});
+
+type Text = [
+  read: () => unknown,
+  type: (text: EditorDocument) => unknown,
+  tool: string,
+  write: (text: string) => object,
+];
+
+/** Texts that a model can write back: how they stand, how the writer changes them, and how the model does. */
+function textsOf({ tools, ids: { note, ann, past } }: ReturnType<typeof prepare>): Record<string, Text> {
+  const { scenes, notes, loreEntries } = tools.story;
+  const rowsOf = (id: string) => loreEntries.getOne(id)?.loreEntriesToLoreFields ?? [];
+  const detailOf = (content: EditorDocument) => ({ textarea: { contents: JSON.stringify(content) } });
+  return {
+    scene: [
+      () => scenes.getOne('a')?.content,
+      (content) => scenes.update('a', { content }),
+      'update_scene',
+      (contentText) => ({ id: 'a', contentText }),
+    ],
+    note: [
+      () => notes.getOne(note)?.content,
+      (content) => notes.update(note, { content }),
+      'update_note',
+      (contentText) => ({ id: note, contentText }),
+    ],
+    description: [
+      () => loreEntries.getOne(ann)?.description,
+      (text) => loreEntries.update(ann, { description: JSON.stringify(text) }),
+      'update_lore_entry',
+      (description) => ({ id: ann, patch: { description } }),
+    ],
+    detail: [
+      () =>
+        (rowsOf(ann).find(({ loreFieldId }) => loreFieldId === past)?.content as Detail)?.textarea.contents,
+      (text) => loreEntries.update(ann, { changedFields: { [past]: detailOf(text) } }),
+      'set_lore_entry_details',
+      (value) => ({ entryId: ann, details: [{ fieldId: past, value }] }),
+    ],
+  };
+}
+type Detail = { textarea: { contents: string } } | undefined;
+
+test('whatever has told a text to a model, what the writer types before the model writes it back stays', async () => {
+  const told: Record<string, string[]> = { scene: [], note: [], description: [], detail: [] };
+  for (const tool of ['an attachment', ...Object.keys({ ...reading, ...editing })]) {
+    const novel = prepare();
+    const { note, ann } = novel.ids;
+    const attachments = { scene: 'a', note, loreEntry: ann };
+    const { contextPack, knownTexts } = new ChatAttachmentRenderer(novel.tools.db).renderAttachments({
+      novelId: 'novel',
+      attachments: Object.entries(attachments).map(
+        ([type, entityId]) => ({ type, entityId }) as ChatAttachmentRef,
+      ),
+    });
+    const isAttached = tool === 'an attachment';
+    const reply = novel.tools.begin(isAttached ? { knownTexts } : {});
+    const parameters = { ...novel.reading, ...novel.editing }[tool];
+    const answer = isAttached ? contextPack : JSON.stringify(await reply.execute({}, { tool, parameters }));
+    for (const [name, [read, type, writing, write]] of Object.entries(textsOf(novel))) {
+      const words = richTextToMarkdown(read());
+      if (!words || !answer.includes(words) || tool.startsWith('delete_')) continue;
+      told[name]!.push(tool);
+      const { content } = toEditorDocument(read());
+      type({ type: 'doc', content: [...content!, ...paragraph('She hums.').content!] });
+      await reply.execute({}, { tool: writing, parameters: write(words.replace('.', ', now.')) });
+      expect(richTextToMarkdown(read()), tool).toBe(`${words.replace('.', ', now.')}\n\nShe hums.`);
+    }
+  }
+  const codex = ['an attachment', 'search_lore_entries', 'get_lore_entry'];
+  const changes = ['update_lore_entry', 'set_lore_entry_details', 'batch_update_lore_entries'];
+  expect(told).toEqual({
+    scene: [
+      'an attachment',
+      'search_scenes_by_phrase',
+      'search_structure_by_phrase',
+      'get_story_structure',
+      'get_scenes',
+      'get_novel_outline_snapshot',
+      'analyze_scene_summary_alignment',
+      'update_scene',
+    ],
+    note: ['an attachment', 'get_notes', 'update_note'],
+    description: [...codex.toSpliced(2, 0, 'list_lore_entries'), ...changes],
+    detail: [...codex, ...changes],
+  });
 });

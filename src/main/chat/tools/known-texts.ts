@@ -1,6 +1,13 @@
-import { type EditorDocument, richTextToMarkdown } from '#shared/documents/index';
+import {
+  type EditorDocument,
+  markdownTextToDoc,
+  parseEditorDocument,
+  richTextToMarkdown,
+} from '#shared/documents/index';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
+import type { LoreFieldValueContent } from '#shared/records/lore';
 import { bringIntoText } from '../../records/joined-documents';
+import { keepHiddenSections } from './hidden-sections';
 import { rewriteText } from './rewriting';
 import { comparing } from './rewriting/quotes';
 import type { EditingCall } from './tool';
@@ -12,21 +19,22 @@ const readers = {
 };
 type Reads = keyof typeof readers;
 
-/** The writer's texts as a model knows them: as it has last read them in this reply, or written them itself. */
+/** The writer's texts as a model knows them: as it was last told them for this reply, or has written them itself. */
 export class KnownTexts {
-  private readonly texts: Map<string, EditorDocument[]>;
-
-  /** `attached`: what came with the question. */
-  constructor(attached: ReadonlyMap<string, EditorDocument> = new Map()) {
-    this.texts = new Map([...attached].map(([id, text]) => [id, [text]]));
-  }
+  private readonly texts = new Map<string, EditorDocument[]>();
 
   /**
-   * The text of a scene, a note or an entry, by its id. After a change there are two: as the model was told that it stands
+   * A scene, a note, or a text of the codex, by its id. After a change there are two: as the model was told that it stands
    * now, and as it has written it.
    */
-  note(id: string, ...texts: EditorDocument[]): void {
-    this.texts.set(id, texts);
+  note(id: string, ...texts: unknown[]): void {
+    this.texts.set(id, texts.map(readStoredText));
+  }
+
+  noteEntry({ id, description, fields }: EntryTexts): void {
+    this.note(id, description);
+    for (const [fieldId, content] of Object.entries(fields ?? {}))
+      if (content && 'textarea' in content) this.note(detailId(id, fieldId), content.textarea?.contents);
   }
 
   /** The one from which the model has gone on: it has taken up most of what stands in the first alone, or it has not. */
@@ -45,6 +53,19 @@ export class KnownTexts {
   }
 }
 
+interface EntryTexts {
+  id: string;
+  description: string | null;
+  /** What it says in its details, by their ids. */
+  fields?: Record<string, LoreFieldValueContent>;
+}
+
+export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fieldId}`;
+
+/** Texts of the codex may still be stored as Markdown. */
+export const readStoredText = (stored: unknown): EditorDocument =>
+  parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
+
 const MOST = 0.7;
 
 /** How many of each word have come, or gone. */
@@ -59,27 +80,47 @@ function changedWords(before: string, after: string): Map<string, number> {
   return counts;
 }
 
-/** A stored text with what a model has read there and writes back, beside what the writer has changed since. */
+/** A text that a model changes. One that is new has no id yet. */
+export interface ChangedText {
+  id?: string;
+  stored: unknown;
+  reads: Reads;
+}
+
+/**
+ * What a model writes in the place of a text, in words or as a document, goes beside what the writer has changed there since
+ * the model has read it. Null clears the text, and is the answer when nothing is left.
+ */
 export function rewriteKnownText(
   call: EditingCall,
-  id: string,
-  stored: EditorDocument,
-  written: string,
-  reads: Reads,
-): EditorDocument {
+  { id, stored, reads }: ChangedText,
+  given: string | EditorDocument | null,
+): EditorDocument | null {
   const read = readers[reads];
-  const known = call.knownTexts.behind(id, written, reads) ?? stored;
-  const present = read(stored);
-  const hasNews = read(known) !== present;
+  const present = readStoredText(stored);
+  const written = typeof given === 'string' ? given : given ? read(given) : '';
+  const known = (id && call.knownTexts.behind(id, written, reads)) || present;
+  const hasNews = read(known) !== read(present);
   // Plain quotes alone are no change of the model's then.
-  const isUnchanged = hasNews && comparing(present, written)(read(known)) === written;
-  const own = isUnchanged ? known : rewriteText(hasNews ? known : stored, written, reads);
-  const changed = hasNews ? (bringIntoText('scene', stored, [known, own]).text ?? stored) : own;
-  noteChanged(call, id, changed, own);
+  const isUnchanged = hasNews && given === written && comparing(read(present), given)(read(known)) === given;
+  const base = hasNews ? known : present;
+  const own =
+    typeof given !== 'string'
+      ? keepHiddenSections(base, given)
+      : isUnchanged
+        ? known
+        : rewriteText(base, given, reads);
+  let changed = own;
+  if (hasNews) {
+    const { text, isWhole } = bringIntoText('scene', present, [known, own]);
+    if (!isWhole) call.noteDisplaced();
+    changed = text ?? present;
+  }
+  if (id) noteChanged(call, id, changed, own);
   return changed;
 }
 
 /** The model is told how a text reads that it has changed. It may go on from its own words all the same. */
-export function noteChanged(call: EditingCall, id: string, ...texts: EditorDocument[]): void {
+export function noteChanged(call: EditingCall, id: string, ...texts: unknown[]): void {
   call.afterwards(async () => call.knownTexts.note(id, ...texts));
 }

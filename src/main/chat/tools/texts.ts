@@ -1,9 +1,6 @@
 import { type EditorKind, requireEditorDocument } from '#shared/documents/editor-schema';
-import { type EditorDocument, inOneLine, toEditorDocument } from '#shared/documents/index';
-import { proseForAi } from '#shared/kept-from-ai';
-import { bringIntoText } from '../../records/joined-documents';
-import { keepHiddenSections } from './hidden-sections';
-import { noteChanged, rewriteKnownText } from './known-texts';
+import { type EditorDocument, inOneLine } from '#shared/documents/index';
+import { rewriteKnownText } from './known-texts';
 import type { EditingCall } from './tool';
 
 /** Blank lines part the paragraphs; a paragraph that was spread over several lines becomes one. */
@@ -29,22 +26,12 @@ export function readNewText(
 /** A scene or a note as a model changes it. Undefined when it stays as it is. */
 export function readChangedText(
   call: EditingCall,
-  { id, content: stored }: { id: string; content: unknown },
+  { id, content }: { id: string; content: unknown },
   document: unknown,
   words: string | null | undefined,
   editor: EditorKind,
 ): EditorDocument | null | undefined {
-  const present = toEditorDocument(stored);
-  if (document === undefined && typeof words === 'string')
-    return rewriteKnownText(call, id, present, words, 'plainWords');
-  const given = readNewText(document, words, editor);
+  const given = document === undefined ? words : readNewText(document, null, editor);
   if (given === undefined) return;
-  const known = given && call.knownTexts.behind(id, proseForAi(given), 'plainWords');
-  // A document takes the place of the text, unless the writer has changed that since the model has read it.
-  const changed =
-    known && proseForAi(known) !== proseForAi(present)
-      ? (bringIntoText(editor, present, [known, keepHiddenSections(known, given)]).text ?? present)
-      : keepHiddenSections(stored, given);
-  noteChanged(call, id, toEditorDocument(changed));
-  return changed;
+  return rewriteKnownText(call, { id, stored: content, reads: 'plainWords' }, given);
 }

@@ -71,6 +71,8 @@ export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext
 export interface EditingCall extends ToolCall {
   /** What a service has to do when its writes stand. The call ends after that. */
   afterwards(work: () => Promise<unknown>): void;
+  /** Some of what the model wrote has not come in: the writer has changed the same words since it has read them. */
+  noteDisplaced(): void;
 }
 
 interface Definition<Input extends z.ZodType, Call> {
@@ -101,13 +103,23 @@ export function batchTool<Input extends z.ZodType>(tool: Definition<Input, Editi
 
 async function followingUp(name: string, call: ToolCall, write: (call: EditingCall) => unknown) {
   const work: (() => Promise<unknown>)[] = [];
-  const result = await write({ ...call, afterwards: (task) => work.push(task) });
+  let isDisplaced = false;
+  const result = await write({
+    ...call,
+    afterwards: (task) => work.push(task),
+    noteDisplaced: () => {
+      isDisplaced = true;
+    },
+  });
   if (work.length) await letOthersIn();
   await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );
-  return result;
+  return isDisplaced ? { ...(result as object), note: DISPLACED } : result;
 }
+
+const DISPLACED =
+  'The writer has changed some of the same words meanwhile. Theirs stay, and that part of your change was left out. Read the text again and tell the writer.';
 
 function define<Input extends z.ZodType>(
   { name, description, input }: Omit<Definition<Input, never>, 'run'>,

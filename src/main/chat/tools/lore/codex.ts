@@ -12,7 +12,8 @@ export function readCodex(call: ToolCall, written: string[] = []): CodexForAi {
 }
 
 /** An entry as the tools answer it. */
-export function tellLoreEntry(entry: CodexEntry, { entries, fields }: CodexForAi) {
+export function tellLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fields }: CodexForAi) {
+  call.knownTexts.noteEntry(entry);
   const { id, name, type, aliases, tags, aiVisibility, description } = entry;
   const customDetails = fields.flatMap((field) => {
     const content = entry.fields[field.id];
@@ -55,5 +56,5 @@ export function readLoreEntry(call: ToolCall, id: string, missing: string) {
   const codex = readCodex(call, [id]);
   const entry = codex.entries.find((entry) => entry.id === id);
   if (!entry) throw new Error(missing);
-  return tellLoreEntry(entry, codex);
+  return tellLoreEntry(call, entry, codex);
 }

@@ -1,16 +1,9 @@
 import { inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import {
-  type EditorDocument,
-  markdownTextToDoc,
-  parseEditorDocument,
-  richTextToMarkdown,
-} from '#shared/documents/index';
 import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesTable } from '../../../storage/schema';
-import { keepHiddenSections } from '../hidden-sections';
-import { rewriteText } from '../rewriting';
+import { detailId, rewriteKnownText } from '../known-texts';
 import type { EditingCall, ToolCall } from '../tool';
 import { assertInActiveScope, canAccessLoreEntry, seriesOfNovel } from './scope';
 
@@ -73,17 +66,19 @@ function findByName(fields: LoreField[], wanted: string | undefined): LoreField 
 
 type Details = Record<string, LoreFieldValueContent>;
 
-/** The details with what the model says put over what stands there. */
+/** The details of an entry with what the model says put over what stands there. A new entry has no id yet. */
 export function setLoreDetails(
   call: EditingCall,
   fields: LoreField[],
   stored: Details,
   inputs: LoreDetailInput[],
+  entryId?: string,
 ): Details {
   const details = { ...stored };
   for (const input of inputs) {
     const field = resolveLoreDetailField(fields, input, call.isNsfw);
-    details[field.id] = buildLoreDetailValue(call, field, input, details[field.id]);
+    const id = entryId && detailId(entryId, field.id);
+    details[field.id] = buildLoreDetailValue(call, field, input, details[field.id], id);
   }
   return details;
 }
@@ -93,6 +88,7 @@ function buildLoreDetailValue(
   field: LoreField,
   input: LoreDetailInput,
   stored: LoreFieldValueContent | undefined,
+  id: string | undefined,
 ): LoreFieldValueContent {
   const { value, entryIds } = input;
   if (field.type === 'dropdown') {
@@ -106,17 +102,18 @@ function buildLoreDetailValue(
   }
   if (field.type === 'line') return value == null ? null : { textarea: { contents: value } };
   const before = stored && 'textarea' in stored ? stored.textarea.contents : null;
-  const contents = changeRichText(before, value ?? null);
+  const contents = changeRichText(call, id, before, value ?? null);
   return contents === null ? null : { textarea: { contents } };
 }
 
-export const readRichText = (stored: string | null | undefined): EditorDocument =>
-  parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
-
 /** Stored rich text as a model changes it: it reads and writes the texts of the codex as Markdown. */
-export function changeRichText(stored: string | null | undefined, text: string | null): string | null {
-  const before = readRichText(stored);
-  const after = text === null ? keepHiddenSections(before, null) : rewriteText(before, text, 'markdown');
+export function changeRichText(
+  call: EditingCall,
+  id: string | undefined,
+  stored: string | null | undefined,
+  text: string | null,
+): string | null {
+  const after = rewriteKnownText(call, { id, stored, reads: 'markdown' }, text);
   return after && JSON.stringify(after);
 }
 

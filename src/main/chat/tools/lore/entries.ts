@@ -5,7 +5,7 @@ import { richTextForAi } from '#shared/kept-from-ai';
 import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
 import { inSlices } from '../../../slices';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
-import { noteChanged, rewriteKnownText } from '../known-texts';
+import { noteChanged } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, requireConfirmation } from '../tool';
 import { readCodex, readLoreEntry, tellLoreEntry } from './codex';
@@ -15,7 +15,6 @@ import {
   LoreDetailInput,
   LoreFieldName,
   listScopeFields,
-  readRichText,
   resolveLoreDetailField,
   setLoreDetails,
 } from './details';
@@ -45,7 +44,7 @@ export const createLoreEntry = editingTool({
     const entry = {
       ...values,
       ...owner,
-      description: description == null ? description : changeRichText(null, description),
+      description: description == null ? description : changeRichText(call, undefined, null, description),
       fields,
     };
     const { id } = call.loreEntriesModel.create(entry, call.options);
@@ -128,12 +127,11 @@ function changeDescription(
   const { mode = 'replace', value } =
     typeof patch === 'object' && patch ? patch : { value: patch as string | null };
   if (mode !== 'replace' && !value) return;
-  if (value !== null && mode === 'replace')
-    return JSON.stringify(rewriteKnownText(call, id, readRichText(stored), value, 'markdown'));
+  if (mode === 'replace') return changeRichText(call, id, stored, value);
   const present = richTextToMarkdown(richTextForAi(stored));
-  const text = value && (mode === 'append' ? present + value : putBefore(present, value));
-  const changed = changeRichText(stored, text);
-  noteChanged(call, id, readRichText(changed));
+  const text = mode === 'append' ? present + value : putBefore(present, value!);
+  const changed = changeRichText(call, undefined, stored, text);
+  noteChanged(call, id, changed);
   return changed;
 }
 
@@ -157,8 +155,14 @@ function changeDetails(call: EditingCall, entryId: string, set: LoreDetailInput[
     rows.map(({ loreFieldId, content }) => [loreFieldId, content]),
   );
   const fields = listScopeFields(call);
-  for (const name of clear) delete stored[resolveLoreDetailField(fields, name, call.isNsfw).id];
-  return setLoreDetails(call, fields, stored, set);
+  // What is kept from the model in a detail stays also when it clears that.
+  const emptied = clear.map((name) => ({ ...name, value: null }));
+  const cleared = setLoreDetails(call, fields, stored, emptied, entryId);
+  for (const name of clear) {
+    const { id } = resolveLoreDetailField(fields, name, call.isNsfw);
+    if (cleared[id] === null) delete cleared[id];
+  }
+  return setLoreDetails(call, fields, cleared, set, entryId);
 }
 
 export const updateLoreEntry = editingTool({
@@ -236,7 +240,7 @@ export const batchUpdateLoreEntries = batchTool({
       const entry = codex.entries.find((entry) => entry.id === id);
       const error = failures[index] ?? (entry ? null : goneAfterUpdate);
       if (error !== null) return { id, status: 'error', error };
-      return { id, status: 'updated', loreEntry: tellLoreEntry(entry!, codex) };
+      return { id, status: 'updated', loreEntry: tellLoreEntry(call, entry!, codex) };
     });
     return { results };
   },

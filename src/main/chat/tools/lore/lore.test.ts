@@ -159,6 +159,31 @@ test('a model can hide an entry, and knows nothing of it from then on', async ()
   expect(JSON.stringify(results)).not.toContain('killer');
 });
 
+test('a detail that is cleared keeps the section that the model has not seen', async () => {
+  const past = addField('Past', 'text');
+  const section = {
+    type: 'collapsible',
+    attrs: { title: 'Truth', hideFromAi: true },
+    content: paragraph('He did it.').content,
+  };
+  const contents = JSON.stringify({ type: 'doc', content: [...paragraph('A cook.').content!, section] });
+  const clear = [{ fieldName: 'Past' }];
+  const calls: [string, (id: string) => object][] = [
+    ['update_lore_entry', (id) => ({ id, details: { clear } })],
+    ['batch_update_lore_entries', (id) => ({ updates: [{ id, details: { clear } }] })],
+    [
+      'set_lore_entry_details',
+      (entryId) => ({ entryId, clear: ['Past'], details: [{ fieldName: 'Past', value: null }] }),
+    ],
+  ];
+  for (const [tool, parameters] of calls) {
+    const id = addEntry('Bo', { fields: { [past]: { textarea: { contents } } } });
+    await tools.call(tool, { ...parameters(id), confirm: true });
+    const kept = JSON.stringify(entry(id)!.loreEntriesToLoreFields);
+    expect([kept.includes('He did it.'), kept.includes('A cook.')], tool).toEqual([true, false]);
+  }
+});
+
 test('a batch goes on after a failure, which leaves its entry as it was', async () => {
   const [ann, bea] = [addEntry('Ann'), addEntry('Bea')];
   const { results } = await tools.call('batch_update_lore_entries', {

@@ -1,10 +1,8 @@
 import { z } from 'zod';
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
 import { foldText } from '#shared/text-occurrences';
-import type { CodexEntry } from '../../../story/codex-for-ai';
-import { readingTool, type ToolCall } from '../tool';
+import { readingTool } from '../tool';
 import { readCodex, tellLoreEntry } from './codex';
-import { readRichText } from './details';
 import { findLoreEntry } from './scope';
 
 const MOST_ENTRIES = 50;
@@ -29,9 +27,7 @@ export const searchLoreEntries = readingTool({
         ...(includeTags ? tags : []),
       ].some((text) => text && foldText(text, false).includes(wanted)),
     );
-    const told = found.slice(0, limit);
-    noteTexts(call, told);
-    return { matches: told.map((entry) => tellLoreEntry(entry, codex)) };
+    return { matches: found.slice(0, limit).map((entry) => tellLoreEntry(call, entry, codex)) };
   },
 });
 
@@ -44,17 +40,11 @@ export const listLoreEntries = readingTool({
   }),
   run({ type: wanted, limit }, call) {
     const ofType = readCodex(call).entries.filter(({ type }) => wanted === undefined || type === wanted);
-    const told = ofType.slice(0, limit);
-    noteTexts(call, told);
-    return {
-      matches: told.map(({ id, type, aliases, tags, description }) => ({
-        id,
-        type,
-        aliases,
-        tags,
-        description: richTextToMarkdown(description) || null,
-      })),
-    };
+    const matches = ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => {
+      call.knownTexts.note(id, description);
+      return { id, type, aliases, tags, description: richTextToMarkdown(description) || null };
+    });
+    return { matches };
   },
 });
 
@@ -66,12 +56,7 @@ export const getLoreEntry = readingTool({
     if (!findLoreEntry(call, id)) return { loreEntry: null };
     const codex = readCodex(call);
     const entry = codex.entries.find((entry) => entry.id === id)!;
-    noteTexts(call, [entry]);
-    const loreEntry = tellLoreEntry(entry, codex);
+    const loreEntry = tellLoreEntry(call, entry, codex);
     return { loreEntry: includeCustomDetails ? loreEntry : { ...loreEntry, customDetails: [] } };
   },
 });
-
-function noteTexts({ knownTexts }: ToolCall, entries: CodexEntry[]): void {
-  for (const { id, description } of entries) knownTexts.note(id, readRichText(description));
-}

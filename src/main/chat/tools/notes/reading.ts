@@ -1,6 +1,5 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import { toEditorDocument } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { foldText } from '#shared/text-occurrences';
 import { notesTable } from '../../../storage/schema';
@@ -52,7 +51,7 @@ export const getNotes = readingTool({
       .from(notesTable)
       .where(and(activeNotes(call), inArray(notesTable.id, ids)))
       .all();
-    for (const { id, content } of rows) call.knownTexts.note(id, toEditorDocument(content));
+    for (const { id, content } of rows) call.knownTexts.note(id, content);
     const notes = new Map(rows.map((note) => [note.id, { ...note, content: noteText(note.content) }]));
     return { notes: ids.flatMap((id) => notes.get(id) ?? []) };
   },

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { proseForAi } from '#shared/kept-from-ai';
 import { inSlices } from '../../../slices';
+import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 import { findTextMatches, type TextMatch } from './matches';
 import { readScenes, type SceneLocation } from './scenes';
@@ -29,8 +30,12 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
       const missing = limit - found.length;
       if (missing === 0) return;
       const text = scope === 'summary' ? (scene.summary?.trim() ?? '') : readProse(call, scene.id);
-      for (const match of findTextMatches(text, query, excerptSize, missing))
+      for (const match of findTextMatches(text, query, excerptSize, missing)) {
         found.push({ scope, ...describeSceneLocation(scene), ...match });
+        // A short scene is told whole by what stands around the words.
+        if (scope === 'manuscript' && match.excerpt === text.trim())
+          call.knownTexts.note(scene.id, textToParagraphDoc(text));
+      }
     }
   });
   return found;

@@ -1,12 +1,13 @@
 import { z } from 'zod';
 import { inSlices } from '../../../slices';
-import { readingTool } from '../tool';
+import { readingTool, type ToolCall } from '../tool';
 import {
   filterOutlineRows,
   loadOutlineRows,
   namedFilters,
   type OutlineSceneRow,
   outlineFilters,
+  previewProse,
   truncatePreview,
 } from './outline';
 
@@ -68,7 +69,7 @@ function statusOf({ summaryWordCount, manuscriptWordCount }: OutlineSceneRow, sc
   return score < WEAK_ALIGNMENT ? 'weak_alignment' : 'aligned';
 }
 
-function analyze(row: OutlineSceneRow, keywordLimit: number, previewChars: number) {
+function analyze(call: ToolCall, row: OutlineSceneRow, keywordLimit: number, previewChars: number) {
   const { act, chapter, scene, summaryText, manuscriptText } = row;
   const summaryKeywords = extractTopKeywords(summaryText, keywordLimit);
   const manuscriptKeywords = extractTopKeywords(manuscriptText, keywordLimit);
@@ -93,7 +94,7 @@ function analyze(row: OutlineSceneRow, keywordLimit: number, previewChars: numbe
     proseTermsMissingInSummary: manuscriptKeywords.filter((word) => !summaryKeywords.includes(word)),
     signals: [signalOf[status], povStyleMismatch && 'pov_style_mismatch'].filter(Boolean),
     summaryPreview: truncatePreview(summaryText, previewChars),
-    manuscriptPreview: truncatePreview(manuscriptText, previewChars),
+    manuscriptPreview: previewProse(call, row, previewChars),
   };
 }
 
@@ -111,7 +112,7 @@ export const analyzeSceneSummaryAlignment = readingTool({
     const { novel, rows } = await loadOutlineRows(call);
     const scenes: ReturnType<typeof analyze>[] = [];
     await inSlices(filterOutlineRows(rows, filters).slice(0, maxScenes), (row) => {
-      scenes.push(analyze(row, keywordLimit, previewChars));
+      scenes.push(analyze(call, row, keywordLimit, previewChars));
     });
     const count = (is: (scene: (typeof scenes)[number]) => boolean) => scenes.filter(is).length;
     return {

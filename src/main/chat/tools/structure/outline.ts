@@ -4,6 +4,7 @@ import type { Scene } from '#shared/records/structure';
 import { cutAt } from '#shared/text-occurrences';
 import { groupBy } from '../../../records/grouping';
 import { inSlices } from '../../../slices';
+import { textToParagraphDoc } from '../texts';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveNovel } from './novel';
 
@@ -116,6 +117,14 @@ export function truncatePreview(text: string, length: number): string {
   return text.length <= length ? text : `${text.slice(0, cutAt(text, length)).trimEnd()}...`;
 }
 
+/** The beginning of the prose. A short scene is told whole by it. */
+export function previewProse({ knownTexts }: ToolCall, row: OutlineSceneRow, length: number): string {
+  const { scene, manuscriptText } = row;
+  const preview = truncatePreview(manuscriptText, length);
+  if (preview === manuscriptText) knownTexts.note(scene.id, textToParagraphDoc(manuscriptText));
+  return preview;
+}
+
 export const getNovelOutlineSnapshot = readingTool({
   name: 'get_novel_outline_snapshot',
   description:
@@ -147,19 +156,19 @@ export const getNovelOutlineSnapshot = readingTool({
         returnedStats: summarizeOutlineRows(returned),
         matchingStats: summarizeOutlineRows(matching),
       },
-      scenes: returned.map(({ act, chapter, scene, ...texts }) => ({
-        id: scene.id,
-        actId: act.id,
-        actTitle: act.title ?? null,
-        chapterId: chapter.id,
-        chapterTitle: chapter.title ?? null,
-        subtitle: scene.subtitle ?? null,
-        includeInContext: scene.includeInContext ?? null,
-        pov: scene.pov ?? null,
-        wordCounts: { manuscript: texts.manuscriptWordCount, summary: texts.summaryWordCount },
-        ...(includeSummaries && { summary: scene.summary ?? null }),
+      scenes: returned.map((row) => ({
+        id: row.scene.id,
+        actId: row.act.id,
+        actTitle: row.act.title ?? null,
+        chapterId: row.chapter.id,
+        chapterTitle: row.chapter.title ?? null,
+        subtitle: row.scene.subtitle ?? null,
+        includeInContext: row.scene.includeInContext ?? null,
+        pov: row.scene.pov ?? null,
+        wordCounts: { manuscript: row.manuscriptWordCount, summary: row.summaryWordCount },
+        ...(includeSummaries && { summary: row.scene.summary ?? null }),
         ...(includeManuscriptPreview && {
-          manuscriptPreview: truncatePreview(texts.manuscriptText, previewChars),
+          manuscriptPreview: previewProse(call, row, previewChars),
         }),
       })),
     };

@@ -1,6 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import { toEditorDocument } from '#shared/documents/index';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Act, Scene } from '#shared/records/structure';
 import { actsTable, chaptersTable, scenesTable } from '../../../storage/schema';
@@ -22,11 +21,11 @@ export const getStoryStructure = readingTool({
     const outline = call.actsModel.outline(novelId);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
     if (length <= LONGEST_ANSWER) {
-      const whole = { novelId, structureMode, acts: fillScenes(outline, withTextAndLore(call, outline)) };
+      const told = new Map<string, unknown>();
+      const acts = fillScenes(outline, withTextAndLore(call, outline, told));
+      const whole = { novelId, structureMode, acts };
       if (JSON.stringify(whole).length <= LONGEST_ANSWER) {
-        const ids = scenesOf(outline).map(({ id }) => id);
-        for (const { id, content } of call.scenesModel.texts(ids))
-          call.knownTexts.note(id, toEditorDocument(content));
+        for (const [id, text] of told) call.knownTexts.note(id, text);
         return whole;
       }
     }
@@ -49,14 +48,21 @@ function fillScenes(acts: Act[], fill: (scene: Scene) => object): object[] {
   }));
 }
 
-function withTextAndLore(call: ToolCall, acts: Act[]) {
+/** `told` gets the texts that come along, by their ids. */
+function withTextAndLore(call: ToolCall, acts: Act[], told: Map<string, unknown>) {
   const ids = scenesOf(acts).map(({ id }) => id);
   const texts = new Map(call.scenesModel.texts(ids).map(({ id, content }) => [id, content]));
   const lore = knownLore(call);
+  for (const [id, content] of texts) told.set(id, content);
+  const tellEntry = (id: string) => {
+    const entry = lore.get(id);
+    if (entry) told.set(id, entry.description);
+    return entry;
+  };
   return ({ textLength: _, scenesToLoreEntries, ...scene }: Scene) => ({
     ...scene,
     content: stripAiHiddenSections(texts.get(scene.id)),
-    scenesToLoreEntries: linked(scenesToLoreEntries, (id) => lore.get(id)),
+    scenesToLoreEntries: linked(scenesToLoreEntries, tellEntry),
   });
 }
 
@@ -114,8 +120,7 @@ export const getScenes = readingTool({
     );
     const answer = withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
     const told = new Set(answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)));
-    for (const { scene } of rows)
-      if (told.has(scene.id)) knownTexts.note(scene.id, toEditorDocument(scene.content));
+    for (const { scene } of rows) if (told.has(scene.id)) knownTexts.note(scene.id, scene.content);
     return answer;
   },
 });

@@ -13,7 +13,10 @@ import {
 } from './novel';
 import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene-fields';
 
-const answer = (scene: Scene) => ({ scene: { ...scene, content: stripAiHiddenSections(scene.content) } });
+function answer({ knownTexts }: EditingCall, scene: Scene) {
+  knownTexts.note(scene.id, scene.content);
+  return { scene: { ...scene, content: stripAiHiddenSections(scene.content) } };
+}
 
 export const createScene = editingTool({
   name: 'create_scene',
@@ -24,7 +27,7 @@ export const createScene = editingTool({
     const content = resolveSceneContentInput(fields);
     const values = { chapterId: place, ...readSceneDetails(call, fields), content };
     const scene = call.scenesModel.create(values, call.options);
-    return answer(scene);
+    return answer(call, scene);
   },
 });
 
@@ -41,7 +44,7 @@ export const updateScene = editingTool({
     const stored = findActiveScene(call, id);
     const content = readChangedText(call, stored, fields.contentJson, fields.contentText, 'scene');
     const scene = call.scenesModel.update(id, { ...readSceneDetails(call, fields), content }, call.options);
-    return answer(scene);
+    return answer(call, scene);
   },
 });
 
@@ -53,7 +56,7 @@ export const deleteScene = editingTool({
     if (!confirm) requireConfirmation('delete scene');
     findActiveScene(call, id);
     const scene = call.scenesModel.remove(id, call.options);
-    return answer(scene);
+    return answer(call, scene);
   },
 });
 
