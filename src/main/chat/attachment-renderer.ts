@@ -36,14 +36,14 @@ interface AttachmentsOfChat {
   isNsfw?: boolean;
 }
 
-/** What a model is told of the attached parts of the story: each for itself, and all together. */
+/** The attached parts of the story as a model is told them: each for itself, and all together. */
 export interface RenderedAttachments {
   snapshots: ChatAttachmentSnapshot[];
   contextPack: string;
   knownTexts: KnownTexts;
 }
 
-/** What the chat's novel decides about the look of an attachment. */
+/** The chat's novel decides about the look of an attachment. */
 interface Setting {
   structureMode: StructureMode;
   details: LoreDetail[];

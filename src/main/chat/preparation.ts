@@ -32,7 +32,7 @@ export interface PreparedRun {
   messages: LlmMessage[];
   model: ModelConfig | null;
   generationInfo: ChatGenerationInfo | undefined;
-  /** What the writer attached may be read by the tools, hidden or not. */
+  /** Entries that the writer has attached may be read by the tools, hidden or not. */
   attachedLoreEntryIds: ReadonlySet<string>;
   knownTexts: KnownTexts;
 }
@@ -48,7 +48,7 @@ export interface PreparationCollaborators extends ChatStores {
 export async function prepareRun(desk: PreparationCollaborators, asked: AskedQuestion): Promise<PreparedRun> {
   const { conversation, request, question, promptId } = asked;
   const history = readBranchTree(desk, conversation.id).history(request.branchId);
-  // What came after the question is no part of it: an answer that failed half-way is written from the beginning.
+  // Messages after the question are no part of it: an answer that failed half-way is written from the beginning.
   const end = history.findIndex(({ id }) => id === question.id) + 1 || history.length;
   const { snapshots, contextPack, knownTexts } = storeAttachments(desk, asked);
   const talk = talkOf(history.slice(0, end));
@@ -69,7 +69,7 @@ export async function prepareRun(desk: PreparationCollaborators, asked: AskedQue
   };
 }
 
-/** What goes along with a question. Who names nothing asks once more with what went along before. */
+/** Attachments of a question. One that names none is asked once more, with those that it had before. */
 export function storeAttachments(
   { db, attachmentRenderer, attachmentsModel, prompts }: PreparationCollaborators,
   { conversation, request, question, promptId }: AskedQuestion,

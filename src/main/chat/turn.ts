@@ -19,7 +19,7 @@ import { type ChatToolRegistry, ChatToolsPlugin } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
 
-/** What the page that asked hears, one of the last two at the end. */
+/** News for the page that asked, one of the last two at the end. */
 export interface ChatStreamCallbacks {
   onData: (chunk: { messageId: string; text: string }) => void;
   onThinking?: (state: { isThinking: boolean }) => void;
@@ -79,7 +79,7 @@ export class ChatTurn {
     }
   }
 
-  /** What was written until now is stored when this returns. */
+  /** The reply is stored as far as it goes when this returns. */
   stop({ byWriter }: { byWriter: boolean }): void {
     this.isStopped = byWriter;
     this.stopping.abort();
@@ -240,7 +240,7 @@ export class ChatTurn {
     return this.desk.forks.takeBackIfUnanswered(request.branchId, said);
   }
 
-  /** Whatever goes wrong with the storing, the page hears of the end. */
+  /** The page hears of the end also when the storing fails. */
   private tryToStore(failure: string, store: () => void): void {
     const { conversationsModel, searchIndex, onConversationUpdated } = this.desk;
     const { conversation } = this.asked;

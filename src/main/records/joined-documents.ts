@@ -33,8 +33,8 @@ export function bringIntoText(
 }
 
 /**
- * What a writer has made of texts that they know, together with what somebody else has made of them since. A record may
- * hold them: what is not known of it stays as the writer has it.
+ * Texts as their writer has made them of those that they know, together with what somebody else has made of them since. A
+ * record may hold them: what is not known of it stays as the writer has it.
  */
 export function joinWithPresent<Own>(own: Own, known: unknown, present: unknown): Own;
 export function joinWithPresent(own: unknown, known: unknown, present: unknown): unknown {

@@ -9,7 +9,7 @@ import { rowsOf, type Token, textOf } from './text-row';
  * there, and so has what was written before it. Filling these places in turn gives the text of both.
  */
 
-/** What an author has made of a part of the known row. */
+/** A part of the known row that an author has changed. */
 interface Edit {
   from: number;
   to: number;

@@ -24,7 +24,7 @@ export type HostedValue = EditorDocument | string | null | undefined;
  * neither, and stays where it is.
  */
 export class HostedDocument {
-  /** What the host and the editor last agreed on: its value that was taken, or the text that was last reported. */
+  /** The text that the host and the editor last agreed on: its value that was taken, or the one that was last reported. */
   private known: Node;
   private isUnsaved = false;
   /** An answer may overtake a later one: a value that the writer has already left behind is no news. */
@@ -84,7 +84,7 @@ export class HostedDocument {
       this.known = incoming;
       this.isUnsaved = false;
       this.leftBehind = [];
-      // What waits here may not be in the text that has come, or not all of it.
+      // A model's text that waits here may not be in the one that has come, or not all of it.
       if (holdsModelText(view.state.doc)) this.reportText();
     } catch (error) {
       console.warn('Failed to sync editor content', error);

@@ -7,6 +7,7 @@ import {
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { LoreFieldValueContent } from '#shared/records/lore';
 import { bringIntoText } from '../../records/joined-documents';
+import { same } from '../../records/patches';
 import { keepHiddenSections } from './hidden-sections';
 import { rewriteText } from './rewriting';
 import { comparing } from './rewriting/quotes';
@@ -56,7 +57,7 @@ export class KnownTexts {
 interface EntryTexts {
   id: string;
   description: string | null;
-  /** What it says in its details, by their ids. */
+  /** Its details, by their ids. */
   fields?: Record<string, LoreFieldValueContent>;
 }
 
@@ -88,8 +89,8 @@ export interface ChangedText {
 }
 
 /**
- * What a model writes in the place of a text, in words or as a document, goes beside what the writer has changed there since
- * the model has read it. Null clears the text, and is the answer when nothing is left.
+ * A model writes words or a document in the place of a text. They go beside what the writer has changed there since it has
+ * read that. Null clears the text, and is the answer when nothing is left.
  */
 export function rewriteKnownText(
   call: EditingCall,
@@ -98,26 +99,23 @@ export function rewriteKnownText(
 ): EditorDocument | null {
   const read = readers[reads];
   const present = readStoredText(stored);
+  const rewrite = (text: EditorDocument) =>
+    typeof given === 'string' ? rewriteText(text, given, reads) : keepHiddenSections(text, given);
   const written = typeof given === 'string' ? given : given ? read(given) : '';
   const known = (id && call.knownTexts.behind(id, written, reads)) || present;
-  const hasNews = read(known) !== read(present);
-  // Plain quotes alone are no change of the model's then.
-  const isUnchanged = hasNews && given === written && comparing(read(present), given)(read(known)) === given;
-  const base = hasNews ? known : present;
-  const own =
-    typeof given !== 'string'
-      ? keepHiddenSections(base, given)
-      : isUnchanged
-        ? known
-        : rewriteText(base, given, reads);
-  let changed = own;
-  if (hasNews) {
-    const { text, isWhole } = bringIntoText('scene', present, [known, own]);
-    if (!isWhole) call.noteDisplaced();
-    changed = text ?? present;
+  const isPresent = typeof given === 'string' ? read(known) === read(present) : same(known, present);
+  if (isPresent) {
+    const changed = rewrite(present);
+    if (id) noteChanged(call, id, changed);
+    return changed;
   }
-  if (id) noteChanged(call, id, changed, own);
-  return changed;
+  // Plain quotes alone are no change of the model's then.
+  const isUnchanged = given === written && comparing(read(present), given)(read(known)) === given;
+  const own = isUnchanged ? known : rewrite(known);
+  const { text, isWhole } = bringIntoText('scene', present, [known, own]);
+  if (!isWhole) call.noteDisplaced();
+  if (id) noteChanged(call, id, text ?? present, own);
+  return text ?? present;
 }
 
 /** The model is told how a text reads that it has changed. It may go on from its own words all the same. */

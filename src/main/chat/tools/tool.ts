@@ -18,7 +18,7 @@ import { type JsonSchema, offeredParameters } from './offered-schema';
 
 const log = logger.child('CHAT_TOOLS');
 
-/** What ties the calls of one reply together. */
+/** The calls of one reply have this in common. */
 export interface ChatToolExecutionContext {
   /** The novel of the conversation. No tool reads or writes another one. */
   novelId: string;
@@ -60,18 +60,18 @@ export interface ChatToolDependencies {
   loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
 }
 
-/** What a tool has at hand while it runs. */
+/** A tool has this at hand while it runs. */
 export interface ToolCall extends ChatToolDependencies, ChatToolExecutionContext {
   knownTexts: KnownTexts;
   /** For every write: it belongs to the reply. */
   options: MutationOptions;
 }
 
-/** What an editing tool has besides. */
+/** An editing tool has more at hand. */
 export interface EditingCall extends ToolCall {
-  /** What a service has to do when its writes stand. The call ends after that. */
+  /** Work of a service that begins when its writes stand. The call ends after that. */
   afterwards(work: () => Promise<unknown>): void;
-  /** Some of what the model wrote has not come in: the writer has changed the same words since it has read them. */
+  /** Words of the model's have not come in: the writer has changed the same ones since it has read them. */
   noteDisplaced(): void;
 }
 

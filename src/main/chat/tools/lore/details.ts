@@ -20,7 +20,7 @@ const isNamed = ({ fieldId, fieldName }: { fieldId?: string; fieldName?: string 
   !!(fieldId || fieldName);
 const unnamed = 'fieldId or fieldName is required.';
 
-/** What an entry shall say in one custom detail. */
+/** A custom detail as a model wants it. */
 export const LoreDetailInput = z
   .object({
     ...named,

@@ -155,7 +155,7 @@ function changeDetails(call: EditingCall, entryId: string, set: LoreDetailInput[
     rows.map(({ loreFieldId, content }) => [loreFieldId, content]),
   );
   const fields = listScopeFields(call);
-  // What is kept from the model in a detail stays also when it clears that.
+  // A section that is kept from the model stays also when it clears the detail.
   const emptied = clear.map((name) => ({ ...name, value: null }));
   const cleared = setLoreDetails(call, fields, stored, emptied, entryId);
   for (const name of clear) {
