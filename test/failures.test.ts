@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import { PROVIDER_KEYS } from '#shared/records/models';
-import { BROKEN_OFF, CUT_OFF, NO_SERVICE, ServiceFault, STRANGE } from '../src/main/llm/errors/fault';
+import {
+  BROKEN_OFF,
+  CUT_OFF,
+  NO_SERVICE,
+  ServiceFault,
+  STRANGE,
+  TOO_LONG,
+} from '../src/main/llm/errors/fault';
 import { toUserFacingError } from '../src/main/llm/errors/messages';
 import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
 import { createTexts } from '../src/ui/i18n';
@@ -15,7 +22,7 @@ test('whatever fails at a model, the writer reads it in their language', () => {
     'model not found',
     'out of memory',
     'timed out',
-    ...[BROKEN_OFF, CUT_OFF, NO_SERVICE, STRANGE].map((words) => new ServiceFault(words)),
+    ...[BROKEN_OFF, CUT_OFF, NO_SERVICE, STRANGE, TOO_LONG].map((words) => new ServiceFault(words)),
   ];
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
   const failures = PROVIDER_KEYS.flatMap((providerKey) =>

@@ -695,6 +695,27 @@ test('what is typed on the way out stands in the text when it turns out that nob
   await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('Fog came.'));
 });
 
+test('what cannot be saved can be taken back, and keeps no other step from it', async () => {
+  const { page, call } = program;
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const [scene] = sceneIds as [string];
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await call('notes.create', { novelId, name: 'Boats' });
+  const line = holdBack(program, scenes.update.channel, () => Promise.reject(new Error('The disk is full')));
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog');
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role="menuitem"] ::-p-text(Boats)').click();
+  await eventually(async () =>
+    expect(await call('notes.getList', { filter: { novelId } })).toMatchObject({ total: 0 }),
+  );
+  expect(await shown(page, scene)).toBe('Low tide. Fog');
+  await page.click(textIn(scene));
+  await press(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
+  line.mockRestore();
+});
+
 test('who clicks back into the text while their way out takes its time writes there until they are taken away', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));

@@ -236,10 +236,11 @@ export class UndoRedo {
 
   /** The writer means what they were in when they asked, although they may have gone on elsewhere since. */
   private async stepThroughStory(direction: Direction, asked: Element | null, anchorEl?: HTMLElement | null) {
-    await this.surroundings.saveAll();
+    const refuseTexts = await this.saveAll();
     await this.readWholeHistory();
     const newest = this.state[`${direction}Entries`][0];
     if (!newest) return;
+    refuseTexts(newest);
     // A change of several texts is one step in each of them.
     const isOfText = newest.actionType === 'scene.content.revision';
     const things = isOfText ? await changedWith(newest) : [newest];
@@ -304,9 +305,21 @@ export class UndoRedo {
   private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
     return this.enqueue(direction, async () => {
       await shown;
-      await this.surroundings.saveAll();
+      const refuseTexts = await this.saveAll();
+      refuseTexts(this.state[`${direction}Entries`].find((entry) => entry.id === id));
       await this.restore(direction, { id });
     });
+  }
+
+  /** Words that cannot be saved now are in no history yet: the steps of texts, which would come after them, wait. */
+  private async saveAll(): Promise<(next?: UndoHistoryEntry) => void> {
+    const failure = await this.surroundings.saveAll().then(
+      () => null,
+      (error) => error,
+    );
+    return (next) => {
+      if (failure && next?.actionType === 'scene.content.revision') throw failure;
+    };
   }
 
   private async restore(direction: Direction, request: UndoRedoRequest) {
@@ -333,7 +346,7 @@ export class UndoRedo {
     const wish = {};
     this.awaitedMenu = wish;
     const saved = this.heldKeys.typed().then(() => this.surroundings.saveAll());
-    const whole = saved.then(this.readWholeHistory);
+    const whole = saved.catch(console.warn).then(this.readWholeHistory);
     await Promise.race([whole.catch(() => undefined), pause(longestWaitForMenu)]);
     if (this.awaitedMenu === wish) this.openMenu(direction, anchor);
   }
