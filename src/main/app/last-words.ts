@@ -8,6 +8,10 @@ import type { Router } from './router';
 
 const log = logger.child('MAIN');
 
+interface TextUpdate {
+  data: { content: { content: DocumentNode[] }; __known?: unknown };
+}
+
 type Held = Map<string, UnsentRequest>;
 
 /** In milliseconds. By the end of them nobody can have written anything newer in the next page. */
@@ -54,9 +58,12 @@ export function serveLastWords(router: Router): () => Promise<unknown> {
 
   router.hear(lastWords.begin, (_, page) => send(page));
   router.hear(lastWords.keep, ({ key, ...request }, page) => heldFor(page).set(key, request));
-  router.hear(lastWords.change, ({ key, from, to, blocks }, page) => {
-    const payload = heldFor(page).get(key)?.payload as { data: { content: { content: DocumentNode[] } } };
-    payload?.data.content.content.splice(from, to - from, ...blocks);
+  router.hear(lastWords.change, ({ key, from, to, blocks, isBasedOnLast }, page) => {
+    const data = (heldFor(page).get(key)?.payload as TextUpdate | undefined)?.data;
+    if (!data) return;
+    const { content } = data;
+    if (isBasedOnLast) data.__known = content;
+    data.content = { ...content, content: content.content.toSpliced(from, to - from, ...blocks) };
   });
   router.hear(lastWords.forget, (key, page) => heldFor(page).delete(key));
   return () => {

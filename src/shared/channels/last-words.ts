@@ -12,6 +12,8 @@ export interface ChangedBlocks {
   from: number;
   to: number;
   blocks: DocumentNode[];
+  /** The text as it was before them is the one from which the writer has gone on. */
+  isBasedOnLast: boolean;
 }
 
 /** What is typed and not saved yet. When a page is gone all at once, the program saves it by itself. */

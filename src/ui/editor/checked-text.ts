@@ -1,4 +1,5 @@
 import type { Node } from '@tiptap/pm/model';
+import { firstIndex } from './first-index';
 import type { DocumentRange } from './transactions';
 
 /** A stretch of the text, and where it stands in the document. */
@@ -66,8 +67,8 @@ export function placeInDocument(
   start: number,
   end: number,
 ): DocumentRange | undefined {
-  const first = pieces.find((piece) => piece.end > start);
-  const last = pieces.findLast((piece) => piece.at < end);
+  const first = pieces[firstIndex(pieces, (piece) => piece.end > start)];
+  const last = pieces[firstIndex(pieces, (piece) => piece.at >= end) - 1];
   if (!first || !last || first.at >= end) return undefined;
   return {
     from: first.position + Math.max(start - first.at, 0),

@@ -1,13 +1,13 @@
 import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { type EditorState, PluginKey, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, PluginKey } from '@tiptap/pm/state';
 import type { Mappable } from '@tiptap/pm/transform';
 import { Decoration } from '@tiptap/pm/view';
 import type { GrammarFinding } from '#shared/records/textcheck';
 import { punctuationRuleIds } from '#shared/textcheck/rules';
 import { type CheckedText, placeInDocument } from './checked-text';
 import { markNearText, type NearMarks } from './near-marks';
-import type { DocumentRange } from './transactions';
+import { changedRanges, type DocumentChange, type DocumentRange } from './transactions';
 
 /** A finding of the grammar check with its place in the document. */
 export interface DecoratedGrammarFinding extends GrammarFinding, DocumentRange {
@@ -76,14 +76,11 @@ const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
     );
   });
 
-/** Takes findings along from the document that was checked into the one that the writer has made of it since. */
-export const bringAlong = (findings: readonly DecoratedGrammarFinding[], mapping: Mappable, doc: Node) =>
-  findings.map((finding) => lookAgain(doc, move(finding, mapping)));
-
-const follow = (
+/** Takes findings along from one document into the one that the writer has made of it. */
+export const follow = (
   findings: readonly DecoratedGrammarFinding[],
-  { mapping, doc }: Transaction,
-  changed: readonly DocumentRange[],
+  { mapping, doc }: DocumentChange,
+  changed: readonly DocumentRange[] = changedRanges({ mapping, doc }),
 ) =>
   findings.map((finding) => {
     const moved = move(finding, mapping);

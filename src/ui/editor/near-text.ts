@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, Plugin, PluginKey, type PluginView, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { firstIndex } from './first-index';
 import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 const nearTextKey = new PluginKey<DocumentRange>('nearText');
@@ -117,24 +118,15 @@ function refresh({ view }: Follower) {
 
 function blocksWithin({ dom, state: { doc } }: EditorView, margin: number): DocumentRange {
   const { children } = dom;
-  const first = firstBlock(children, (block) => block.bottom >= -margin);
-  const after = firstBlock(children, (block) => block.top > window.innerHeight + margin);
+  const first = firstIndex(children, (block) => block.getBoundingClientRect().bottom >= -margin);
+  const after = firstIndex(
+    children,
+    (block) => block.getBoundingClientRect().top > window.innerHeight + margin,
+  );
   const range = { from: 0, to: 0 };
   doc.forEach((block, position, index) => {
     if (index === first) range.from = position;
     if (index < after) range.to = position + block.nodeSize;
   });
   return range;
-}
-
-/** Blocks stand below one another, so halving finds the first for which it holds. */
-function firstBlock(blocks: HTMLCollection, holds: (block: DOMRect) => boolean): number {
-  let low = 0;
-  let high = blocks.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (holds(blocks[middle]!.getBoundingClientRect())) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }

@@ -41,12 +41,14 @@ export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
   return merged;
 }
 
+/** A transaction, or several in a row, and what has come of them. */
+export type DocumentChange = Pick<Transaction, 'mapping' | 'doc'>;
+
 /**
- * Where the transaction changed text, in positions of its resulting document. A deletion leaves a range of one
+ * Where a change has touched the text, in positions of its resulting document. A deletion leaves a range of one
  * position, so that the text around it is looked at again.
  */
-export function changedRanges(transaction: Transaction): DocumentRange[] {
-  const { mapping, doc } = transaction;
+export function changedRanges({ mapping, doc }: DocumentChange): DocumentRange[] {
   const ranges: DocumentRange[] = [];
   mapping.maps.forEach((map, step) => {
     const later = mapping.maps.slice(step + 1);

@@ -27,15 +27,18 @@ export function forgetWords(key: string) {
 }
 
 interface TextUpdate {
-  data?: { content?: { content?: DocumentNode[] } | null };
+  data?: { content?: { content?: DocumentNode[] } | null; __known?: unknown };
 }
 
 /** Where two updates differ in their text alone. Blocks that did not change are the same objects. */
 function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
-  const { content: old, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
-  const { content: text, ...data } = (now as TextUpdate).data ?? {};
+  const { content: old, __known: oldBase, ...oldData } = (before as TextUpdate | undefined)?.data ?? {};
+  const { content: text, __known: base, ...data } = (now as TextUpdate).data ?? {};
   const [was, is] = [old?.content, text?.content];
-  if (!was || !is || !areSame(oldData, data)) return undefined;
+  // The text has just been sent, and what follows has gone on from it.
+  const isBasedOnLast = base !== oldBase && base === old;
+  if (!was || !is || !isSameValue(oldData, data) || !(isBasedOnLast || isSameValue(oldBase, base)))
+    return undefined;
   let from = 0;
   while (from < Math.min(was.length, is.length) && was[from] === is[from]) from += 1;
   let [to, end] = [was.length, is.length];
@@ -43,8 +46,5 @@ function changedBlocks(before: unknown, now: unknown): ChangedBlocks | undefined
     to -= 1;
     end -= 1;
   }
-  return { from, to, blocks: is.slice(from, end) };
+  return { from, to, blocks: is.slice(from, end), isBasedOnLast };
 }
-
-const areSame = (one: Record<string, unknown>, other: Record<string, unknown>) =>
-  Object.keys({ ...one, ...other }).every((name) => isSameValue(one[name], other[name]));

@@ -1,5 +1,5 @@
 import type { SceneText } from '#shared/channels/structure';
-import { countWords, docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { countWords, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
 import { isSameValue } from '../kit/same-value';
@@ -217,5 +217,16 @@ export function textsOf(novelId: string): SceneTexts {
   return texts;
 }
 
+/** Of a text that the writer goes on in, all but a few blocks have been counted before. */
+const counted = new WeakMap<DocumentNode, number>();
+
 const wordsIn = (content: SceneContent | undefined) =>
-  content ? countWords(docToPlainText(content, { excludeWordCountExcludedSections: true }), 'en') : 0;
+  (content?.content ?? []).reduce((sum, block) => sum + wordsInBlock(block), 0);
+
+function wordsInBlock(block: DocumentNode): number {
+  const text = { type: 'doc', content: [block] };
+  const words =
+    counted.get(block) ?? countWords(docToPlainText(text, { excludeWordCountExcludedSections: true }), 'en');
+  counted.set(block, words);
+  return words;
+}

@@ -13,8 +13,8 @@ import { withoutIgnored } from '#shared/textcheck/anchors';
 import { idTransaction } from '../editor/block-ids';
 import { readFormattedText, readLines } from '../editor/checked-text';
 import {
-  bringAlong,
   type DecoratedGrammarFinding,
+  follow,
   grammarCheckKey,
   placeFindings,
 } from '../editor/grammar-marks';
@@ -166,7 +166,7 @@ export class TextChecker {
       this.readings.delete(changes);
       if (!found || this.editor.isDestroyed || !textCheckers.has(this)) return;
       const placed = placeFindings(doc, checked, found.grammarFindings);
-      const findings = bringAlong(placed, changes, this.editor.state.doc);
+      const findings = follow(placed, { mapping: changes, doc: this.editor.state.doc });
       if (!changes.maps.length) return this.mark(found.words, findings);
       // The check has not seen what an undo has brought back since.
       const { words, findings: known } = this.known;
