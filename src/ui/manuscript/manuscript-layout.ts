@@ -17,11 +17,9 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.main-column > *': { maxWidth: 912, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 190 },
 
-  // Far from the screen, whole acts cost the browser nothing; where the writer is, it need not ask what it can see.
-  '.act, .stretch, .scene': {
-    contentVisibility: 'auto',
-    '&:focus-within': { contentVisibility: 'visible' },
-  },
+  // Far from the screen, whole acts cost the browser nothing. One that was made visible for the caret would be away for
+  // some pictures when the caret leaves.
+  '.act, .stretch, .scene': { contentVisibility: 'auto' },
   '.scene-text': {
     border: `1px solid ${palette.divider}`,
     borderRadius: 3,
