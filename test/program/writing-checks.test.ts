@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { KeyInput } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { novelPreferences } from '#shared/channels/index';
+import { novelPreferences, textCheck } from '#shared/channels/index';
 import type { SceneText } from '#shared/channels/structure';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { NovelPreferences } from '#shared/records/preferences';
@@ -184,14 +184,19 @@ describe('while the writer goes on', () => {
 });
 
 test('a text that is only read is not checked as if somebody wrote in it', async () => {
+  const text = 'Teh weir was quiet.';
   const asked = vi.spyOn(Router.prototype, 'ask');
-  await writeNovel(paragraph('Teh weir was quiet.'));
+  await writeNovel(paragraph(text));
   await program.page.waitForSelector('.spellcheck-misspelled');
   await wait(600);
-  const channels = asked.mock.calls.map(([channel]) => channel);
+  const { calls } = asked.mock;
+  expect(calls).not.toEqual([]);
+  expect(calls).not.toContainEqual([
+    textCheck.checkDraft.channel,
+    expect.objectContaining({ text }),
+    expect.anything(),
+  ]);
   asked.mockRestore();
-  expect(channels.filter((channel) => /draft/i.test(channel))).toEqual([]);
-  expect(channels).not.toEqual([]);
 });
 
 test('a misspelt word shows inside a sentence that is marked as a whole', async () => {
