@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { acts, novelPreferences, scenes, undoHistory } from '#shared/channels/index';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
-import { holdBack } from './support/hold-back';
+import { answerLate, holdBack } from './support/hold-back';
 import { untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
@@ -882,7 +882,7 @@ test('what is typed for a new scene is in it also when the writer leaves before 
   const isLetGo = new Promise<void>((resolve) => {
     letGo = resolve;
   });
-  holdBack(program, scenes.create.channel, () => isLetGo);
+  answerLate(program, scenes.create.channel, () => isLetGo);
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
   await page.keyboard.type('Two.');
   await page.click('nav ::-p-text(Storyboard)');
@@ -893,14 +893,28 @@ test('what is typed for a new scene is in it also when the writer leaves before 
   await eventually(async () => expect(await stored(program, added!.id)).toContain('"Two."'));
 });
 
-test('a new scene that cannot be stored goes again, and the writer is told', async () => {
+test('a new scene that cannot be stored stays with its words, and is stored with them as soon as it can be', async () => {
   const { page } = program;
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  holdBack(program, scenes.create.channel, () => Promise.reject(new Error('disk full')));
+  let isFull = true;
+  holdBack(program, scenes.create.channel, () => isFull && Promise.reject(new Error('disk full')));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.keyboard.type('Two.');
   await page.waitForSelector('::-p-text(Failed to add scene.)');
-  await eventually(async () => expect(await page.$$('.scene')).toHaveLength(1));
+  await page.click(textIn(sceneIds[0]!));
+  // The page does not let the writer leave it, and the scene waits for more words.
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.waitForSelector('::-p-text(Failed to save changes)');
+  const added = (await page.waitForSelector(`.scene:not(#scene-${sceneIds[0]}) .scene-text .ProseMirror`))!;
+  await added.focus();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Three.');
+  isFull = false;
+  const id = await added.evaluate((text) => text.closest<HTMLElement>('.scene')!.dataset.sceneId!);
+  await eventually(async () => expect(await stored(program, id)).toContain('"Two. Three."'));
+  await page.click('nav ::-p-text(Storyboard)');
+  await page.waitForSelector('.scene-card ~ .scene-card');
 });
 
 test('a click arrives although a new subtitle moves the button away before it is let go', async () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ZodError } from 'zod';
 import type { Answers, Page } from '#host';
 import type { AnswerTo, Ask, PayloadOf, Stream, Tell } from '#shared/channels/define';
@@ -27,8 +28,10 @@ export class Router implements Answers {
     afterwards?: () => Promise<unknown>,
   ) {
     this.answering.set(member.channel, async (payload, caller) => {
-      const answer = handler(payload, caller);
+      const answer = await handler(payload, caller);
       await afterwards?.();
+      // Who has the answer has heard the news of the change too, and need not read anything for a second time.
+      if ('writes' in member) await nextTurn();
       return answer;
     });
   }

@@ -3,6 +3,7 @@ import type { UnsentRequest } from '#shared/channels/last-words';
 import { isGone } from '#shared/errors';
 import { messageOf } from './errors';
 import { forgetWords, keepWords } from './last-words';
+import { areNewRecordsDue } from './new-records';
 import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister, SavingStatus } from './saving-register';
 
@@ -291,6 +292,9 @@ export class EditSaver<Value> {
     this.waitingSince = undefined;
   }
 
+  /** In this turn, with all that it sends. What fails is told, and tried again. */
+  readonly saveNow = () => void this.saveOnce().catch(() => undefined);
+
   private saveOnce(): Promise<void> {
     this.running ??= this.store().finally(() => {
       this.running = undefined;
@@ -328,11 +332,13 @@ export class EditSaver<Value> {
 
   private fail(error: unknown): never {
     const message = messageOf(error);
+    // The program may have refused the new scene in which the writer types: it has been told, and is sent again too.
+    const isToCome = isGone(error) && areNewRecordsDue();
     this.report('error', message);
-    if (!this.hasFailed) this.options.onFailure?.(message);
-    this.hasFailed = true;
+    if (!this.hasFailed && !isToCome) this.options.onFailure?.(message);
+    this.hasFailed ||= !isToCome;
     // The thing was deleted and its component is gone: nothing is left to save to, or to come back to.
-    if (!this.attachments && isGone(error)) this.release();
+    if (!this.attachments && isGone(error) && !isToCome) this.release();
     else this.saveAfter(tryAgainAfter);
     throw error;
   }

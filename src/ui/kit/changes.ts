@@ -1,6 +1,14 @@
 import { MutationObserver, type QueryClient, useMutationState, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
-import { readAgain } from './refreshers';
+import { isGone } from '#shared/errors';
+import { EditSaver } from './autosave';
+import { drawAtOnce } from './draw-at-once';
+import { enterDrawn } from './enter';
+import { messageOf } from './errors';
+import { areNewRecordsDue, newRecordsStored, noteNewRecord } from './new-records';
+import { untilRead } from './refreshers';
+import { useSavingRegister } from './SavingStatusProvider';
+import type { SavingRegister } from './saving-register';
 
 /** The records that a page reads together, such as `['notes', novelId]`. */
 type Records = readonly [name: string, of?: string | null];
@@ -8,11 +16,11 @@ type Records = readonly [name: string, of?: string | null];
 /** What a change makes of records that were read without it. Such as know of it already stay as they are. */
 export type Change<Read> = (read: Read) => Read;
 
-const keyOf = (records: Records) => ['changes', ...records];
+const keyOf = ([name, of]: Records) => ['changes', name, ...(of === undefined ? [] : [of])];
 
 /**
  * Asks the program for a change that stands on the page meanwhile, wherever `useChanges` looks, and until what is read
- * has it too. One that is refused goes by itself. What the writer enters with their next key comes by `drawAtOnce`.
+ * has it too. One that is refused goes by itself.
  */
 export function change<Read, Answer>(
   client: QueryClient,
@@ -25,7 +33,7 @@ export function change<Read, Answer>(
   const sending = new MutationObserver<Answer, Error, Change<Read>>(client, {
     mutationKey: keyOf(records),
     mutationFn: () => answer,
-    onSuccess: () => readAgain(client, { queryKey: [records[0]] }),
+    onSuccess: () => untilRead(client, records[0]),
     gcTime: 0,
   });
   const forget = () => sending.reset();
@@ -33,14 +41,82 @@ export function change<Read, Answer>(
   return answer;
 }
 
-/** The same for a component: `const changeNotes = useChange<Note[]>('notes', novelId)`. */
+/** The same for a component, for all but what is new: `const changeNotes = useChange<Note[]>('notes', novelId)`. */
 export function useChange<Read>(...[name, of]: Records) {
   const client = useQueryClient();
+  const { registerSaveHandler } = useSavingRegister();
   return useCallback(
     <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
-      change(client, of === undefined ? [name] : [name, of], show, request),
-    [client, name, of],
+      change(client, [name, of], show, async () => {
+        const answer = request();
+        // An undo is about what was asked for before it. What failed has been told, and keeps nobody.
+        const answered = answer.catch(() => undefined);
+        answered.then(registerSaveHandler(`change-${newId()}`, () => answered));
+        try {
+          return await answer;
+        } catch (error) {
+          if (!isGone(error) || !areNewRecordsDue()) throw error;
+          // It may be about one that was refused and is tried again.
+          await newRecordsStored();
+          return request();
+        }
+      }),
+    [client, name, of, registerSaveHandler],
   );
+}
+
+interface Creation<Read, Answer> {
+  /** `withNew(row)`, or where else it stands. */
+  show: Change<Read>;
+  request: () => Promise<Answer>;
+  /** Whatever else changes on the page with it. */
+  draw?: () => void;
+  /** The field of what is new that takes the writer's next key. */
+  field?: string;
+  onFailure: (message: string) => void;
+}
+
+/**
+ * For what is new: it stands on the page when this returns, and the writer in it. Should the program refuse it, it stays
+ * with all that is typed there, and is sent again until it is stored.
+ */
+export function useCreation<Read>(...[name, of]: Records) {
+  const client = useQueryClient();
+  const register = useSavingRegister();
+  return useCallback(
+    <Answer>({ show, request, draw, field, onFailure }: Creation<Read, Answer>): Promise<Answer> => {
+      const creating = drawAtOnce(() => {
+        draw?.();
+        return change(client, [name, of], show, () => untilStored(register, request, onFailure));
+      });
+      noteNewRecord(creating);
+      if (field) enterDrawn(field);
+      return creating;
+    },
+    [client, name, of, register],
+  );
+}
+
+/** Fails only when there is no place for it any more. */
+function untilStored<Answer>(
+  register: SavingRegister,
+  request: () => Promise<Answer>,
+  onFailure: (message: string) => void,
+): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const save = () =>
+      request().then(resolve, (error) => {
+        if (!isGone(error)) throw error;
+        onFailure(messageOf(error));
+        reject(error);
+      });
+    const statusKey = `new-${newId()}`;
+    const onSettled = (): void => leave();
+    const saver = new EditSaver<boolean>(register, { statusKey, stored: false, save, onFailure, onSettled });
+    const leave = saver.attach();
+    saver.change(true);
+    saver.saveNow();
+  });
 }
 
 /** What the page shows of the records that it has read: for the `select` of their query. */

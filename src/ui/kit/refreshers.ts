@@ -24,6 +24,24 @@ export async function readAgain(client: QueryClient, filters: QueryFilters): Pro
   ]);
 }
 
+/** What the page reads since news have come. */
+const readings = new Set<Promise<unknown>>();
+
+function afterNews(reading: Promise<unknown>) {
+  readings.add(reading);
+  reading.then(() => readings.delete(reading));
+}
+
+/**
+ * After a change of these records: resolves when the page has read them since. News of it have come before its answer, and
+ * have them read. Of what nobody tells, this asks for itself.
+ */
+export async function untilRead(client: QueryClient, name: string): Promise<void> {
+  if (!readings.size) await readAgain(client, { queryKey: [name] });
+  // A reading that is overtaken by the next one ends without it.
+  while (readings.size) await Promise.all(readings);
+}
+
 const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
 
 /** Reads everything on the page again. Resolves when it shows the story as it is by then. */
@@ -48,7 +66,7 @@ function useRefresh() {
   return useCallback(
     (changed: keyof typeof longLists | 'mentions') => {
       const kept = Object.entries(longLists).flatMap(([kind, lists]) => (kind === changed ? [] : lists));
-      readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
+      return readAgain(client, { predicate: ({ queryKey }) => !kept.includes(String(queryKey[0])) });
     },
     [client],
   );
@@ -76,7 +94,7 @@ export function LoreChangeRefresher() {
     () =>
       bridge.loreEvents?.onChange(({ novelId: changedId, entity }) => {
         const isShown = novelId && (!changedId || changedId === novelId);
-        if (isShown) refresh(entity === 'lore_match' ? 'mentions' : 'lore');
+        if (isShown) afterNews(refresh(entity === 'lore_match' ? 'mentions' : 'lore'));
         else if (entity !== 'lore_match') refreshOthers('lore');
       }),
     [novelId, refresh, refreshOthers],
@@ -91,7 +109,7 @@ export function NoteChangeRefresher() {
   useEffect(
     () =>
       bridge.noteEvents?.onChange((change) => {
-        if (change.novelId === novelId) refresh('notes');
+        if (change.novelId === novelId) afterNews(refresh('notes'));
         else refreshOthers('notes');
       }),
     [novelId, refresh, refreshOthers],
@@ -102,7 +120,10 @@ export function NoteChangeRefresher() {
 /** On every page: a prompt that changes in one window is the same in all of them. */
 export function PromptChangeRefresher() {
   const client = useQueryClient();
-  useEffect(() => bridge.prompts?.onChange(() => readAgain(client, { queryKey: ['prompts'] })), [client]);
+  useEffect(
+    () => bridge.prompts?.onChange(() => afterNews(readAgain(client, { queryKey: ['prompts'] }))),
+    [client],
+  );
   return null;
 }
 
@@ -115,15 +136,18 @@ export function NovelStructureRefresher() {
   const client = useQueryClient();
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let begin = () => {};
     const refreshNow = () => {
       timer = undefined;
-      refresh('structure');
+      begin();
     };
     const unsubscribe = bridge.novelStructureEvents?.onChange((change) => {
       if (change.novelId !== novelId) {
         readAgain(client, { predicate: (query) => showsStructureOf(change.novelId, query) });
         return;
       }
+      if (!timer)
+        afterNews(new Promise<void>((resolve) => (begin = resolve)).then(() => refresh('structure')));
       clearTimeout(timer);
       timer = setTimeout(refreshNow, burstPause);
     });

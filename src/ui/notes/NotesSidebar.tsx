@@ -5,10 +5,7 @@ import { useLocale, useNotify, useTranslate } from 'react-admin';
 import { plainTextToDoc } from '#shared/documents/index';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
-import { newRow, useChange, withNew } from '../kit/changes';
-import { drawAtOnce } from '../kit/draw-at-once';
-import { enterDrawn } from '../kit/enter';
-import { messageOf } from '../kit/errors';
+import { newRow, useCreation, withNew } from '../kit/changes';
 import { useListStops } from '../kit/lists/stops';
 import { Waiting } from '../kit/lists/Waiting';
 import { useOpenNovelId } from '../kit/refreshers';
@@ -99,17 +96,17 @@ function NewNoteButton(props: { novelId: string | null; onCreated: (id: string) 
   const { novelId, onCreated } = props;
   const translate = useTranslate();
   const notify = useNotify();
-  const changeNotes = useChange<Note[]>('notes', novelId);
+  const createNote = useCreation<Note[]>('notes', novelId);
   const begin = () => {
     const note = { ...newRow(), novelId, name: null, content: plainTextToDoc('') };
-    const creating = drawAtOnce(() => {
-      onCreated(note.id);
-      return changeNotes(withNew<Note>(note), () => bridge.notes.create(note));
+    createNote({
+      show: withNew<Note>(note),
+      request: () => bridge.notes.create(note),
+      draw: () => onCreated(note.id),
+      field: `#note-name-${note.id}`,
+      onFailure: (message) =>
+        notify(`${translate('notes.sidebar.createError')}: ${message}`, { type: 'warning' }),
     });
-    enterDrawn(`#note-name-${note.id}`);
-    creating.catch((error) =>
-      notify(`${translate('notes.sidebar.createError')}: ${messageOf(error)}`, { type: 'warning' }),
-    );
   };
   return (
     <Button

@@ -49,10 +49,9 @@ export class SceneTexts {
   readonly subscribe = this.changed.subscribe;
 
   /** The writer has just begun a scene here: it is there before the program has answered. */
-  begin(id: string, creating: Promise<unknown>) {
+  begin(id: string) {
     this.known.set(id, { stored: emptyText, updatedAt: new Date().toISOString(), words: 0 });
     this.begun.add(id);
-    void this.deskOf(id).inTurn(() => creating);
     this.tell();
   }
 

@@ -1,8 +1,8 @@
 import { type RefObject, useCallback, useMemo } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../kit/bridge';
-import type { Change } from '../kit/changes';
-import { drawAtOnce } from '../kit/draw-at-once';
+import { type Change, newId, useCreation } from '../kit/changes';
+import { useOpenNovelId } from '../kit/refreshers';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from './NovelEditorProvider';
@@ -30,34 +30,44 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
   const refreshHistory = useHistoryRefresh();
   const { ensureSaved } = useSavingRegister();
   const changeOutline = useOutlineChange();
+  const createPart = useCreation<StructureAct[]>('acts', useOpenNovelId());
   const { texts } = useNovelEditor();
 
   return useMemo(() => {
     const chapters = () => actsRef.current.flatMap((act) => act.chapters);
 
-    const carryOut = async (
+    const tellFailure = (deed: keyof typeof notices, kind: Kind, error: unknown) => {
+      console.error(`The program has refused a change: ${deed} ${kind}`, error);
+      notify(`novels.notices.${notices[deed][1]}.${kind}`, { type: 'error' });
+    };
+    const tellDone = (deed: keyof typeof notices, kind: Kind) => {
+      notify(`novels.notices.${deed}.${kind}`, { type: notices[deed][0] });
+      refreshHistory();
+    };
+    const carryOut = (
       deed: keyof typeof notices,
       kind: Kind,
       show: Change<StructureAct[]>,
       request: () => Promise<unknown>,
-    ) => {
-      const [type, failed] = notices[deed];
-      try {
-        await drawAtOnce(() => changeOutline(show, request));
-        notify(`novels.notices.${deed}.${kind}`, { type });
-        refreshHistory();
-      } catch (error) {
-        console.error(`The program has refused a change: ${deed} ${kind}`, error);
-        notify(`novels.notices.${failed}.${kind}`, { type: 'error' });
-      }
-    };
+    ) =>
+      changeOutline(show, request).then(
+        () => tellDone(deed, kind),
+        (error) => tellFailure(deed, kind, error),
+      );
 
     /** What is new is there when this returns its id. */
     const add = (kind: Kind, parentId: string, create: (id: string) => Promise<unknown>): string => {
-      const id = crypto.randomUUID();
-      const creating = create(id);
-      if (kind === 'scene') texts.begin(id, creating);
-      carryOut('added', kind, withNewPart(kind, id, parentId), () => creating);
+      const id = newId();
+      const creating = createPart({
+        show: withNewPart(kind, id, parentId),
+        request: () => create(id),
+        draw: () => kind === 'scene' && texts.begin(id),
+        onFailure: (message) => tellFailure('added', kind, message),
+      });
+      creating.then(
+        () => tellDone('added', kind),
+        () => undefined,
+      );
       return id;
     };
     const addChapter = (actId: string) =>
@@ -122,7 +132,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
           );
       },
     };
-  }, [actsRef, changeOutline, texts, ensureSaved, notify, refreshHistory]);
+  }, [actsRef, changeOutline, createPart, texts, ensureSaved, notify, refreshHistory]);
 }
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);

@@ -1,13 +1,18 @@
 import { useState } from 'react';
-import { useNotify, useRefresh } from 'react-admin';
-import { type Change, newId, ordered, useChange, withFields, withNew, without } from '../changes';
-import { drawAtOnce } from '../draw-at-once';
-import { enterDrawn } from '../enter';
+import { useNotify } from 'react-admin';
+import {
+  type Change,
+  newId,
+  ordered,
+  useChange,
+  useCreation,
+  withFields,
+  withNew,
+  without,
+} from '../changes';
 import { messageOf } from '../errors';
-import { usePendingWork } from '../pending-work';
 
 interface KeptListOptions<Row, Fields> {
-  statusKey: string;
   /** What the list is read as, by `useWholeList`. */
   name: string;
   list: { data?: Row[]; isPending: boolean; error: Error | null };
@@ -37,21 +42,21 @@ const none: never[] = [];
 export function useKeptList<Row extends { id: string }, Fields extends Partial<Row>>(
   options: KeptListOptions<Row, Fields>,
 ) {
-  const { statusKey, name, list, begin, store, text, nameField, onStored } = options;
+  const { name, list, begin, store, text, nameField, onStored } = options;
   const changeList = useChange<Row[]>(name);
+  const createRow = useCreation<Row[]>(name);
   const notify = useNotify();
-  const refresh = useRefresh();
-  const track = usePendingWork(statusKey);
   const { data: rows = none as Row[], isPending, error } = list;
   const [latest, setLatest] = useState<string | null>(null);
 
+  const notifyFailure = (failure: string, message = '') =>
+    notify((failure === 'deleteError' && message.trim()) || text(failure), { type: 'error' });
   const carryOut = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
     try {
-      await track(drawAtOnce(() => changeList(show, request)));
-      refresh();
+      await changeList(show, request);
       onStored?.();
     } catch (error) {
-      notify((failure === 'deleteError' && messageOf(error).trim()) || text(failure), { type: 'error' });
+      notifyFailure(failure, messageOf(error));
       throw error;
     }
   };
@@ -63,9 +68,14 @@ export function useKeptList<Row extends { id: string }, Fields extends Partial<R
     newId: latest,
     add() {
       const row = begin(newId(), rows.length);
-      setLatest(row.id);
-      carryOut(withNew(row), () => store.create(row), 'createError').catch(told);
-      enterDrawn(nameField(row.id));
+      const creating = createRow({
+        show: withNew(row),
+        request: () => store.create(row),
+        draw: () => setLatest(row.id),
+        field: nameField(row.id),
+        onFailure: () => notifyFailure('createError'),
+      });
+      creating.then(onStored, told);
     },
     update: (id: string, fields: Fields) =>
       carryOut(withFields<Row>(id, fields), () => store.update(id, fields), 'updateError'),

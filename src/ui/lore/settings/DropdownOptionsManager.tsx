@@ -6,9 +6,7 @@ import { useLocale, useNotify, useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldSelectOption } from '#shared/records/lore';
 import { useAutosave } from '../../kit/autosave';
 import { bridge } from '../../kit/bridge';
-import { newRow, useChange, withNew } from '../../kit/changes';
-import { drawAtOnce } from '../../kit/draw-at-once';
-import { enterDrawn } from '../../kit/enter';
+import { newRow, useCreation, withNew } from '../../kit/changes';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { useSameValue } from '../../kit/same-value';
 import { SortableList } from '../../kit/sorting/SortableList';
@@ -26,7 +24,7 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
     translate(`lore.dropdownOptionsManager.${key}`, { context });
   const notify = useNotify();
   const locale = useLocale();
-  const changeDetails = useChange<LoreField[]>('loreFields', useOpenNovelId());
+  const createOption = useCreation<LoreField[]>('loreFields', useOpenNovelId());
   const [newId, setNewId] = useState<string | null>(null);
   const order = useAutosave<string[]>({
     statusKey: `lore-field-options-${loreFieldId}`,
@@ -49,12 +47,13 @@ export function DropdownOptionsManager({ loreFieldId, options }: DropdownOptions
           ? { ...detail, selectOptions: withNew<LoreFieldSelectOption>(option)(detail.selectOptions ?? []) }
           : detail,
       );
-    const creating = drawAtOnce(() => {
-      setNewId(option.id);
-      return changeDetails(show, () => bridge.loreFieldSelectOptions.create(option));
+    createOption({
+      show,
+      request: () => bridge.loreFieldSelectOptions.create(option),
+      draw: () => setNewId(option.id),
+      field: optionNameOf(option.id),
+      onFailure: () => notify('lore.dropdownOptionsManager.addError', { type: 'error' }),
     });
-    enterDrawn(optionNameOf(option.id));
-    creating.catch(() => notify('lore.dropdownOptionsManager.addError', { type: 'error' }));
   };
   const { compare } = new Intl.Collator(locale);
   return (

@@ -4,10 +4,7 @@ import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import type { LoreField, LoreFieldType } from '#shared/records/lore';
 import { bridge } from '../../kit/bridge';
-import { newRow, useChange, withNew } from '../../kit/changes';
-import { drawAtOnce } from '../../kit/draw-at-once';
-import { enterDrawn } from '../../kit/enter';
-import { messageOf } from '../../kit/errors';
+import { newRow, useCreation, withNew } from '../../kit/changes';
 import { useOpenNovelId } from '../../kit/refreshers';
 import { detailTypes } from '../custom-detail-types';
 import { nameFieldOf } from './CustomDetailForm';
@@ -29,19 +26,23 @@ export function NewDetailMenu({ onCreated }: { onCreated: (id: string) => void }
   const notify = useNotify();
   const novelId = useOpenNovelId();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const changeDetails = useChange<LoreField[]>('loreFields', novelId);
+  const createDetail = useCreation<LoreField[]>('loreFields', novelId);
   const begin = (type: LoreFieldType, name = text('untitledDetail')) => {
     const settings = { aiContext: 'always' as const, showInList: false, collects: [], selectOptions: [] };
     const detail = { ...newRow(), ...settings, name, type, novelId };
-    const creating = drawAtOnce(() => {
-      setAnchor(null);
-      onCreated(detail.id);
-      return changeDetails(withNew<LoreField>(detail), () => bridge.loreFields.create(detail));
+    const creating = createDetail({
+      show: withNew<LoreField>(detail),
+      request: () => bridge.loreFields.create(detail),
+      draw() {
+        setAnchor(null);
+        onCreated(detail.id);
+      },
+      field: nameFieldOf(detail.id),
+      onFailure: (message) => notify(`${text('newDetailError')}: ${message}`, { type: 'warning' }),
     });
-    enterDrawn(nameFieldOf(detail.id));
     creating.then(
       () => notify('lore.customDetailsTab.newDetailSuccess', { type: 'success' }),
-      (error) => notify(`${text('newDetailError')}: ${messageOf(error)}`, { type: 'warning' }),
+      () => undefined,
     );
   };
   return (

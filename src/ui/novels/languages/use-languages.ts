@@ -15,7 +15,6 @@ export function useLanguages() {
     return name;
   };
   return useKeptList({
-    statusKey: 'languages-manager',
     name: 'languages',
     list,
     text,

@@ -73,7 +73,6 @@ export function LabelManager() {
 function useLabels() {
   const text = useLabelTexts();
   return useKeptList({
-    statusKey: 'label-manager',
     name: 'labels',
     list: useWholeList('labels', labelOrder),
     text,

@@ -1,0 +1,13 @@
+/** What the writer has begun and the program does not have yet, perhaps since it has refused it. */
+const unstored = new Set<Promise<unknown>>();
+
+export function noteNewRecord(storing: Promise<unknown>) {
+  unstored.add(storing);
+  const forget = () => void unstored.delete(storing);
+  storing.then(forget, forget);
+}
+
+/** What the program does not find may then still come. */
+export const areNewRecordsDue = () => unstored.size > 0;
+
+export const newRecordsStored = () => Promise.allSettled(unstored);
