@@ -10,7 +10,6 @@ import { messageOf } from '../kit/errors';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
 import { useCopyStructureText } from '../novel/copy-structure-text';
 import { useLoreOfNovel } from '../novel/lore-of-novel';
-import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { StructureChapter, StructureScene } from '../novel/novel-structure';
 import { PartNames } from '../novel/PartNames';
 import { headingTag, sceneNumber, usePartName, useSceneName } from '../novel/part-names';
@@ -35,16 +34,10 @@ interface SceneOutlinePanelProps {
 /** Beside a scene's text: what it is called, what it is about, and what can be done with it. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOutlinePanelProps) {
   const { scene, chapter, novelId, structureMode, orderIndex } = props;
-  const { refetch } = useNovelEditor();
-  const refreshHistory = useHistoryRefresh();
   const translate = useTranslate();
   const nameOf = usePartName();
   const [isPovOpen, setPovOpen] = useState(false);
   const addedActions: AddedSceneActions = Object.assign({}, ...sceneActions.map((hook) => hook(scene)));
-  const onChanged = async () => {
-    await refetch();
-    refreshHistory();
-  };
   const name = useSceneName(scene, chapter, structureMode);
   const Heading = headingTag('scene', structureMode);
   const place = [
@@ -71,7 +64,6 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
         sceneName={name}
         scene={scene}
         novelId={novelId}
-        onChanged={onChanged}
         searchOrderIndex={orderIndex}
         actionsMenu={
           <SceneActions
@@ -79,20 +71,11 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneOut
             label={place.join(' ')}
             name={name}
             added={addedActions}
-            onChanged={onChanged}
             onCustomizePov={() => setPovOpen(true)}
           />
         }
       />
-      {isPovOpen && (
-        <ScenePovDialog
-          open
-          scene={scene}
-          novelId={novelId}
-          onClose={() => setPovOpen(false)}
-          onSceneUpdated={onChanged}
-        />
-      )}
+      {isPovOpen && <ScenePovDialog open scene={scene} novelId={novelId} onClose={() => setPovOpen(false)} />}
     </aside>
   );
 });
@@ -124,7 +107,6 @@ type SceneActionsProps = SceneOutlinePanelProps & {
   label: string;
   name: string;
   added: AddedSceneActions;
-  onChanged: () => void;
   onCustomizePov: () => void;
 };
 
@@ -134,7 +116,6 @@ function SceneActions({
   label,
   name,
   added,
-  onChanged,
   onCustomizePov,
   onDeleteScene,
 }: SceneActionsProps) {
@@ -145,6 +126,7 @@ function SceneActions({
   const { handleCopySceneText } = useCopyStructureText();
   const setSubtitle = useSetSubtitle(scene.id);
   const latestText = useLatestText();
+  const refreshHistory = useHistoryRefresh();
   const [isSaving, setSaving] = useState(false);
 
   const toggleSubtitle = async () => {
@@ -174,7 +156,7 @@ function SceneActions({
       const content = await latestText(scene.id);
       await bridge.sceneRevisions.create({ sceneId: scene.id, content, source: 'manual' });
       notify(translate('novels.actionsMenu.saveVersionSuccess'), { type: 'info' });
-      onChanged();
+      refreshHistory();
     } catch (error) {
       console.error(`Failed to save revision for scene ${scene.id}:`, error);
       notify(translate('novels.actionsMenu.saveVersionError'), { type: 'error' });

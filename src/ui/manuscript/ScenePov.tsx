@@ -20,7 +20,7 @@ import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useLoreByName } from '../novel/lore-of-novel';
 import type { StructureScene } from '../novel/novel-structure';
-import { useHistoryRefresh } from '../novel/structure-actions';
+import { useSceneChange } from '../novel/scene-changes';
 
 const povTypes: PovType[] = [
   'first_person',
@@ -130,7 +130,6 @@ interface ScenePovDialogProps {
   scene: Pick<StructureScene, 'id' | 'pov'>;
   novelId: string;
   onClose: () => void;
-  onSceneUpdated?: () => void;
 }
 
 /** Gives a scene a point of view of its own, or takes it back. */
@@ -145,28 +144,23 @@ export function ScenePovDialog({ open, onClose, ...props }: ScenePovDialogProps)
 
 type PovFormProps = Omit<ScenePovDialogProps, 'open'> & { titleId: string };
 
-function PovForm({ scene, novelId, onClose, onSceneUpdated, titleId }: PovFormProps) {
+function PovForm({ scene, novelId, onClose, titleId }: PovFormProps) {
   const translate = useTranslate();
   const text = (key: string) => translate(`novels.manuscript.scenePovDialog.${key}`);
   const notify = useNotify();
-  const refreshHistory = useHistoryRefresh();
+  const changeScene = useSceneChange(scene.id);
   const stored = toValue(scene.pov);
   const [chosen, setChosen] = useState(stored);
-  const [isBusy, setBusy] = useState(false);
   const isChanged = chosen.type !== stored.type || chosen.characterId !== stored.characterId;
 
   const store = async (pov: Scene['pov'], success: string, failure: string) => {
-    setBusy(true);
+    onClose();
     try {
-      await bridge.scenes.update(scene.id, { pov });
+      await changeScene({ pov }, () => bridge.scenes.update(scene.id, { pov }));
       notify(text(success), { type: 'info' });
-      onSceneUpdated?.();
-      refreshHistory();
-      onClose();
     } catch (error) {
       const message = messageOf(error);
       notify(translate(`novels.manuscript.scenePovDialog.${failure}`, { message }), { type: 'warning' });
-      setBusy(false);
     }
   };
   return (
@@ -174,25 +168,19 @@ function PovForm({ scene, novelId, onClose, onSceneUpdated, titleId }: PovFormPr
       <DialogTitle id={titleId}>{text('customizeTitle')}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
-        <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} disabled={isBusy} />
+        <ScenePovPicker novelId={novelId} value={chosen} onChange={setChosen} />
       </DialogContent>
       <DialogActions>
         {scene.pov ? (
-          <Button
-            color="error"
-            disabled={isBusy}
-            onClick={() => store(null, 'povOverrideRemoved', 'deletePovError')}
-          >
+          <Button color="error" onClick={() => store(null, 'povOverrideRemoved', 'deletePovError')}>
             {text('deleteButton')}
           </Button>
         ) : (
-          <Button disabled={isBusy} onClick={onClose}>
-            {translate('ra.action.cancel')}
-          </Button>
+          <Button onClick={onClose}>{translate('ra.action.cancel')}</Button>
         )}
         <Button
           variant="contained"
-          disabled={isBusy || !chosen.type || !isChanged}
+          disabled={!chosen.type || !isChanged}
           onClick={() => store({ ...chosen, type: chosen.type! }, 'povUpdated', 'updatePovError')}
         >
           {text('saveButton')}

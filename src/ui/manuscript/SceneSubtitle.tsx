@@ -6,9 +6,8 @@ import { useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
-import { type StructureScene, useOutlineChange } from '../novel/novel-structure';
-import { useHistoryRefresh } from '../novel/structure-actions';
-import { withPartFields } from '../novel/structure-changes';
+import type { StructureScene } from '../novel/novel-structure';
+import { useSceneChange } from '../novel/scene-changes';
 import { useOptionalNovelSearch, useSearchedText, useSearchHighlights } from './find/NovelSearchProvider';
 
 interface SceneSubtitleProps {
@@ -76,15 +75,10 @@ function useSubtitleSaving({ id, subtitle }: StructureScene) {
 
 /** An empty subtitle shows its field; null has none. Without a group the change is an undo step of its own. */
 export function useSetSubtitle(sceneId: string) {
-  const changeOutline = useOutlineChange();
-  const refreshHistory = useHistoryRefresh();
+  const changeScene = useSceneChange(sceneId);
   return useCallback(
-    async (subtitle: string | null, __undoGroupId: string = crypto.randomUUID()) => {
-      await changeOutline(withPartFields('scene', sceneId, { subtitle }), () =>
-        bridge.scenes.update(sceneId, { subtitle, __undoGroupId }),
-      );
-      refreshHistory();
-    },
-    [sceneId, changeOutline, refreshHistory],
+    (subtitle: string | null, __undoGroupId: string = crypto.randomUUID()) =>
+      changeScene({ subtitle }, () => bridge.scenes.update(sceneId, { subtitle, __undoGroupId })),
+    [sceneId, changeScene],
   );
 }

@@ -9,9 +9,8 @@ import { enterText } from '../kit/enter';
 import { requestOf } from '../kit/last-words';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { type StructureScene, useOutlineChange } from '../novel/novel-structure';
-import { useHistoryRefresh } from '../novel/structure-actions';
-import { withPartFields } from '../novel/structure-changes';
+import type { StructureScene } from '../novel/novel-structure';
+import { useSceneChange } from '../novel/scene-changes';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
 import {
@@ -157,20 +156,17 @@ function LiveSummary({ scene, orderIndex, summary, isEntered, onEnter, ...field 
 function useSummarySaving({ id, summary }: StructureScene) {
   const notify = useNotify();
   const translate = useTranslate();
-  const changeOutline = useOutlineChange();
-  const refreshHistory = useHistoryRefresh();
+  const changeScene = useSceneChange(id);
   return useAutosave({
     statusKey: `scene-summary-${id}`,
     stored: summary ?? null,
     delay: saveAfter,
     asRequest: (text, __undoGroupId, __stepped) =>
       requestOf(scenes.update, id, { summary: text, __undoGroupId, __stepped }),
-    async save(text, __undoGroupId, __stepped) {
-      await changeOutline(withPartFields('scene', id, { summary: text }), () =>
+    save: (text, __undoGroupId, __stepped) =>
+      changeScene({ summary: text }, () =>
         bridge.scenes.update(id, { summary: text, __undoGroupId, __stepped }),
-      );
-      refreshHistory();
-    },
+      ),
     onFailure: (error) =>
       notify(translate('novels.sceneCard.summary.saveError', { error }), { type: 'warning' }),
   });

@@ -2,12 +2,11 @@ import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import { Button, Chip, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { getContrastRatio } from '@mui/material/styles';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
-import { useLocaleState, useNotify, useTranslate } from 'react-admin';
+import { useLocaleState, useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { isLabelColor, type Label } from '#shared/records/labels';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
 import { isWriting } from '../kit/early-keys';
 import { goOnBeside } from '../kit/go-on-beside';
@@ -56,9 +55,8 @@ function readableOn(background: string): string {
 }
 
 interface SceneLabelMenuProps {
-  sceneId: string;
   assignedLabels?: readonly Label[];
-  onLabelChange?: () => void;
+  onAdd: (label: Label) => void;
   novelId: string;
 }
 
@@ -96,13 +94,11 @@ export function SceneLabelMenu(props: SceneLabelMenuProps) {
 
 type LabelsMenuProps = SceneLabelMenuProps & { anchor: HTMLElement; onClose: () => void };
 
-function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, onClose }: LabelsMenuProps) {
+function LabelsMenu({ assignedLabels, onAdd, novelId, anchor, onClose }: LabelsMenuProps) {
   const translate = useTranslate();
-  const notify = useNotify();
   const navigate = useNavigate();
   const [locale] = useLocaleState();
   const { free, isLoading } = useFreeLabels(assignedLabels);
-  const [isBusy, setBusy] = useState(false);
   const isChosenByMouse = useRef(false);
   /** The menu stays for the next label, but who has chosen by the mouse and types means their text. */
   const typeOn = (event: KeyboardEvent) => {
@@ -112,17 +108,6 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
     event.stopPropagation();
     flushSync(onClose);
     if (isWriting()) pressAgain(event.nativeEvent);
-  };
-  const assign = async (labelId: string) => {
-    setBusy(true);
-    try {
-      await bridge.scenesToLabels.create({ sceneId, labelId });
-      onLabelChange?.();
-    } catch {
-      notify(translate('novels.labelMenu.assignError'), { type: 'error' });
-    } finally {
-      setBusy(false);
-    }
   };
   return (
     <Menu open anchorEl={anchor} onClose={onClose} onKeyDownCapture={typeOn}>
@@ -134,19 +119,21 @@ function LabelsMenu({ sceneId, assignedLabels, onLabelChange, novelId, anchor, o
             {name}
           </ListSubheader>
         ),
-        ...members.map(({ id, label, color, shortName }) => (
+        ...members.map(({ shortName, ...label }) => (
           <MenuItem
-            key={id}
-            disabled={isBusy}
-            aria-label={translate('novels.labelMenu.assignLabelAria', { context: 'action_command', label })}
+            key={label.id}
+            aria-label={translate('novels.labelMenu.assignLabelAria', {
+              context: 'action_command',
+              label: label.label,
+            })}
             onClick={({ detail }) => {
               isChosenByMouse.current = detail > 0;
-              assign(id);
+              onAdd(label);
             }}
           >
-            {color && (
+            {label.color && (
               <ListItemIcon>
-                <ColorSwatch color={color} sx={{ width: 16, height: 16 }} />
+                <ColorSwatch color={label.color} sx={{ width: 16, height: 16 }} />
               </ListItemIcon>
             )}
             {shortName || translate('novels.labelMenu.untitled')}

@@ -11,10 +11,9 @@ import {
   MenuItem,
 } from '@mui/material';
 import { type ReactNode, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
+import { useTranslate } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { bridge } from '../kit/bridge';
 import { goOnBeside } from '../kit/go-on-beside';
 import { loreEntryTypeIcon } from '../lore/entry-type-icon';
 import { useLoreByName, useLoreOfNovel } from './lore-of-novel';
@@ -66,9 +65,9 @@ export function SceneLoreChips({
 }
 
 interface SceneLoreMenuProps {
-  sceneId: string;
   assignedEntryIds: ReadonlySet<string>;
-  onEntryChange?: () => void;
+  onAdd: (entryId: string) => void;
+  onRemove: (entryId: string) => void;
   novelId: string;
 }
 
@@ -103,30 +102,8 @@ type EntriesMenuProps = Omit<SceneLoreMenuProps, 'novelId'> & {
   onClose: () => void;
 };
 
-function EntriesMenu({
-  sceneId,
-  assignedEntryIds,
-  onEntryChange,
-  entries,
-  anchor,
-  onClose,
-}: EntriesMenuProps) {
+function EntriesMenu({ assignedEntryIds, onAdd, onRemove, entries, anchor, onClose }: EntriesMenuProps) {
   const translate = useTranslate();
-  const notify = useNotify();
-  const [isBusy, setBusy] = useState(false);
-  const toggle = async (loreEntryId: string) => {
-    const isLinked = assignedEntryIds.has(loreEntryId);
-    setBusy(true);
-    try {
-      if (isLinked) await bridge.scenesToLoreEntries.delete(`${sceneId}:${loreEntryId}`);
-      else await bridge.scenesToLoreEntries.create({ sceneId, loreEntryId });
-      onEntryChange?.();
-    } catch {
-      notify(translate(`novels.loreMenu.${isLinked ? 'unassignError' : 'assignError'}`), { type: 'error' });
-    } finally {
-      setBusy(false);
-    }
-  };
   const types = [...new Set(entries?.map(typeOf))];
   return (
     <Menu open anchorEl={anchor} onClose={onClose} slotProps={{ paper: { sx: { maxHeight: 400 } } }}>
@@ -149,14 +126,13 @@ function EntriesMenu({
               <MenuItem
                 key={id}
                 selected={isLinked}
-                disabled={isBusy}
                 aria-label={translate('novels.loreMenu.toggleEntryAria', {
                   context: 'action_command',
                   entry,
                 })}
                 aria-checked={isLinked}
                 role="menuitemcheckbox"
-                onClick={() => toggle(id)}
+                onClick={() => (isLinked ? onRemove : onAdd)(id)}
               >
                 <ListItemIcon>
                   <Icon fontSize="small" />

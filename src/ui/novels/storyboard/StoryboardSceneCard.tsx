@@ -66,7 +66,7 @@ function Heading({ scene: { subtitle }, label }: PartsProps) {
 
 function Content({ scene, label }: PartsProps) {
   const translate = useTranslate();
-  const { novelId, onCopyScene, onDeleteScene, onLabelChange } = useStoryboardContext();
+  const { novelId, onCopyScene, onDeleteScene } = useStoryboardContext();
   return (
     <>
       <header>
@@ -89,7 +89,7 @@ function Content({ scene, label }: PartsProps) {
           />
         </CardEnd>
       </header>
-      <SceneCardSummary scene={scene} sceneName={label} novelId={novelId} onChanged={onLabelChange} />
+      <SceneCardSummary scene={scene} sceneName={label} novelId={novelId} />
     </>
   );
 }

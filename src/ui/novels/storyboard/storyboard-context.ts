@@ -17,8 +17,6 @@ export interface StoryboardActions {
   onDeleteAct: (actId: string) => void;
   onAddScene: (chapterId?: string) => void;
   onAddChapter: (actId: string) => void;
-  /** After labels or lore links of a scene have changed. */
-  onLabelChange: () => void;
 }
 
 const StoryboardContext = createContext<StoryboardActions | null>(null);

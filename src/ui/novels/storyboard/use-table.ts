@@ -2,9 +2,8 @@ import { useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { enterDrawn } from '../../kit/enter';
 import { useCopyStructureText } from '../../novel/copy-structure-text';
-import { useNovelStructure } from '../../novel/NovelEditorProvider';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
-import { useHistoryRefresh, useStructureActions } from '../../novel/structure-actions';
+import { useStructureActions } from '../../novel/structure-actions';
 import { useLaidOutActs } from './laid-out-acts';
 import type { StoryboardActions } from './storyboard-context';
 
@@ -12,8 +11,6 @@ export type Table = ReturnType<typeof useTable>;
 
 /** The acts as they lie there, and everything that the writer does with them. */
 export function useTable({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {
-  const { refetch } = useNovelStructure();
-  const refreshHistory = useHistoryRefresh();
   const acts = useLaidOutActs(storedActs);
   const actsRef = useRef(acts);
   actsRef.current = acts;
@@ -34,12 +31,8 @@ export function useTable({ id: novelId, structureMode, acts: storedActs }: Novel
       onDeleteAct: structure.handleDeleteAct,
       onAddScene: (chapterId) => enterSummary(newScene(structure.handleAddScene(chapterId))),
       onAddChapter: (actId) => enterDrawn(newChapter(structure.handleAddChapter(actId))),
-      onLabelChange: async () => {
-        await refetch();
-        refreshHistory();
-      },
     }),
-    [novelId, structureMode, structure, copies, refetch, refreshHistory],
+    [novelId, structureMode, structure, copies],
   );
   const [firstAct] = acts;
   const firstChapter = firstAct?.chapters[0];

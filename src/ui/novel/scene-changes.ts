@@ -1,0 +1,53 @@
+import { useCallback } from 'react';
+import { useNotify } from 'react-admin';
+import type { Label } from '#shared/records/labels';
+import { bridge } from '../kit/bridge';
+import { type StructureScene, useOutlineChange } from './novel-structure';
+import { useHistoryRefresh } from './structure-actions';
+import { withPartFields } from './structure-changes';
+
+/** Changes what is said of a scene, beside its text. */
+export function useSceneChange(sceneId: string) {
+  const changeOutline = useOutlineChange();
+  const refreshHistory = useHistoryRefresh();
+  return useCallback(
+    async (fields: Partial<StructureScene>, request: () => Promise<unknown>) => {
+      await changeOutline(withPartFields('scene', sceneId, fields), request);
+      refreshHistory();
+    },
+    [sceneId, changeOutline, refreshHistory],
+  );
+}
+
+/** Puts labels and entries of the codex on a scene by hand, and takes them off. */
+export function useSceneLinks({ id: sceneId, labels, manuallyAddedLoreEntryIds: entryIds }: StructureScene) {
+  const notify = useNotify();
+  const changeScene = useSceneChange(sceneId);
+  const link = (fields: Partial<StructureScene>, request: () => Promise<unknown>, failure: string) =>
+    changeScene(fields, request).catch(() => notify(`novels.${failure}`, { type: 'error' }));
+  const addLabel = (label: Label) =>
+    link(
+      { labels: [...labels, label] },
+      () => bridge.scenesToLabels.create({ sceneId, labelId: label.id }),
+      'labelMenu.assignError',
+    );
+  const removeLabel = (labelId: string) =>
+    link(
+      { labels: labels.filter(({ id }) => id !== labelId) },
+      () => bridge.scenesToLabels.delete(`${sceneId}:${labelId}`),
+      'sceneCard.labels.removeError',
+    );
+  const addEntry = (loreEntryId: string) =>
+    link(
+      { manuallyAddedLoreEntryIds: [...entryIds, loreEntryId] },
+      () => bridge.scenesToLoreEntries.create({ sceneId, loreEntryId }),
+      'loreMenu.assignError',
+    );
+  const removeEntry = (loreEntryId: string) =>
+    link(
+      { manuallyAddedLoreEntryIds: entryIds.filter((id) => id !== loreEntryId) },
+      () => bridge.scenesToLoreEntries.delete(`${sceneId}:${loreEntryId}`),
+      'loreMenu.unassignError',
+    );
+  return { addLabel, removeLabel, addEntry, removeEntry };
+}
