@@ -118,6 +118,7 @@ const entryFields = {
 
 export const LoreEntryInput = z.object({
   ...entryFields,
+  id: z.string().optional(),
   aiVisibility: LoreAiVisibility.default('visible'),
   promptInclusions: texts.default([]),
   aliases: texts.default([]),

@@ -1,5 +1,6 @@
 import { notifyManager } from '@tanstack/react-query';
 import { flushSync } from 'react-dom';
+import { enterDrawn } from './enter';
 
 /** Draws a change of what the page has read in the same turn: whoever has asked for it is in it with their next key. */
 export function drawAtOnce<Result>(change: () => Result): Result {
@@ -9,6 +10,13 @@ export function drawAtOnce<Result>(change: () => Result): Result {
   } finally {
     notifyManager.setScheduler(queueMicrotask);
   }
+}
+
+/** The same, with the writer in a field of what has come. */
+export function drawAndEnter<Result>(field: string, change: () => Result): Result {
+  const result = drawAtOnce(change);
+  enterDrawn(field);
+  return result;
 }
 
 const presses = ['mousedown', 'click'] as const;

@@ -5,8 +5,10 @@ import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
 import { flushSync } from 'react-dom';
+import type { LoreEntry } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
 import { ColorSwatch } from '../kit/ColorSwatch';
+import { type Change, useChange, withFields, without } from '../kit/changes';
 import { DeletionDialog } from '../kit/DeletionDialog';
 import { messageOf } from '../kit/errors';
 import { colorOptions } from '../kit/label-colors';
@@ -34,9 +36,14 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
     onClose();
     return act(...action);
   };
-  const archive = () => putAway('archive', () => bridge.loreEntries.update(entry.id, { state: 'archived' }));
-  const restore = () => act('restore', () => bridge.loreEntries.update(entry.id, { state: 'active' }));
-  const remove = () => putAway('delete', () => bridge.loreEntries.delete(entry.id));
+  const setState = (state: 'active' | 'archived') =>
+    [
+      withFields<LoreEntry>(entry.id, { state }),
+      () => bridge.loreEntries.update(entry.id, { state }),
+    ] as const;
+  const archive = () => putAway('archive', ...setState('archived'));
+  const restore = () => act('restore', ...setState('active'));
+  const remove = () => putAway('delete', without(entry.id), () => bridge.loreEntries.delete(entry.id));
   return (
     <>
       <IconButton
@@ -102,10 +109,17 @@ function useEntryActions() {
   const translate = useTranslate();
   const notify = useNotify();
   const { ensureSaved } = useSavingRegister();
-  return async (action: 'archive' | 'restore' | 'delete', request: () => Promise<unknown>) => {
-    await ensureSaved().catch(() => undefined);
+  const changeEntries = useChange<LoreEntry[]>('loreEntries');
+  return async (
+    action: 'archive' | 'restore' | 'delete',
+    show: Change<LoreEntry[]>,
+    request: () => Promise<unknown>,
+  ) => {
     try {
-      await request();
+      await changeEntries(show, async () => {
+        await ensureSaved().catch(() => undefined);
+        await request();
+      });
       notify(`lore.entryDetail.${action}Success`, { type: 'info' });
     } catch (error) {
       const failure = translate(`lore.entryDetail.${action}Error`);

@@ -2,8 +2,7 @@ import { useState } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
 import { newId, useChange, withFields } from '../kit/changes';
-import { drawAtOnce } from '../kit/draw-at-once';
-import { enterDrawn } from '../kit/enter';
+import { drawAndEnter } from '../kit/draw-at-once';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';
@@ -38,9 +37,10 @@ export function LoreCustomDetails() {
     }));
     const { loreEntriesToLoreFields: known = [] } = entry;
     const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...known, ...said] });
-    drawAtOnce(() => changeEntries(show, () => change({ changedFields })));
+    const send = () => changeEntries(show, () => change({ changedFields }));
     // Whoever adds one that says nothing yet goes on with it.
-    if (said.length === 1 && !said[0]!.content) enterDrawn(fieldOf(said[0]!.loreFieldId));
+    if (said.length === 1 && !said[0]!.content) drawAndEnter(fieldOf(said[0]!.loreFieldId), send);
+    else send();
   };
   return (
     <>

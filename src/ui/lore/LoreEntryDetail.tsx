@@ -1,18 +1,15 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
-import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react';
-import { useNotify, useTranslate } from 'react-admin';
-import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
+import { type ComponentType, useEffect, useRef, useState } from 'react';
+import { useTranslate } from 'react-admin';
 import { messageOf } from '../kit/errors';
 import { Waiting } from '../kit/lists/Waiting';
 import { useNameFirst } from '../kit/name-first';
-import { useOpenNovelId } from '../kit/refreshers';
 import { TagsInput } from '../kit/TagsInput';
 import { useAfterKeys } from '../kit/undo/after-keys';
 import { offerNewTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
 import { EntryOptionsMenu } from './EntryOptionsMenu';
-import { draftTypeOf } from './entry-types';
-import { EntryWriter, historyOfEntry, OpenEntryContext, useEntryField } from './entry-writing';
+import { draftOf, historyOfEntry, OpenEntryContext, useEntryField, useEntryWriter } from './entry-writing';
 import { LoreDetailsTab } from './LoreDetailsTab';
 import { LoreMentionsTab } from './LoreMentionsTab';
 import { LoreResearchTab } from './LoreResearchTab';
@@ -20,62 +17,26 @@ import { LoreTrackingTab } from './LoreTrackingTab';
 import { LoreTypeSelector } from './LoreTypeSelector';
 
 interface LoreEntryDetailProps {
-  /** A stored entry, or a draft. */
+  /** A stored entry, or one that the writer has just begun. */
   activeEntryId: string;
-  /** Told the id of the entry that a draft has become. */
-  onSwitchToEditMode: (id: string) => void;
   onClose: () => void;
 }
 
 /** One entry of the codex, in the writer's hands. */
-export function LoreEntryDetail(props: LoreEntryDetailProps) {
-  const editingKey = useEditingKey(props.activeEntryId);
-  return <EntryEditor key={editingKey} editingKey={editingKey} {...props} />;
-}
+export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
+  <EntryEditor key={props.activeEntryId} {...props} />
+);
 
-/** The keys under which entries of this page were written before they had an id. */
-const draftKeys = new Map<string, string>();
-
-const newKey = (entryId: string) =>
-  draftTypeOf(entryId) ? `${entryId}-${crypto.randomUUID()}` : (draftKeys.get(entryId) ?? entryId);
-
-/** Stays the same when a draft becomes an entry: the writer goes on in the same field. */
-function useEditingKey(entryId: string): string {
-  const [editing, setEditing] = useState(() => ({ entryId, key: newKey(entryId) }));
-  if (editing.entryId === entryId) return editing.key;
-  const next = { entryId, key: newKey(entryId) };
-  setEditing(next);
-  return next.key;
-}
-
-const draftOf = (type: LoreEntryType): LoreEntry => ({
-  id: '',
-  name: '',
-  type,
-  aiVisibility: 'visible',
-  promptInclusions: [],
-  aliases: [],
-  tags: [],
-  state: 'active',
-  createdAt: '',
-  updatedAt: '',
-});
-
-function EntryEditor(props: LoreEntryDetailProps & { editingKey: string }) {
-  const { activeEntryId, editingKey, onClose } = props;
-  const draftType = draftTypeOf(activeEntryId);
-  const [draft] = useState(() => draftType && draftOf(draftType));
-  const { record, error, saved } = useOpenRecord('loreEntries', draftType ? null : activeEntryId);
-  const { save, unsent } = useWriter(props, saved);
-  const isGone = record === null && !draftType;
+function EntryEditor({ activeEntryId, onClose }: LoreEntryDetailProps) {
+  const draft = draftOf(activeEntryId);
+  const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, draft !== undefined);
+  const writer = useEntryWriter(activeEntryId, saved);
+  const isGone = record === null && !draft;
   useEffect(() => {
     if (isGone) onClose();
   });
   const entry = record ?? draft;
-  const open = useMemo(
-    () => entry && { entry, isDraft: entry === draft, editingKey, save, unsent },
-    [entry, draft, editingKey, save, unsent],
-  );
+  const open = entry && { entry, isDraft: !record, ...writer };
   if (error && !record) return <Alert severity="error">{messageOf(error)}</Alert>;
   if (!open) return <Waiting />;
   return (
@@ -90,39 +51,6 @@ function EntryEditor(props: LoreEntryDetailProps & { editingKey: string }) {
       </div>
     </OpenEntryContext>
   );
-}
-
-function useWriter(
-  { activeEntryId, editingKey, onSwitchToEditMode }: LoreEntryDetailProps & { editingKey: string },
-  saved: (save: Promise<LoreEntry>) => Promise<void>,
-) {
-  const notify = useNotify();
-  const novelId = useOpenNovelId()!;
-  const latest = useRef<((id: string) => void) | null>(null);
-  useEffect(() => {
-    latest.current = onSwitchToEditMode;
-    // Who has left the draft stays where they went.
-    return () => {
-      latest.current = null;
-    };
-  });
-  const [writer] = useState(() => {
-    const type = draftTypeOf(activeEntryId);
-    return new EntryWriter(
-      type ? null : activeEntryId,
-      { novelId, type },
-      {
-        saved,
-        created: async (entry) => {
-          draftKeys.set(entry.id, editingKey);
-          await saved(Promise.resolve(entry));
-          notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
-          latest.current?.(entry.id);
-        },
-      },
-    );
-  });
-  return writer;
 }
 
 function TypeField() {

@@ -15,11 +15,7 @@ export function LoreEntryDialog() {
   };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
-      <LoreEntryDetail
-        activeEntryId={activeLoreEntryId}
-        onSwitchToEditMode={setActiveLoreEntryId}
-        onClose={leave}
-      />
+      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={leave} />
     </CardBesideSidebar>
   );
 }

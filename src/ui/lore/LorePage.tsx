@@ -35,11 +35,7 @@ export function LorePage() {
           <LoreSidebarList activeEntryId={entryId} onSelectEntry={select} />
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
-          {entryId ? (
-            <LoreEntryDetail activeEntryId={entryId} onSwitchToEditMode={setEntryId} onClose={leave} />
-          ) : (
-            <NothingChosen />
-          )}
+          {entryId ? <LoreEntryDetail activeEntryId={entryId} onClose={leave} /> : <NothingChosen />}
         </Box>
       </Box>
     </Box>

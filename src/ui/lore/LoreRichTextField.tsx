@@ -42,14 +42,14 @@ export function LoreRichTextField({
   minHeight,
   ...label
 }: LoreRichTextFieldProps) {
-  const { entry, editingKey, save, unsent } = useOpenEntry();
+  const { entry, save, unsent } = useOpenEntry();
   const loreEntries = useMarkedLore(useOpenNovelId());
   const toolbar = useToolbarOfDetails();
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const changeOf = (text: HostedValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
   const { editor, ...text } = useTextSaving({
-    statusKey: `lore-entry-${editingKey}-${key}`,
+    statusKey: `lore-entry-${entry.id}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: document,
     save: (changed, undoGroupId, known, __stepped) =>
@@ -73,7 +73,7 @@ export function LoreRichTextField({
     >
       <SteadyEditor
         {...text}
-        editorId={`${editingKey}-${fieldId ?? fieldKind}`}
+        editorId={`${entry.id}-${fieldId ?? fieldKind}`}
         fieldKey={key}
         label={fieldLabel}
         loreEntries={loreEntries}

@@ -2,11 +2,14 @@ import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
 import { useNotify, useTranslate } from 'react-admin';
+import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
-import { messageOf } from '../kit/errors';
+import { useCreation, withNew } from '../kit/changes';
+import { drawAndEnter } from '../kit/draw-at-once';
 import { useOpenNovelId } from '../kit/refreshers';
 import { loreEntryTypeIcon } from './entry-type-icon';
-import { draftIdOf, loreEntryTypes, typeNames } from './entry-types';
+import { loreEntryTypes, typeNames } from './entry-types';
+import { beginEntry, newEntry } from './entry-writing';
 
 /** Entries that many novels have. They tell of the whole story, so models always read them. */
 const common = ['globalEntry', 'styleGuide', 'storyGenre'];
@@ -15,10 +18,14 @@ const common = ['globalEntry', 'styleGuide', 'storyGenre'];
 export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   const translate = useTranslate();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const createCommon = useCommonEntry(onCreate);
-  const choose = (action: () => unknown) => () => {
+  const createCommon = useCommonEntry();
+  const open = (id: string) => {
     setAnchor(null);
-    action();
+    onCreate(id);
+  };
+  const begin = (type: LoreEntryType) => {
+    const id = beginEntry(type);
+    drawAndEnter(nameOf(id), () => open(id));
   };
   return (
     <>
@@ -37,7 +44,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         {loreEntryTypes.map((type) => {
           const Icon = loreEntryTypeIcon(type);
           return (
-            <MenuItem key={type} onClick={choose(() => onCreate(draftIdOf(type)))}>
+            <MenuItem key={type} onClick={() => begin(type)}>
               <ListItemIcon>
                 <Icon fontSize="small" />
               </ListItemIcon>
@@ -50,7 +57,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         {common.map((key) => {
           const name = translate(`lore.sidebar.quickCreate.${key}`);
           return (
-            <MenuItem key={key} onClick={choose(() => createCommon(name))}>
+            <MenuItem key={key} onClick={() => createCommon(name, open)}>
               {name}
             </MenuItem>
           );
@@ -60,18 +67,27 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   );
 }
 
-function useCommonEntry(onCreated: (id: string) => void) {
+const nameOf = (id: string) => `[data-lore-entry="${id}"] input`;
+
+function useCommonEntry() {
   const translate = useTranslate();
   const notify = useNotify();
   const novelId = useOpenNovelId();
-  return async (name: string) => {
-    try {
-      const entry = { novelId, name, type: 'other', aiVisibility: 'always' } as const;
-      const { data } = await bridge.loreEntries.create(entry);
-      notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
-      onCreated(data.id);
-    } catch (error) {
-      notify(`${translate('lore.entryDetail.createError')}: ${messageOf(error)}`, { type: 'warning' });
-    }
+  const createEntry = useCreation<LoreEntry[]>('loreEntries');
+  return (name: string, open: (id: string) => void) => {
+    const entry = { ...newEntry('other'), novelId, name, aiVisibility: 'always' as const };
+    const { id, type, aiVisibility } = entry;
+    const creating = createEntry({
+      show: withNew<LoreEntry>(entry),
+      request: () => bridge.loreEntries.create({ id, novelId, name, type, aiVisibility }),
+      draw: () => open(id),
+      field: nameOf(id),
+      onFailure: (message) =>
+        notify(`${translate('lore.entryDetail.createError')}: ${message}`, { type: 'warning' }),
+    });
+    creating.then(
+      () => notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 }),
+      () => undefined,
+    );
   };
 }

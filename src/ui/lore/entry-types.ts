@@ -31,13 +31,3 @@ export const visibilities: readonly LoreAiVisibility[] = ['visible', 'always', '
 /** When the AI hears of an entry: whenever it is named, unless the writer has said something else. */
 export const visibilityOf = ({ aiVisibility }: { aiVisibility?: string | null }) =>
   visibilities.find((known) => known === aiVisibility) ?? 'visible';
-
-const draft = 'new_';
-
-/** What stands for an entry that the writer has not written anything in yet. */
-export const draftIdOf = (type: LoreEntryType) => draft + type;
-
-export function draftTypeOf(id: string): LoreEntryType | null {
-  const type = id.startsWith(draft) ? id.slice(draft.length) : null;
-  return isLoreEntryType(type) ? type : null;
-}

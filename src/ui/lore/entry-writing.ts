@@ -3,72 +3,105 @@ import { useNotify, useTranslate } from 'react-admin';
 import type { UnsentRequest } from '#shared/channels/last-words';
 import { loreEntries } from '#shared/channels/lore';
 import { GoneError } from '#shared/errors';
-import type { LoreEntry, LoreEntryInput, LoreEntryPatch, LoreEntryType } from '#shared/records/lore';
+import type {
+  LoreEntry,
+  LoreEntryInput,
+  LoreEntryOutline,
+  LoreEntryPatch,
+  LoreEntryType,
+} from '#shared/records/lore';
 import { type AutosaveOptions, useAutosave } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
+import { newRow, useChange, withFields, withNew } from '../kit/changes';
 import { requestOf } from '../kit/last-words';
+import { useOpenNovelId } from '../kit/refreshers';
 import { isSameValue, useSameValue } from '../kit/same-value';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | '__undoGroupId'>;
 
-/** Stores what the writer changes in one entry. A draft becomes an entry with the first of it, and only once. */
-export class EntryWriter {
-  private creation: Promise<string> | undefined;
-
-  constructor(
-    private entryId: string | null,
-    private readonly draft: { novelId: string; type: LoreEntryType | null },
-    private readonly listeners: {
-      created: (entry: LoreEntry) => void;
-      saved: (save: Promise<LoreEntry>) => Promise<void>;
-    },
-  ) {}
-
-  readonly save = async (change: EntryChange, __undoGroupId?: string): Promise<void> => {
-    if (!this.entryId && !this.creation) return this.create(change);
-    const id = this.entryId ?? (await this.creation!);
-    await this.listeners.saved(this.update(id, { ...change, __undoGroupId }));
-  };
-
-  /** What the change would send, so that no word is lost with the page. */
-  readonly unsent = (change: EntryChange, __undoGroupId: string): UnsentRequest | undefined => {
-    if (this.entryId) return requestOf(loreEntries.update, this.entryId, { ...change, __undoGroupId });
-    // The entry that is just being made would be there twice.
-    return this.creation ? undefined : requestOf(loreEntries.create, this.beginWith(change));
-  };
-
-  private async update(id: string, patch: LoreEntryPatch): Promise<LoreEntry> {
-    const { data } = await bridge.loreEntries.update(id, patch);
-    if (!data) throw new GoneError('Lore entry to update not found');
-    return data;
-  }
-
-  private beginWith(change: EntryChange): LoreEntryInput {
-    const { changedFields, removedFields: _, state: __, __known, __stepped, ...begun } = change;
-    return { ...this.draft, ...begun, fields: changedFields };
-  }
-
-  private async create(change: EntryChange) {
-    const creating = bridge.loreEntries.create(this.beginWith(change));
-    this.creation = creating.then(({ data }) => data.id);
-    try {
-      const { data } = await creating;
-      this.entryId = data.id;
-      this.listeners.created(data);
-    } finally {
-      this.creation = undefined;
-    }
-  }
+interface Draft {
+  /** Also as lists show it. */
+  entry: LoreEntry & Pick<LoreEntryOutline, 'shownDetails'>;
+  isSent?: boolean;
 }
 
-interface OpenEntry {
+/** Entries that the writer has begun on this page. Each is stored with the first of what they write in it. */
+const drafts = new Map<string, Draft>();
+
+export const draftOf = (id: string): LoreEntry | undefined => drafts.get(id)?.entry;
+
+export function newEntry(type: LoreEntryType) {
+  const lists = { promptInclusions: [], aliases: [], tags: [], shownDetails: [] };
+  return { ...newRow(), ...lists, name: '', type, aiVisibility: 'visible' as const, description: '' };
+}
+
+/** Answers the id under which the entry can be opened. */
+export function beginEntry(type: LoreEntryType): string {
+  const entry = newEntry(type);
+  drafts.set(entry.id, { entry });
+  return entry.id;
+}
+
+/** What a change shows at once, but for the long texts: each stands in its own field already. */
+function shownIn(change: EntryChange): Partial<LoreEntry> {
+  const { description: _, changedFields, removedFields, __known, __stepped, ...shown } = change;
+  return shown;
+}
+
+const inputOf = ({ entry: { id, type } }: Draft, novelId: string, change: EntryChange): LoreEntryInput => {
+  const { changedFields, removedFields: _, state: __, __known, __stepped, ...begun } = change;
+  return { id, type, novelId, ...begun, fields: changedFields };
+};
+
+/** Stores what the writer changes in one entry. */
+export function useEntryWriter(id: string, saved: (save: Promise<LoreEntry>) => Promise<void>) {
+  const novelId = useOpenNovelId()!;
+  const notify = useNotify();
+  const changeEntries = useChange<LoreEntry[]>('loreEntries');
+  const create = async (draft: Draft, change: EntryChange) => {
+    const entry = { ...draft.entry, ...shownIn(change), novelId };
+    draft.isSent = true;
+    try {
+      const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
+      await saved(changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data));
+    } catch (error) {
+      // The field tries again, and begins the entry anew.
+      draft.isSent = false;
+      throw error;
+    }
+    drafts.delete(id);
+    notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
+  };
+  const update = async (patch: LoreEntryPatch) => {
+    const { data } = await bridge.loreEntries.update(id, patch);
+    if (data) return data;
+    const message = 'Lore entry to update not found';
+    // It was refused, and is still to be begun.
+    throw drafts.has(id) ? new Error(message) : new GoneError(message);
+  };
+  return {
+    async save(change: EntryChange, __undoGroupId?: string): Promise<void> {
+      const draft = drafts.get(id);
+      if (draft && !draft.isSent) return create(draft, change);
+      const show = withFields<LoreEntry>(id, shownIn(change));
+      await saved(changeEntries(show, () => update({ ...change, __undoGroupId })));
+    },
+    /** What the change would send, so that no word is lost with the page. */
+    unsent(change: EntryChange, __undoGroupId: string): UnsentRequest {
+      const draft = drafts.get(id);
+      return draft && !draft.isSent
+        ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
+        : requestOf(loreEntries.update, id, { ...change, __undoGroupId });
+    },
+  };
+}
+
+type Writer = ReturnType<typeof useEntryWriter>;
+
+interface OpenEntry extends Writer {
   /** As the program has it; of a draft, what it will begin with. */
   entry: LoreEntry;
   isDraft: boolean;
-  /** Under which its unsaved changes are found again. */
-  editingKey: string;
-  save: EntryWriter['save'];
-  unsent: EntryWriter['unsent'];
 }
 
 export const OpenEntryContext = createContext<OpenEntry | null>(null);
@@ -97,9 +130,9 @@ type Field = keyof LoreEntry & keyof LoreEntryPatch;
 
 /** One field of the open entry, saved by itself: what is written in the others never waits for it, nor gives way. */
 export function useEntryField<Name extends Field>(name: Name) {
-  const { entry, editingKey, save, unsent } = useOpenEntry();
+  const { entry, save, unsent } = useOpenEntry();
   return useAutosave<LoreEntry[Name]>({
-    statusKey: `lore-entry-${editingKey}-${name}`,
+    statusKey: `lore-entry-${entry.id}-${name}`,
     stored: entry[name],
     save: (value, undoGroupId) => save({ [name]: value }, undoGroupId),
     asRequest: (value, undoGroupId) => unsent({ [name]: value }, undoGroupId),
@@ -113,10 +146,10 @@ export function useDetailField<Value>(
   fieldId: string,
   options: Pick<AutosaveOptions<Value>, 'stored'> & { contentOf: (value: Value) => unknown },
 ) {
-  const { editingKey, save, unsent } = useOpenEntry();
+  const { entry, save, unsent } = useOpenEntry();
   const changeTo = (value: Value) => ({ changedFields: { [fieldId]: options.contentOf(value) } });
   return useAutosave<Value>({
-    statusKey: `lore-entry-${editingKey}-detail-${fieldId}`,
+    statusKey: `lore-entry-${entry.id}-detail-${fieldId}`,
     stored: useSameValue(options.stored),
     save: (value, undoGroupId) => save(changeTo(value), undoGroupId),
     asRequest: (value, undoGroupId) => unsent(changeTo(value), undoGroupId),

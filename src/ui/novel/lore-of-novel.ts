@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { bridge } from '../kit/bridge';
+import { useChanges } from '../kit/changes';
 
 /** One reading serves all scenes that come near. A change of the lore makes every page read it again. */
 const staleTime = 30_000;
@@ -15,8 +16,10 @@ export const loreQuery = (novelId: string | null | undefined) =>
     staleTime,
   });
 
-export const useLoreOfNovel = (novelId: string | null | undefined) =>
-  useQuery({ ...loreQuery(novelId), enabled: Boolean(novelId) });
+export function useLoreOfNovel(novelId: string | null | undefined) {
+  const select = useChanges<LoreEntryOutline[]>('loreEntries');
+  return useQuery({ ...loreQuery(novelId), enabled: Boolean(novelId), select });
+}
 
 const nobody: readonly LoreEntryOutline[] = [];
 const namesIn = (entries: readonly LoreEntryOutline[]) =>

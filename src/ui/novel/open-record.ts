@@ -12,7 +12,7 @@ interface Records {
 }
 
 /** A record that the writer has open, as the program keeps it: null when it is gone. `saved` takes a save on its way. */
-export function useOpenRecord<Name extends keyof Records>(name: Name, id: string | null) {
+export function useOpenRecord<Name extends keyof Records>(name: Name, id: string | null, isDraft = false) {
   type Row = Records[Name];
   const client = useQueryClient();
   const saves = useRef({ sent: 0, answered: 0 });
@@ -23,7 +23,7 @@ export function useOpenRecord<Name extends keyof Records>(name: Name, id: string
     enabled: id !== null,
     select,
     // A new one is there before it can be read.
-    placeholderData: () => (select(null) ? null : undefined),
+    placeholderData: () => (isDraft || select(null) ? null : undefined),
   });
   const isOnItsWay = id !== null && record === undefined && !error;
   useEffect(() => (isOnItsWay ? setOut() : undefined), [isOnItsWay]);
