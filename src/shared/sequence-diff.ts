@@ -99,9 +99,9 @@ function diffParts(left: readonly string[], right: readonly string[]): DiffStep[
 }
 
 function placesOfSingles(values: readonly string[]): Map<string, number> {
-  const places = new Map(values.map((value, at) => [value, at]));
-  const first = new Map(values.map((value, at) => [value, at] as const).toReversed());
-  return new Map([...places].filter(([value, at]) => first.get(value) === at));
+  const places = new Map<string, number>();
+  for (const [at, value] of values.entries()) places.set(value, places.has(value) ? -1 : at);
+  return new Map([...places].filter(([, at]) => at >= 0));
 }
 
 /** Equal texts get equal numbers, which are compared much faster. */

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
+import { docToPlainText } from '#shared/documents/index';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { startTalk } from '../../../test/support/talk';
 import { eventually } from '../../../test/support/waiting';
+import { scenesTable } from '../storage/schema';
+import type { KnownTexts } from './tools/known-texts';
 
 let talk: Awaited<ReturnType<typeof startTalk>>;
 let place: { conversationId: string; branchId: string };
@@ -86,6 +89,15 @@ function offerTool(name: string) {
   talk.toolRegistry.register({ name, description: '', inputSchema: z.object({}), toolSchema, execute });
   return execute;
 }
+
+test('tools know how the texts read that came with the question', async () => {
+  const execute = offerTool('create_note');
+  await talk.send({ ...place, text: 'Go on.', attachments: [{ type: 'scene', entityId: 'ebb' }] }).sent;
+  talk.db.update(scenesTable).set({ content: null }).run();
+  await talk.runs[0]!.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} });
+  const [, { knownTexts }] = execute.mock.calls[0] as unknown as [object, { knownTexts: KnownTexts }];
+  expect(docToPlainText(knownTexts.behind('ebb', '', 'plainWords'))).toBe('The water fell.');
+});
 
 test('forty calls in a row can be stopped at any of them', async () => {
   const execute = offerTool('create_act');

@@ -51,11 +51,30 @@ class Merge {
       const isKnown = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
       return type.name + (isKnown ? id : JSON.stringify(attrs));
     };
-    const rows = inOneOrder(rowsOf(texts, formOf), isShared);
+    const rows = this.inOneOrder(rowsOf(texts, formOf), isShared);
     const [known, own, theirs] = rows as [Token[], Token[], Token[]];
     this.known = known;
     this.own = versionOf(known, own);
     this.theirs = versionOf(known, theirs);
+  }
+
+  /** Blocks that one author has moved go the same way in the other texts: so their words are compared where they are now. */
+  private inOneOrder(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
+    const texts = rows.map((row) => {
+      const blocks = new Map<string, Token[]>([['', []]]);
+      let last = '';
+      for (const token of row) {
+        const id = token.path?.at(-1)?.attrs.id;
+        if (isShared(id)) last = id;
+        if (!blocks.has(last)) blocks.set(last, []);
+        blocks.get(last)!.push(token);
+      }
+      return blocks;
+    });
+    const [known, own, theirs] = texts.map((blocks) => [...blocks.keys()].join());
+    if (own !== known && theirs !== known && theirs !== own) this.isWhole = false;
+    const order = [...texts[own === known ? 2 : 1]!.keys()];
+    return texts.map((blocks) => order.flatMap((id) => blocks.get(id)!));
   }
 
   /** The text of both, or null where no editor could open it. */
@@ -178,24 +197,6 @@ function blocksById(text: Node): Map<string, Node | null> {
     return !block.isTextblock;
   });
   return blocks;
-}
-
-/** Blocks stand in the order that one has given them, the writer first: so their words are compared where they are now. */
-function inOneOrder(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
-  const texts = rows.map((row) => {
-    const blocks = new Map<string, Token[]>([['', []]]);
-    let last = '';
-    for (const token of row) {
-      const id = token.path?.at(-1)?.attrs.id;
-      if (isShared(id)) last = id;
-      blocks.set(last, blocks.get(last) ?? []);
-      blocks.get(last)!.push(token);
-    }
-    return blocks;
-  });
-  const [known, own, theirs] = texts.map((blocks) => [...blocks.keys()]) as [string[], string[], string[]];
-  const order = own.join() === known.join() ? theirs : own;
-  return texts.map((blocks) => order.flatMap((id) => blocks.get(id)!));
 }
 
 function versionOf(known: Token[], row: Token[]): Version {

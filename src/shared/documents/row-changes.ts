@@ -11,12 +11,12 @@ export function rowChanges(before: Token[], after: Token[]): Change[] {
       from < to && start < end && before[one]!.key === after[other]!.key;
     while (isSame(from, start)) [from, start] = [from + 1, start + 1];
     if (before.slice(from, to).some(({ path }) => path)) return { from, to, start, end };
-    const block = after.findIndex(({ path }, at) => path && at >= start);
+    const words = after.slice(start, end).findIndex(({ path }) => path);
     // New blocks come behind the end of the one before them, whatever has become of that.
-    if (from < to && start < block && block < end)
+    if (from < to && words > 0)
       return [
-        { from, to, start, end: block },
-        { from: to, to, start: block, end },
+        { from, to, start, end: start + words },
+        { from: to, to, start: start + words, end },
       ];
     while (isSame(to - 1, end - 1)) [to, end] = [to - 1, end - 1];
     return { from, to, start, end };
