@@ -204,10 +204,10 @@ export class UndoHistoryModel {
     };
   }
 
-  list({ novelId, status, limit = 50 }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
+  list({ novelId, status, limit = 50, offset }: UndoHistoryListParams = {}): UndoHistoryEntry[] {
     const [state, order] = status === 'redo' ? [redoable, latestUndoneFirst] : [notUndone, newestFirst];
     const count = Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 1));
-    return this.find(and(state, offered, ofNovel(novelId)), order, count);
+    return this.find(and(state, offered, ofNovel(novelId)), order, count, offset);
   }
 
   /** The list with the present names of the things and of their novels, hidden ones included. */
@@ -441,13 +441,19 @@ export class UndoHistoryModel {
     this.steps.markRedone.run({ id, updatedAt: new Date().toISOString() });
   }
 
-  private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
+  private find(
+    condition: SQL | undefined,
+    order: SQL[] = newestFirst,
+    limit = -1,
+    offset = 0,
+  ): UndoHistoryEntry[] {
     const rows = this.db
       .select()
       .from(history)
       .where(condition)
       .orderBy(...order)
       .limit(limit)
+      .offset(offset)
       .all();
     return rows.map((row) => this.toEntry(row));
   }

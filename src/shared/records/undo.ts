@@ -63,6 +63,8 @@ export interface UndoHistoryListParams {
   novelId?: string | null;
   status?: 'undo' | 'redo';
   limit?: number;
+  /** How many of the newest to pass over. */
+  offset?: number;
 }
 
 /** One entry with what belongs to it, or else the latest change of a novel, or of all. */

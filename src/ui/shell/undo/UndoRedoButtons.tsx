@@ -2,10 +2,11 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
 import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
+import { type UIEvent, useEffect, useRef, useState } from 'react';
 import { useLocaleState, useTranslate } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
+import { bridge } from '../../kit/bridge';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
@@ -63,6 +64,8 @@ function HistoryControls(props: HistoryControlsProps) {
           aria-label={translate(`history.${direction}`)}
           aria-busy={isUnderWay}
           disabled={!canStep}
+          // What the writer is in tells which step they mean.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={onStep}
           sx={{ width: 36, height: 36 }}
         >
@@ -91,7 +94,9 @@ function HistoryMenu(props: {
   anchor: HTMLElement | null;
 }) {
   const { direction, anchor } = props;
-  const entries = useResting(props.entries, anchor);
+  const newest = useResting(props.entries, anchor);
+  const { older, readOn } = useOlder(newest, direction, anchor);
+  const entries = [...newest, ...older];
   const translate = useTranslate();
   const { novelStructure } = useNovelEditor();
   const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
@@ -114,6 +119,7 @@ function HistoryMenu(props: {
       sx={{ pointerEvents: letsClicksPass ? 'none' : undefined }}
       slotProps={{
         paper: {
+          onScroll: readOn,
           sx: { pointerEvents: anchor ? 'auto' : 'none', maxHeight: 360, minWidth: 320, maxWidth: 480 },
         },
       }}
@@ -149,6 +155,30 @@ function useResting(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
   const next = { entries: anchor ? entries : resting.entries, anchor };
   setResting(next);
   return next.entries;
+}
+
+/** Older steps follow while the writer scrolls. */
+function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTMLElement | null) {
+  const [older, setOlder] = useState<UndoHistoryEntry[]>([]);
+  const isReading = useRef(false);
+  useEffect(() => {
+    if (anchor) setOlder([]);
+  }, [anchor]);
+  const readOn = async ({ currentTarget }: UIEvent<HTMLElement>) => {
+    const { scrollHeight, scrollTop, clientHeight } = currentTarget;
+    if (isReading.current || scrollHeight - scrollTop > 3 * clientHeight) return;
+    isReading.current = true;
+    try {
+      const known = [...newest, ...older];
+      const { data } = await bridge.undoHistory.list({ status: direction, offset: known.length });
+      // A step that was made meanwhile has moved the others on by one.
+      const next = data.filter(({ id }) => !known.some((entry) => entry.id === id));
+      if (next.length) setOlder([...older, ...next]);
+    } finally {
+      isReading.current = false;
+    }
+  };
+  return { older, readOn };
 }
 
 function usePlaceAndTime() {

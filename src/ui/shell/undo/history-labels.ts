@@ -1,3 +1,4 @@
+import type { StructureMode } from '#shared/records/novels';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { positionToNumber } from '#shared/scene-labels';
 import { shownTitle, type Titled } from '../../kit/names-of-new';
@@ -84,7 +85,7 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
   const last = (field: string, fallback: string) => text(before, field) ?? text(after, field) ?? fallback;
   const unknown = (thing: string) => translate(`history.unknown${thing}`);
   const current = (thing: string) => shown(entityLabel?.trim()) || unknown(thing);
-  const mode = (state: UndoHistoryEntry['before']) =>
+  const modeName = (state: UndoHistoryEntry['before']) =>
     structureModeName(text(state, 'structureMode'), translate);
   return {
     text,
@@ -94,7 +95,9 @@ function namesIn(entry: UndoHistoryEntry, translate: Translate, structure: Novel
     current,
     novel: novelLabel?.trim() || unknown('Novel'),
     scene: historySceneLabel(entry, translate, structure) ?? current('Scene'),
-    modes: { before: mode(before), after: mode(after) },
+    /** As the novel is now, if it is the open one. */
+    mode: structure?.id === entry.novelId ? structure?.structureMode : undefined,
+    modes: { before: modeName(before), after: modeName(after) },
     renamed: (field: string, thing: string) => {
       // Null was no name at that time, whatever the thing is called now.
       const at = (state: UndoHistoryEntry['before']) =>
@@ -127,6 +130,13 @@ const remembered =
 const gone =
   (key: string, field: string, thing: string) =>
   ({ last, current }: Names): Telling => [key, { name: last(field, current(thing)) }];
+/** Telling a new order of what an act or a chapter holds. A novel without them holds it itself. */
+const inOrder =
+  (key: string, thing: string, modes: StructureMode[]) =>
+  ({ current, novel, mode }: Names): Telling => [
+    key,
+    { name: !mode || modes.includes(mode) ? current(thing) : novel },
+  ];
 const scene =
   (key: string) =>
   ({ scene }: Names): Telling => [key, { name: scene }];
@@ -161,11 +171,11 @@ const actions: { [Type in UndoActionType]: (names: Names, entry: UndoHistoryEntr
   'chapter.rename': ({ renamed }) => ['chapterRename', renamed('title', 'Chapter')],
   'chapter.delete': named('chapterDelete', 'Chapter'),
   'chapter.move': named('chapterMove', 'Chapter'),
-  'chapter.reorder': named('chapterReorder', 'Act'),
+  'chapter.reorder': inOrder('chapterReorder', 'Act', ['acts_chapters_scenes']),
   'scene.create': scene('sceneCreate'),
   'scene.delete': scene('sceneDelete'),
   'scene.move': scene('sceneMove'),
-  'scene.reorder': named('sceneReorder', 'Chapter'),
+  'scene.reorder': inOrder('sceneReorder', 'Chapter', ['acts_chapters_scenes', 'chapters_scenes']),
   'scene.summary': scene('sceneSummary'),
   'scene.content.revision': scene('sceneContentRevision'),
   'scene.subtitle': ({ scene, text }, { before, after }) => {
