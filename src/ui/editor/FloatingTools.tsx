@@ -2,6 +2,7 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { coveredByBars } from '../kit/bars/keep-focus';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { useToolbarKey } from './toolbar-key';
 import { isQuietSelection, useEditorTransactionListener } from './transactions';
@@ -34,10 +35,18 @@ export function useAttention(editor: Editor): boolean {
   return isAttended;
 }
 
-const popperOptions: PopperProps['popperOptions'] = {
-  strategy: 'fixed',
-  modifiers: [{ name: 'offset', options: { offset: [0, 8] } }],
-};
+/** Below the bars, and over the text itself when that is marked beyond both ends of the window. */
+function placeInWindow(): PopperProps['popperOptions'] {
+  const padding = { top: coveredByBars() };
+  return {
+    strategy: 'fixed',
+    modifiers: [
+      { name: 'offset', options: { offset: [0, 8] } },
+      { name: 'flip', options: { padding } },
+      { name: 'preventOverflow', options: { altAxis: true, padding } },
+    ],
+  };
+}
 
 /** Shows the toolbar over selected text, once the mouse that selects is released. */
 export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
@@ -80,6 +89,7 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
     }),
     [editor],
   );
+  const [popperOptions] = useState(placeInWindow);
   useEditorTransactionListener(editor, () => void popper.current?.update());
   useToolbarKey(editor, toolbar);
   return (

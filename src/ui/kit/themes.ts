@@ -79,6 +79,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     RaSkipNavigationButton: {
       styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.primary }) },
     },
+    // Half as strong as other texts, its own are hard to read.
+    RaNotFound: { styleOverrides: { root: { '& .RaNotFound-message': { opacity: 1 } } } },
     RaToolbar: { styleOverrides: { root: { backgroundColor: 'transparent', boxShadow: 'none' } } },
     MuiToolbar: {
       styleOverrides: {
@@ -276,6 +278,9 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
   },
   components: {
     ...barsAndTabs,
+    MuiToggleButton: {
+      styleOverrides: { root: ({ theme }: { theme: Theme }) => ({ color: theme.palette.text.secondary }) },
+    },
     MuiAlert: alert(amber[500], 0.25),
     MuiInputLabel: inputLabel(neutralColors[800]),
     MuiInputBase: { styleOverrides: { root: { color: slate[900] } } },

@@ -7,6 +7,7 @@ import type { LorePassage } from '#shared/records/lore-matches';
 import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { useGradually } from '../kit/lists/gradually';
 import { Waiting } from '../kit/lists/Waiting';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
@@ -74,14 +75,18 @@ function LoreMentionsEmpty({ type }: { type: string }) {
   );
 }
 
+/** They fill the window. The main character of a long novel has thousands. */
+const passagesAtOnce = 30;
+
 function Passages({ passages }: { passages: readonly LorePassage[] }) {
   const translate = useTranslate();
   const scenes = useSceneTitles();
-  const found = passages.filter(({ before }) => before !== undefined);
-  const inOrder = found.toSorted(
-    (one, other) => (scenes.get(one.sourceId)?.place ?? 0) - (scenes.get(other.sourceId)?.place ?? 0),
-  );
-  return inOrder.map((passage) => {
+  const inOrder = useMemo(() => {
+    const placeOf = ({ sourceId }: LorePassage) => scenes.get(sourceId)?.place ?? 0;
+    const found = passages.filter(({ before }) => before !== undefined);
+    return found.sort((one, other) => placeOf(one) - placeOf(other));
+  }, [passages, scenes]);
+  return useGradually(inOrder, passagesAtOnce).map((passage) => {
     const scene = scenes.get(passage.sourceId);
     const unnamed = passage.sourceType === 'note' ? 'notes.unnamed' : 'lore.unnamedEntry';
     return (

@@ -2,7 +2,7 @@ import './sorting.css';
 import { Box, type BoxProps } from '@mui/material';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import Sortable, { type Options } from 'sortablejs';
+import Sortable, { type Options, type SortableEvent } from 'sortablejs';
 import { setCarrying } from './carrying';
 import { carryByKeyboard, putAt } from './keyboard-carrying';
 
@@ -54,17 +54,24 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
   });
   useEffect(() => {
     const element = place.current!;
+    let endEscape = () => {};
     const sortable = Sortable.create(element, {
       ...look,
       group,
       handle: `.${handle}`,
       ...(swapThreshold !== undefined && { swapThreshold }),
       ...(scroll !== undefined && { scroll }),
-      onStart({ originalEvent }: { originalEvent?: Event }) {
+      onStart({ originalEvent, item, from, oldIndex }: SortableEvent & { originalEvent?: Event }) {
         setCarrying(true);
+        endEscape = onEscape(() => {
+          putAt(item, from, oldIndex!);
+          // The library has no other word for the end of a drag.
+          document.dispatchEvent(new PointerEvent('pointerup', { cancelable: true }));
+        });
         if (originalEvent) listeners.current.onStart?.(originalEvent);
       },
       onEnd({ item, from, to, oldIndex, newIndex, timeStamp }) {
+        endEscape();
         listeners.current.onEnd?.();
         if (oldIndex !== undefined && newIndex !== undefined)
           putDown(item, { from, to, oldIndex, newIndex, timeStamp });
@@ -75,6 +82,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
     const letGo = carryByKeyboard({ list: element, sortable, handle, group, putDown });
     return () => {
       letGo();
+      endEscape();
       sortable.destroy();
       setCarrying(false);
     };
@@ -99,6 +107,18 @@ const look: Options = {
   dragClass: 'carried-item',
   ghostClass: 'place-of-carried-item',
 };
+
+/** Nobody else on the page hears of the key. Returns what ends the listening. */
+function onEscape(act: () => void): () => void {
+  const hear = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    act();
+  };
+  window.addEventListener('keydown', hear, true);
+  return () => window.removeEventListener('keydown', hear, true);
+}
 
 /**
  * The library keeps the click that ends a drag from the page. When the browser sends none, it would keep the writer's next

@@ -130,6 +130,8 @@ function NameField({ name, isNew, isFit, onCancel }: NameFieldProps) {
         }
         if (event.key !== 'Escape') return;
         event.stopPropagation();
+        // The first one only closes the suggestions.
+        if (isOpen) return;
         if (isFirstVisit.current) onCancel();
         else choose(nameBefore.current);
       }}
