@@ -2004,9 +2004,9 @@ test('find leads to a match in a folded section and in the summary of a far scen
   const [first, , far] = sceneIds as [string, string, string];
   await call('scenes.update', far, { summary: 'The keeper leaves.' });
   await open(page, `#/novels/${novelId}/manuscript/all`, first);
-  await putCaretAfter(page, first, 'Line 0');
   await page.keyboard.press('Shift');
   await page.evaluate(() => window.scrollBy(0, 1000));
+  await putCaretAfter(page, first, 'Line 22');
   const before = await topLine(page, first);
 
   const isInSight = (selector: string) =>
@@ -2028,5 +2028,5 @@ test('find leads to a match in a folded section and in the summary of a far scen
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await topLine(page, first)).toEqual(before));
   await page.keyboard.type('!');
-  expect(await shown(page, first)).toMatch(/^Line 0!/);
+  expect(await shown(page, first)).toContain('Line 22!');
 });

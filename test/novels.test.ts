@@ -225,9 +225,8 @@ describe('a novel with two chapters', () => {
     await page.waitForSelector('[aria-label=Undo][aria-busy=true]');
     await page.click('[aria-label=Redo]');
     letGo();
-    await page.waitForSelector('[role=menuitem] ::-p-text(Moved scene)');
-    await page.keyboard.press('Escape');
-    await page.waitForSelector('[role=menu]', { hidden: true });
+    await isEverywhere(['two', 'one three four']);
+    await page.click('[aria-label=Undo]');
     await isEverywhere(['one two', 'three four']);
   });
 
@@ -578,6 +577,9 @@ test('the list of languages has no name twice, and Escape leaves nothing behind 
   };
   await add();
   await page.keyboard.type('Klin');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=listbox]', { hidden: true });
+  expect(await names()).toEqual([...before, 'Klin']);
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await names()).toEqual(before));
   await add();

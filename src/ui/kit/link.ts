@@ -1,5 +1,5 @@
 import { useNotify } from 'react-admin';
-import { useNavigate } from 'react-router';
+import { type NavigateOptions, useNavigate } from 'react-router';
 import { bridge } from './bridge';
 import { messageOf } from './errors';
 
@@ -7,9 +7,9 @@ import { messageOf } from './errors';
  * Makes a button lead to another screen: `<Button {...useLink('/novels')}>`. An anchor would have an address, which
  * the browser shows beside the pointer, drags along and opens in a window of its own.
  */
-export function useLink(to: string) {
+export function useLink(to: string, options?: NavigateOptions) {
   const navigate = useNavigate();
-  return { role: 'link', onClick: () => navigate(to) } as const;
+  return { role: 'link', onClick: () => navigate(to, options) } as const;
 }
 
 /** The same for a page of the web, which the writer reads in a browser of their own. */

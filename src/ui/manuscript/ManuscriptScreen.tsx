@@ -12,6 +12,7 @@ import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
 import { sceneAt, targetOf, useArrival } from './arrival';
+import { useClicksBesideText } from './clicks-beside-text';
 import { NovelSearchProvider } from './find/NovelSearchProvider';
 import { ManuscriptText } from './ManuscriptText';
 import { ManuscriptToolbar } from './ManuscriptToolbar';
@@ -19,7 +20,7 @@ import { useManuscriptView } from './ManuscriptViewSwitcher';
 import { useOutlinePreference } from './outline-preference';
 import { manuscriptFixtures } from './places';
 import { useRememberedPlace } from './remembered-place';
-import { useStayingCaret } from './staying-caret';
+import { SteadyStructure } from './SteadyStructure';
 import { useSteadyTop } from './steady-top';
 
 /** The writing screen: a whole novel in one scroll. */
@@ -51,10 +52,11 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const [isOwnPlace, setOwnPlace] = useState(true);
   const location = useLocation();
   const target = targetOf(location);
-  // Who comes back by the history has chosen it long ago, and may have gone on writing elsewhere.
-  const isChoice = useNavigationType() !== 'POP';
-  const chosenScene = isChoice && target?.entryId === '' ? target.sceneId : null;
   const firstScene = sceneAt(structure, target) ?? scenesOf(structure)[0]?.id ?? '';
+  // Who comes back by the history has chosen it long ago, and may have gone on writing elsewhere.
+  const isChoice =
+    useNavigationType() !== 'POP' && (target?.entryId === '' || Boolean(location.state?.isChosen));
+  const chosenScene = isChoice ? (target ? sceneAt(structure, target) : firstScene) : undefined;
   const [queue] = useState(() => new NearestFirst(firstScene));
   const { error } = useSceneTexts(firstScene);
   // Until then nobody knows exactly how high the scene and the lore beside it are, and what stands below would jump.
@@ -72,7 +74,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     chosenScene,
     firstScene,
   });
-  useStayingCaret();
+  useClicksBesideText();
   const text = useRef<HTMLDivElement>(null);
   useSteadyTop(text, hasArrived);
   // What is in view comes to life before the page is drawn.
@@ -91,7 +93,9 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           ))}
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isMeasured ? undefined : 0 }}>
-            <ManuscriptText structure={structure} />
+            <SteadyStructure mode={structure.structureMode}>
+              <ManuscriptText structure={structure} />
+            </SteadyStructure>
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>

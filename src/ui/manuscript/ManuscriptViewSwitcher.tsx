@@ -13,7 +13,9 @@ import {
 } from '@mui/material';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslate } from 'react-admin';
+import { flushSync } from 'react-dom';
 import { useMatch, useNavigate } from 'react-router';
+import { writeOnArrival } from '../kit/enter';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
@@ -159,8 +161,10 @@ function ViewMenu({ structure, view, anchor, onClose }: ViewMenuProps) {
       key={path}
       selected={isSelected}
       onClick={() => {
-        onClose();
-        navigate(`/novels/${structure.id}/manuscript/${path}`);
+        // A menu that closes gives the focus back: the caret comes along from there.
+        flushSync(onClose);
+        writeOnArrival();
+        navigate(`/novels/${structure.id}/manuscript/${path}`, { state: { isChosen: true } });
       }}
     >
       <ListItemIcon>{isSelected ? <Check fontSize="small" /> : icon}</ListItemIcon>

@@ -44,37 +44,40 @@ export function useArrival(): boolean {
   const target = useMemo(() => targetOf({ pathname, search }), [pathname, search]);
   const [arrivedBy, setArrivedBy] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
-  useLayoutEffect(() => {
-    let attempts = 0;
-    let frame = 0;
-    let isSeen = false;
-    const arrive = () => {
-      cancelAnimationFrame(frame);
-      for (const move of ownMoves) window.removeEventListener(move, depart, true);
-      setArrivedBy(key);
-    };
-    // Before the place is on the page, a key or a click is no wish to be elsewhere.
-    const depart = () => {
-      if (isSeen || goTo(target)) arrive();
-    };
-    const approach = () => {
-      const before = window.scrollY;
-      const isFound = goTo(target);
-      const isThere = isFound && Math.abs(window.scrollY - before) < 1;
-      isSeen ||= isFound;
-      attempts += 1;
-      if (isThere && attempts > 2) return arrive();
-      if (attempts >= lastAttempt) {
-        console.warn('Failed to scroll to nodeId after attempts', target);
-        return arrive();
-      }
-      frame = requestAnimationFrame(approach);
-    };
-    for (const move of ownMoves) window.addEventListener(move, depart, true);
-    approach();
-    return arrive;
-  }, [key]);
+  useLayoutEffect(() => approach(target, () => setArrivedBy(key)), [key]);
   return arrivedBy === key;
+}
+
+/** Goes to a place until it stands still, or the writer goes their own way. Returns what ends that at once. */
+export function approach(target: ViewPosition | null, onArrive: () => void): () => void {
+  let attempts = 0;
+  let frame = 0;
+  let isSeen = false;
+  const arrive = () => {
+    cancelAnimationFrame(frame);
+    for (const move of ownMoves) window.removeEventListener(move, depart, true);
+    onArrive();
+  };
+  // Before the place is on the page, a key or a click is no wish to be elsewhere.
+  const depart = () => {
+    if (isSeen || goTo(target)) arrive();
+  };
+  const goOn = () => {
+    const before = window.scrollY;
+    const isFound = goTo(target);
+    const isThere = isFound && Math.abs(window.scrollY - before) < 1;
+    isSeen ||= isFound;
+    attempts += 1;
+    if (isThere && attempts > 2) return arrive();
+    if (attempts >= lastAttempt) {
+      console.warn('Failed to scroll to nodeId after attempts', target);
+      return arrive();
+    }
+    frame = requestAnimationFrame(goOn);
+  };
+  for (const move of ownMoves) window.addEventListener(move, depart, true);
+  goOn();
+  return arrive;
 }
 
 /** Whether the place is on the page and what is in view there awake: a scene that comes to life takes another height. */

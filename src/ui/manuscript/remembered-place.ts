@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { edgeOfText, enterText, takeWayBack } from '../kit/enter';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
@@ -51,8 +52,8 @@ interface RememberedPlace {
   hasArrived: boolean;
   /** A place at the heading of an act or a chapter opens the manuscript in the view of that part alone. */
   withHeadings: boolean;
-  /** The scene that the writer has chosen to write in. */
-  chosenScene: string | null | undefined;
+  /** The scene that the writer has chosen to write in, by itself or with its chapter. */
+  chosenScene: string | undefined;
   /** The scene with which the page begins. */
   firstScene: string;
 }
@@ -67,10 +68,10 @@ export function useRememberedPlace(place: RememberedPlace) {
   const saveNow = useRef<(() => void) | undefined>(undefined);
   // Whoever leaves has moved the caret or still scrolls: here the text stands on the page for the last time.
   useLayoutEffect(() => () => saveNow.current?.(), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once; the first scene may change while the writer works
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
-    if (isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
-  }, [isOwnPlace, novelId, chosenScene]);
+    if (chosenScene ? place.hasArrived : isOwnPlace) return resumeCaret(novelId, chosenScene, firstScene);
+  }, [place.hasArrived]);
   useKeptCaret(novelId, place.isOwnPlace);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another order the same place is saved again
   useEffect(() => {
@@ -127,7 +128,8 @@ function useKeptCaret(novelId: string, isOwn: boolean) {
   }, [novelId, isOwn, registerSaveHandler]);
 }
 
-const elsewhere = 'input, textarea, [contenteditable], [role=menu], [role=dialog]';
+const isElsewhere = () =>
+  isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
 
 function rememberCaret(novelId: string) {
   const caret = getTrackedCaret();
@@ -156,7 +158,7 @@ function findCaret(doc: Node, [, position, blockId, lettersAfter = 0]: CaretPlac
  * there, and who came by the keyboard, which has scrolled the page from button to button, is taken there at once. Returns
  * what ends the waiting for a text that is still to come.
  */
-function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, firstSceneId: string) {
+function resumeCaret(novelId: string, chosenSceneId: string | undefined, firstSceneId: string) {
   const last: CaretPlace = readPlace(caretKey(novelId));
   const [lastSceneId = firstSceneId] = last;
   const sceneId = chosenSceneId || lastSceneId;
@@ -165,7 +167,7 @@ function resumeCaret(novelId: string, chosenSceneId: string | null | undefined, 
     const way = takeWayBack();
     // Who has been in a text of this page is where they want to be, also at a button beside it.
     const isSettled = !chosenSceneId && getTrackedCaret();
-    if (isSettled || document.activeElement?.closest(elsewhere)) return;
+    if (isSettled || isElsewhere()) return;
     const start = edgeOfText(editor.state, 'start').head;
     // The text may have become shorter than it was.
     const end = edgeOfText(editor.state, 'end').head;

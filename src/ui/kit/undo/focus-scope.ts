@@ -1,4 +1,4 @@
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
@@ -46,4 +46,19 @@ export function isInFocus(
     default:
       return false;
   }
+}
+
+const setBesideText: UndoActionType[] = [
+  'scene.label.assign',
+  'scene.label.remove',
+  'scene.lore.assign',
+  'scene.lore.remove',
+  'scene.pov',
+];
+
+/** Whether an entry is about something that the writer sees beside a scene's text. */
+export function isSeenBesideText({ actionType, entityId }: UndoHistoryEntry): boolean {
+  if (!setBesideText.includes(actionType)) return false;
+  const place = document.querySelector(`[data-scene-id="${CSS.escape(entityId)}"]`)?.getBoundingClientRect();
+  return place !== undefined && place.bottom > 0 && place.top < window.innerHeight;
 }

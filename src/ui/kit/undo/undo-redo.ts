@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { redoDepth, undoDepth } from '@tiptap/pm/history';
+import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { Transaction } from '@tiptap/pm/state';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
@@ -10,8 +10,9 @@ import { bridge } from '../bridge';
 import { isText } from '../early-keys';
 import { announce } from '../window-events';
 import type { Direction } from './direction';
-import { focusedSceneId, isInFocus, isInPage } from './focus-scope';
+import { focusedSceneId, isInFocus, isInPage, isSeenBesideText } from './focus-scope';
 import { HeldKeys } from './held-keys';
+import { stepsIn, TextSteps } from './text-steps';
 
 interface UndoRequest {
   /** Prefer the history of the text that has the focus. */
@@ -48,7 +49,6 @@ const checkAfter = 150;
 const tellAfter = 300;
 /** Whoever picks the newest entry of an old list takes back too much; a save that hangs must not keep the list away. */
 const longestWaitForMenu = 2000;
-const depthOf = { undo: undoDepth, redo: redoDepth };
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
@@ -75,6 +75,7 @@ export class UndoRedo {
    * the AI's text back.
    */
   private aiApplied: { sceneId: string; depth: number } | null = null;
+  private readonly textSteps = new TextSteps();
   private lastRequest: Promise<unknown> | undefined;
   /** The menu that the writer waits for. Whoever has gone on since gets none. */
   private awaitedMenu: object | null = null;
@@ -152,7 +153,7 @@ export class UndoRedo {
     return { undo: undo?.data ?? [], redo: redo?.data ?? [] };
   }
 
-  readonly hasFocusedEditor = () => Boolean(this.editor?.isFocused);
+  readonly hasFocusedEditor = () => Boolean(this.editor && !this.editor.isDestroyed && this.editor.isFocused);
 
   /** The editor that has the focus, or null when it has left. */
   readonly setActiveEditor = (editor: Editor | null) => {
@@ -173,7 +174,9 @@ export class UndoRedo {
   }
 
   private readonly onTransaction = ({ transaction }: { transaction: Transaction }) => {
-    if (transaction.docChanged) this.scheduleCheck();
+    if (!transaction.docChanged) return;
+    this.scheduleCheck();
+    if (this.editor && !isHistoryTransaction(transaction)) this.textSteps.note(this.editor, 'undo');
   };
 
   private scheduleCheck() {
@@ -194,7 +197,7 @@ export class UndoRedo {
   }
 
   private depth(direction: Direction): number {
-    return this.editor && !this.editor.isDestroyed ? depthOf[direction](this.editor.state) : 0;
+    return this.editor ? stepsIn(this.editor, direction) : 0;
   }
 
   private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
@@ -227,9 +230,15 @@ export class UndoRedo {
     const isLocal = preferLocal && this.hasFocusedEditor();
     const aiScene = isLocal && direction === 'undo' ? this.lastChangeByAi() : null;
     if (aiScene) return this.enqueue(direction, () => this.undoAiApply(aiScene));
+    const text = isLocal ? this.textSteps.latestBeside(this.editor!, direction) : null;
+    const since = text && this.changeSince(direction, text);
+    // Who sets a label by the mouse stays in their text, and takes back the label before the words that came first.
+    if (since && isSeenBesideText(since))
+      return this.enqueue(direction, () => this.stepBeside(direction, since));
+    const isNext = text && stepsIn(text, direction) > 0 && (text === this.editor || !since);
     // At once: the next letter already belongs to the text as it is then.
-    if (isLocal && !this.lastRequest && this.editorCan(direction)) {
-      this.editor!.commands[direction]();
+    if (isNext && !this.lastRequest) {
+      this.textSteps.take(text, direction);
       this.checkEditor();
     } else await this.enqueue(direction, () => this.stepThroughStory(direction, asked, anchorEl));
   }
@@ -245,7 +254,7 @@ export class UndoRedo {
     const isOfText = newest.actionType === 'scene.content.revision';
     const things = isOfText ? await changedWith(newest) : [newest];
     if (
-      (await this.isMeant(things, asked)) &&
+      (isSeenBesideText(newest) || (await this.isMeant(things, asked))) &&
       !(direction === 'undo' && this.isStillWrittenIn(newest)) &&
       !(await takesTextAway(direction, newest))
     ) {
@@ -288,6 +297,19 @@ export class UndoRedo {
     const sceneId = focusedSceneId(document.activeElement);
     if (sceneId && sceneId !== this.aiApplied?.sceneId) this.aiApplied = null;
     return this.aiApplied && this.depth('undo') <= this.aiApplied.depth ? this.aiApplied.sceneId : null;
+  }
+
+  /** The last step of the story besides texts, if it was made after the one that is next in a text. */
+  private changeSince(direction: Direction, text: Editor): UndoHistoryEntry | undefined {
+    const entries = this.state[`${direction}Entries`];
+    const entry = entries.find(({ actionType }) => actionType !== 'scene.content.revision');
+    const at = Date.parse((direction === 'undo' ? entry?.createdAt : entry?.undoneAt) ?? '');
+    return at > this.textSteps.timeOfNext(text, direction) && !entry?.performedByChatTool ? entry : undefined;
+  }
+
+  private async stepBeside(direction: Direction, { id }: UndoHistoryEntry) {
+    await this.surroundings.saveAll();
+    await this.restore(direction, { id, isOneStep: true });
   }
 
   /** The insertion is a version of its own. That, and what was typed and undone since, may still be on its way there. */

@@ -5,7 +5,7 @@ import { useLink } from '../../kit/link';
 
 /** From a card to its text in the manuscript. */
 export function EditLink({ to, tooltip, label }: { to: string; tooltip: string; label: string }) {
-  const { role, onClick } = useLink(to);
+  const { role, onClick } = useLink(to, { state: { isChosen: true } });
   const open = () => {
     writeOnArrival();
     onClick();

@@ -1,0 +1,67 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { useEffect } from 'react';
+import { isWritingInSight } from '../kit/bars/keep-focus';
+import { edgeOfText, enterText } from '../kit/enter';
+import { distanceFromScreen } from '../novel/nearest-first';
+
+const sceneText = '.scene-text .ProseMirror';
+const takesClicks = 'button, a, input, textarea, select, label, [contenteditable], [tabindex], [draggable]';
+const bars = '[data-tamberlyn-context-bar]';
+
+const isBeside = ({ target }: MouseEvent): boolean =>
+  target instanceof Element && !target.closest(takesClicks);
+
+/**
+ * A click on the empty page beside the text takes no caret away that the writer sees. Anybody else writes where they have
+ * clicked: in the nearest line, and below the last scene at its end.
+ */
+export function useClicksBesideText() {
+  useEffect(() => {
+    const stay = (event: MouseEvent) => {
+      const isWriting = document.activeElement?.matches(sceneText) && isWritingInSight();
+      // Marked text is let go by such a click.
+      const isStaying = isWriting && getSelection()?.isCollapsed && !isBelowText(event);
+      if (isStaying && isBeside(event)) event.preventDefault();
+    };
+    const enter = (event: MouseEvent) => {
+      const { target } = event;
+      const isOnPage = target instanceof Element && target.closest('#main-content') && !target.closest(bars);
+      // Who has marked something beside the text means to copy it.
+      const isFree = document.activeElement === document.body && getSelection()?.isCollapsed;
+      if (isOnPage && isFree && isBeside(event)) enterNearest(event);
+    };
+    document.addEventListener('mousedown', stay);
+    document.addEventListener('click', enter);
+    return () => {
+      document.removeEventListener('mousedown', stay);
+      document.removeEventListener('click', enter);
+    };
+  }, []);
+}
+
+const allScenes = () => [...document.querySelectorAll('.scene')];
+
+function isBelowText({ clientY }: MouseEvent): boolean {
+  const last = allScenes().at(-1);
+  return (
+    last !== undefined && distanceFromScreen(last) === 0 && last.getBoundingClientRect().bottom < clientY
+  );
+}
+
+function enterNearest({ clientX, clientY }: MouseEvent) {
+  const distanceTo = (scene: Element) => {
+    const { top, bottom } = scene.getBoundingClientRect();
+    return Math.max(top - clientY, clientY - bottom, 0);
+  };
+  const [nearest] = allScenes()
+    .filter((scene) => distanceFromScreen(scene) === 0)
+    .sort((one, other) => distanceTo(one) - distanceTo(other));
+  const text = nearest?.querySelector<TiptapEditorHTMLElement>(sceneText);
+  if (!text?.editor) return;
+  const { view, state } = text.editor;
+  const { left, right, top, bottom } = text.getBoundingClientRect();
+  const line = { left: Math.min(Math.max(clientX, left + 1), right - 1), top: clientY };
+  if (clientY <= top) enterText(text.editor);
+  else if (clientY >= bottom) enterText(text.editor, edgeOfText(state, 'end').head);
+  else enterText(text.editor, view.posAtCoords(line)?.pos);
+}

@@ -1,0 +1,204 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Act, Scene } from '#shared/records/structure';
+import { createDice } from './support/dice';
+import { longNovel, storeLongNovel } from './support/long-novel';
+import { startProgram } from './support/program';
+import { eventually } from './support/waiting';
+
+/**
+ * A writer who reads here and writes there: they scroll, go to other chapters, click beside the text, set labels and undo.
+ * `WALKS=1,2,3 STEPS=100` goes these ways, and that far.
+ */
+const seeds = (process.env.WALKS ?? '1').split(',').map(Number);
+const steps = Number(process.env.STEPS ?? 30);
+
+const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-looking-'));
+let program: Awaited<ReturnType<typeof startProgram>>;
+beforeAll(async () => {
+  storeLongNovel(dataDir);
+  program = await startProgram({ scripted: false, dataDir });
+  await program.page.setViewport({ width: 1300, height: 900 });
+  for (let number = 1; number <= 200; number += 1)
+    await call('labels.create', { label: `Label ${number}`, color: 'blue' });
+});
+afterAll(async () => {
+  await program?.stop();
+  rmSync(dataDir, { recursive: true, force: true });
+});
+
+const call = async <Answer>(member: string, ...args: unknown[]) =>
+  ((await program.call(member, ...args)) as { data: Answer }).data;
+
+async function writeShortNovel(): Promise<string> {
+  const novel = await call<{ id: string }>('novels.create', { title: 'The Weir' });
+  const [act] = await call<Act[]>('acts.getOutline', novel.id);
+  for (const title of ['Low tide', 'High tide']) {
+    const chapter = await call<{ id: string }>('chapters.create', { actId: act!.id, title });
+    await call<Scene>('scenes.create', { chapterId: chapter.id });
+  }
+  return novel.id;
+}
+
+/** A word or a label of the writer, and whether they see it. */
+interface Trace {
+  name: string;
+  isSeen: boolean;
+}
+
+/** Runs in the page. */
+function look() {
+  const bars = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect().bottom;
+  const isSeen = ({ top, bottom }: { top: number; bottom: number }) => bottom > bars && top < innerHeight;
+  const texts = [...document.querySelectorAll<TiptapEditorHTMLElement>('.scene-text .ProseMirror')];
+  const traces: Trace[] = [];
+  for (const text of texts) {
+    const { state, view } = text.editor!;
+    const isDrawn = text.checkVisibility({ contentVisibilityAuto: true });
+    state.doc.descendants((node, start) => {
+      for (const { 0: name, index } of node.text?.matchAll(/\bw\d+\./g) ?? [])
+        traces.push({ name, isSeen: isDrawn && isSeen(view.coordsAtPos(start + index + 1)) });
+    });
+  }
+  for (const chip of document.querySelectorAll('.scene .MuiChip-root')) {
+    const scene = chip.closest('.scene')!.getBoundingClientRect();
+    traces.push({ name: chip.textContent, isSeen: isSeen(scene) });
+  }
+  const text = texts.find((text) => text === document.activeElement);
+  const caret = text && text.editor!.view.coordsAtPos(text.editor!.state.selection.head);
+  return { traces, isWriting: Boolean(text), isCaretSeen: caret !== undefined && isSeen(caret) };
+}
+
+test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, length }))))(
+  'words go where the writer looks, and an undo takes the last step that they see, or tells which it is ($length, $seed)',
+  async ({ seed, length }) => {
+    const { page } = program;
+    const { pick, below } = createDice(seed);
+    const novelId = length === 'long' ? longNovel.id : await writeShortNovel();
+    await program.go(`/novels/${novelId}/manuscript/all`);
+    await page.waitForSelector('.scene-text .ProseMirror');
+    await page.click('.scene-text .ProseMirror');
+    const trail: string[] = [];
+    /** The last comes last. */
+    let done: string[] = [];
+    let count = 0;
+    let hasScrolled = false;
+    const way = () => trail.slice(-12).join(', ');
+
+    const type = async () => {
+      if (!(await page.evaluate(look)).isWriting) await clickBeside();
+      const { isCaretSeen } = await page.evaluate(look);
+      // Whoever has only scrolled is taken back to their words by the first key.
+      if (!hasScrolled) expect(isCaretSeen, way()).toBe(true);
+      count += 1;
+      const word = `w${seed * 1000 + count}.`;
+      trail.push(word);
+      await page.keyboard.type(` ${word}`);
+      const { traces } = await page.evaluate(look);
+      expect(
+        traces.filter(({ name }) => name === word),
+        way(),
+      ).toEqual([{ name: word, isSeen: true }]);
+      done.push(word);
+      hasScrolled = false;
+    };
+    const scroll = async () => {
+      trail.push('scrolls');
+      await page.mouse.move(700, 500);
+      await page.mouse.wheel({ deltaY: (below(2) ? 1 : -1) * pick([300, 2000, 60_000]) });
+      // The page glides there.
+      let from: number | undefined;
+      const hasStopped = async () => {
+        const at = await page.evaluate(
+          () => new Promise((resolve) => requestAnimationFrame(() => resolve(scrollY))),
+        );
+        const isSame = at === from;
+        from = at as number;
+        return isSame;
+      };
+      while (!(await hasStopped()));
+      hasScrolled = true;
+    };
+    const clickBeside = async () => {
+      trail.push('clicks beside the text');
+      await page.mouse.click(1052, 200 + below(650));
+      const { isWriting, isCaretSeen } = await page.evaluate(look);
+      expect({ isWriting, isCaretSeen }, way()).toEqual({ isWriting: true, isCaretSeen: true });
+      hasScrolled = false;
+    };
+    const jump = async () => {
+      const button = '[data-tamberlyn-context-bar] button[aria-haspopup=menu]';
+      const byKeys = below(2) === 0;
+      trail.push(`chooses a chapter by ${byKeys ? 'keys' : 'mouse'}`);
+      if (byKeys) {
+        await page.focus(button);
+        await page.keyboard.press('Enter');
+      } else await page.click(button);
+      await page.waitForSelector('[role=menu] [role=menuitem]');
+      const chapters = await page.$$('[role=menuitem]');
+      const chapter = pick(chapters);
+      if (byKeys) {
+        await chapter.focus();
+        await page.keyboard.press('Enter');
+      } else await chapter.click();
+      await page.waitForFunction(() => document.activeElement?.matches('.scene-text .ProseMirror'));
+      hasScrolled = false;
+    };
+    const label = async () => {
+      const buttons = await page.$$('.scene [aria-label="Assign labels"]');
+      for (const button of buttons) {
+        const box = await button.boundingBox();
+        if (!box || box.y < 140 || box.y > 850) continue;
+        await button.click();
+        const choice = await page.waitForSelector('[role=menuitem][aria-label^="Assign label: "]');
+        const name = (await choice!.evaluate((item) => item.textContent))!;
+        trail.push(name);
+        await choice!.click();
+        await page.waitForSelector(`.MuiChip-root ::-p-text(${name})`);
+        await page.keyboard.press('Escape');
+        await page.waitForSelector('[role=menu]', { hidden: true });
+        done.push(name);
+        return;
+      }
+    };
+    const undo = async () => {
+      if (!done.length) return;
+      const before = (await page.evaluate(look)).traces;
+      const byKeys = below(2) === 0;
+      trail.push(`undoes by ${byKeys ? 'keys' : 'mouse'}`);
+      if (byKeys) {
+        await page.keyboard.down('Control');
+        await page.keyboard.press('z');
+        await page.keyboard.up('Control');
+      } else await page.click('[aria-label=Undo]');
+      const left = () => page.evaluate(look).then(({ traces }) => traces.map(({ name }) => name));
+      const gone = async () => {
+        const names = await left();
+        return done.filter((name) => !names.includes(name));
+      };
+      await eventually(async () =>
+        expect((await gone()).length || (await page.$('[role=menuitem]')), way()).toBeTruthy(),
+      );
+      const entry = await page.$('[role=menuitem]');
+      if (entry) {
+        trail.push(`is told "${await entry.evaluate((item) => item.textContent)}"`);
+        await entry.click();
+        await eventually(async () => expect(await gone(), way()).toContain(done.at(-1)));
+      }
+      const taken = await gone();
+      const since = done.slice(done.indexOf(taken.at(-1)!) + 1);
+      expect(
+        before.filter(({ name, isSeen }) => isSeen && since.includes(name)),
+        way(),
+      ).toEqual([]);
+      done = done.filter((name) => !taken.includes(name));
+      hasScrolled = true;
+    };
+
+    for (let step = 0; step < steps; step += 1)
+      await pick([type, type, type, scroll, clickBeside, jump, label, undo, undo])();
+  },
+);
