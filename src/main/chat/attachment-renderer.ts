@@ -58,9 +58,9 @@ export class ChatAttachmentRenderer {
     loreEntry: (id, setting) => this.tellLoreEntry(id, setting),
     note: (id, { knownTexts }) => this.tellNote(id, knownTexts),
     scene: (id, setting) => this.tellScene(id, setting),
-    chapter: (id, { structureMode }) => this.tellChapter(id, structureMode),
-    act: (id, { structureMode }) => this.tellAct(id, structureMode),
-    novel: (id) => this.tellNovel(id),
+    chapter: (id, setting) => this.tellChapter(id, setting),
+    act: (id, setting) => this.tellAct(id, setting),
+    novel: (id, setting) => this.tellNovel(id, setting),
   };
 
   constructor(private readonly db: Database) {}
@@ -172,48 +172,52 @@ export class ChatAttachmentRenderer {
     ];
     const rendered = nestXmlElements('scene', children, given(attributes));
     knownTexts.note(id, scene.content);
+    knownTexts.noteSummary(id, scene.summary);
     return { title, rendered };
   }
 
-  private tellChapter(id: string, structureMode: StructureMode): Told {
+  private tellChapter(id: string, setting: Setting): Told {
     const where = and(eq(chaptersTable.id, id), eq(chaptersTable.state, 'active'));
     const chapter = this.db.select().from(chaptersTable).where(where).get();
-    if (!chapter || structureMode === 'scenes_only') return null;
-    return this.tellPart('Chapter', chapter, eq(chaptersTable.id, id), structureMode);
+    if (!chapter || setting.structureMode === 'scenes_only') return null;
+    return this.tellPart('Chapter', chapter, eq(chaptersTable.id, id), setting);
   }
 
-  private tellAct(id: string, structureMode: StructureMode): Told {
+  private tellAct(id: string, setting: Setting): Told {
     const where = and(eq(actsTable.id, id), eq(actsTable.state, 'active'));
     const act = this.db.select().from(actsTable).where(where).get();
-    if (!act || structureMode !== 'acts_chapters_scenes') return null;
-    return this.tellPart('Act', act, eq(actsTable.id, id), structureMode);
+    if (!act || setting.structureMode !== 'acts_chapters_scenes') return null;
+    return this.tellPart('Act', act, eq(actsTable.id, id), setting);
   }
 
   private tellPart(
     kind: 'Act' | 'Chapter',
     { title: named, position }: { title: string; position: number },
     where: SQL,
-    structureMode: StructureMode,
+    { structureMode, knownTexts }: Setting,
   ): Told {
     const number = positionToNumber(position);
     const title = named.trim() || `${kind} ${number}`;
     const attributes = [xmlAttribute('title', title), xmlAttribute('number', number)];
-    const outline = indentXmlLines(this.outline(where, { structureMode }));
+    const outline = indentXmlLines(this.outline(where, knownTexts, { structureMode }));
     return { title, rendered: element(kind.toLowerCase(), attributes, outline) };
   }
 
-  private tellNovel(id: string): Told {
+  private tellNovel(id: string, { knownTexts }: Setting): Told {
     const novel = findNovel(this.db, id);
     if (!novel) return null;
     const title = novel.title.trim() || 'Novel';
     const { structureMode } = novel;
-    const outline = this.outline(eq(actsTable.novelId, id), { structureMode, includeInContext: true });
+    const outline = this.outline(eq(actsTable.novelId, id), knownTexts, {
+      structureMode,
+      includeInContext: true,
+    });
     const guidance = '<guidance>Use tools to search scenes, chapters, acts, and lore for details.</guidance>';
     const content = indentXmlLines(`${outline}\n${guidance}`);
     return { title, rendered: element('novel', [xmlAttribute('title', title)], content) };
   }
 
-  private outline(where: SQL, options: OutlineOptions): string {
+  private outline(where: SQL, knownTexts: KnownTexts, options: OutlineOptions): string {
     const rows = this.db
       .select({
         actId: actsTable.id,
@@ -237,6 +241,7 @@ export class ChatAttachmentRenderer {
       .where(and(where, visibleScene))
       .orderBy(...storyOrder)
       .all();
+    for (const { sceneId, sceneSummary } of rows) knownTexts.noteSummary(sceneId, sceneSummary);
     return renderOutlineFromRows(rows, {
       ...options,
       includeSceneSubtitleAttr: true,

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { type EditorDocument, richTextToMarkdown, toEditorDocument } from '#shared/documents/index';
+import {
+  docToPlainText,
+  type EditorDocument,
+  richTextToMarkdown,
+  toEditorDocument,
+} from '#shared/documents/index';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { openChatTools } from '../../../../test/support/chat-tools';
 import { paragraph } from '../../../../test/support/small-novel';
@@ -9,6 +14,7 @@ import { ChatAttachmentRenderer } from '../attachment-renderer';
 function prepare() {
   const tools = openChatTools({ a: 'Ann rows.', b: 'Bea waits.' });
   const { story } = tools;
+  story.scenes.update('a', { summary: 'Ann crosses.' });
   const own = { novelId: 'novel' };
   const act = story.acts.create({ ...own, title: 'Two' }).id;
   const chapter = story.chapters.create({ actId: 'act', title: 'Stone' }).id;
@@ -159,6 +165,12 @@ function textsOf({ tools, ids: { note, ann, past } }: ReturnType<typeof prepare>
       'update_scene',
       (contentText) => ({ id: 'a', contentText }),
     ],
+    summary: [
+      () => scenes.getOne('a')?.summary,
+      (text) => scenes.update('a', { summary: docToPlainText(text) }),
+      'update_scene',
+      (summary) => ({ id: 'a', summary }),
+    ],
     note: [
       () => notes.getOne(note)?.content,
       (content) => notes.update(note, { content }),
@@ -183,7 +195,7 @@ function textsOf({ tools, ids: { note, ann, past } }: ReturnType<typeof prepare>
 type Detail = { textarea: { contents: string } } | undefined;
 
 test('whatever has told a text to a model, what the writer types before the model writes it back stays', async () => {
-  const told: Record<string, string[]> = { scene: [], note: [], description: [], detail: [] };
+  const told: Record<string, string[]> = { scene: [], summary: [], note: [], description: [], detail: [] };
   for (const tool of ['an attachment', ...Object.keys({ ...reading, ...editing })]) {
     const novel = prepare();
     const { note, ann } = novel.ids;
@@ -208,21 +220,15 @@ test('whatever has told a text to a model, what the writer types before the mode
       expect(richTextToMarkdown(read()), tool).toBe(`${words.replace('.', ', now.')}\n\nShe hums.`);
     }
   }
-  const codex = ['an attachment', 'search_lore_entries', 'get_lore_entry'];
-  const changes = ['update_lore_entry', 'set_lore_entry_details', 'batch_update_lore_entries'];
+  const scenes = ['get_story_structure', 'get_scenes', 'get_novel_outline_snapshot'];
+  scenes.push('analyze_scene_summary_alignment', 'update_scene');
+  const codex = ['search_lore_entries', 'get_lore_entry', 'update_lore_entry'];
+  codex.push('set_lore_entry_details', 'batch_update_lore_entries');
   expect(told).toEqual({
-    scene: [
-      'an attachment',
-      'search_scenes_by_phrase',
-      'search_structure_by_phrase',
-      'get_story_structure',
-      'get_scenes',
-      'get_novel_outline_snapshot',
-      'analyze_scene_summary_alignment',
-      'update_scene',
-    ],
+    scene: ['an attachment', 'search_scenes_by_phrase', 'search_structure_by_phrase', ...scenes],
+    summary: ['an attachment', ...scenes],
     note: ['an attachment', 'get_notes', 'update_note'],
-    description: [...codex.toSpliced(2, 0, 'list_lore_entries'), ...changes],
-    detail: [...codex, ...changes],
+    description: ['an attachment', ...codex.toSpliced(1, 0, 'list_lore_entries')],
+    detail: ['an attachment', ...codex],
   });
 });

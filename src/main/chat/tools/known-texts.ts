@@ -1,7 +1,9 @@
 import {
+  docToPlainText,
   type EditorDocument,
   markdownTextToDoc,
   parseEditorDocument,
+  plainTextToDoc,
   richTextToMarkdown,
 } from '#shared/documents/index';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
@@ -30,6 +32,10 @@ export class KnownTexts {
    */
   note(id: string, ...texts: unknown[]): void {
     this.texts.set(id, texts.map(readStoredText));
+  }
+
+  noteSummary(sceneId: string, summary: string | null | undefined): void {
+    this.note(summaryId(sceneId), plainTextToDoc(summary ?? ''));
   }
 
   noteEntry({ id, description, fields }: EntryTexts): void {
@@ -61,6 +67,7 @@ interface EntryTexts {
   fields?: Record<string, LoreFieldValueContent>;
 }
 
+const summaryId = (sceneId: string) => `${sceneId} summary`;
 export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fieldId}`;
 
 /** Texts of the codex may still be stored as Markdown. */
@@ -116,6 +123,19 @@ export function rewriteKnownText(
   if (!isWhole) call.noteDisplaced();
   if (id) noteChanged(call, id, text ?? present, own);
   return text ?? present;
+}
+
+/** The same for the summary of a scene, which is words alone. */
+export function rewriteKnownSummary(
+  call: EditingCall,
+  { id, summary }: { id: string; summary: string | null },
+  given: string | null | undefined,
+): string | null | undefined {
+  if (given === undefined) return;
+  const text = { id: summaryId(id), stored: plainTextToDoc(summary ?? ''), reads: 'plainWords' } as const;
+  const document = given && plainTextToDoc(given);
+  const changed = rewriteKnownText(call, text, document || null);
+  return changed === document ? given : docToPlainText(changed) || null;
 }
 
 /** The model is told how a text reads that it has changed. It may go on from its own words all the same. */

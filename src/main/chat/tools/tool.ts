@@ -115,7 +115,7 @@ async function followingUp(name: string, call: ToolCall, write: (call: EditingCa
   await Promise.all(work.map((task) => task())).catch((error) =>
     log.warn(`What follows ${name} has failed.`, error),
   );
-  return isDisplaced ? { ...(result as object), note: DISPLACED } : result;
+  return isDisplaced ? { ...(result as object), notice: DISPLACED } : result;
 }
 
 const DISPLACED =

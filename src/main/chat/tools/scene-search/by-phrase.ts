@@ -33,8 +33,9 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
       for (const match of findTextMatches(text, query, excerptSize, missing)) {
         found.push({ scope, ...describeSceneLocation(scene), ...match });
         // A short scene is told whole by what stands around the words.
-        if (scope === 'manuscript' && match.excerpt === text.trim())
-          call.knownTexts.note(scene.id, textToParagraphDoc(text));
+        if (match.excerpt !== text.trim()) continue;
+        if (scope === 'summary') call.knownTexts.noteSummary(scene.id, text);
+        else call.knownTexts.note(scene.id, textToParagraphDoc(text));
       }
     }
   });

@@ -7,8 +7,7 @@ import {
   namedFilters,
   type OutlineSceneRow,
   outlineFilters,
-  previewProse,
-  truncatePreview,
+  previewTexts,
 } from './outline';
 
 /** Below this the words of a summary and of its prose have too little in common. */
@@ -93,8 +92,7 @@ function analyze(call: ToolCall, row: OutlineSceneRow, keywordLimit: number, pre
     summaryTermsMissingInProse: summaryKeywords.filter((word) => !manuscriptKeywords.includes(word)),
     proseTermsMissingInSummary: manuscriptKeywords.filter((word) => !summaryKeywords.includes(word)),
     signals: [signalOf[status], povStyleMismatch && 'pov_style_mismatch'].filter(Boolean),
-    summaryPreview: truncatePreview(summaryText, previewChars),
-    manuscriptPreview: previewProse(call, row, previewChars),
+    ...previewTexts(call, row, previewChars),
   };
 }
 

@@ -117,12 +117,14 @@ export function truncatePreview(text: string, length: number): string {
   return text.length <= length ? text : `${text.slice(0, cutAt(text, length)).trimEnd()}...`;
 }
 
-/** The beginning of the prose. A short scene is told whole by it. */
-export function previewProse({ knownTexts }: ToolCall, row: OutlineSceneRow, length: number): string {
-  const { scene, manuscriptText } = row;
-  const preview = truncatePreview(manuscriptText, length);
-  if (preview === manuscriptText) knownTexts.note(scene.id, textToParagraphDoc(manuscriptText));
-  return preview;
+/** The beginnings of a scene's texts. Short ones are told whole by them. */
+export function previewTexts({ knownTexts }: ToolCall, row: OutlineSceneRow, length: number) {
+  const { scene, manuscriptText, summaryText } = row;
+  const summaryPreview = truncatePreview(summaryText, length);
+  const manuscriptPreview = truncatePreview(manuscriptText, length);
+  if (summaryPreview === summaryText) knownTexts.noteSummary(scene.id, scene.summary);
+  if (manuscriptPreview === manuscriptText) knownTexts.note(scene.id, textToParagraphDoc(manuscriptText));
+  return { summaryPreview, manuscriptPreview };
 }
 
 export const getNovelOutlineSnapshot = readingTool({
@@ -140,6 +142,8 @@ export const getNovelOutlineSnapshot = readingTool({
     const { novel, actCount, chapterCount, rows } = await loadOutlineRows(call);
     const matching = filterOutlineRows(rows, filters);
     const returned = matching.slice(0, maxScenes);
+    if (includeSummaries)
+      for (const { scene } of returned) call.knownTexts.noteSummary(scene.id, scene.summary);
     return {
       novel: {
         id: novel.id,
@@ -168,7 +172,7 @@ export const getNovelOutlineSnapshot = readingTool({
         wordCounts: { manuscript: row.manuscriptWordCount, summary: row.summaryWordCount },
         ...(includeSummaries && { summary: row.scene.summary ?? null }),
         ...(includeManuscriptPreview && {
-          manuscriptPreview: previewProse(call, row, previewChars),
+          manuscriptPreview: previewTexts(call, row, previewChars).manuscriptPreview,
         }),
       })),
     };

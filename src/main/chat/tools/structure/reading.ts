@@ -19,6 +19,7 @@ export const getStoryStructure = readingTool({
     const { novelId } = call;
     const structureMode = getActiveStructureMode(call);
     const outline = call.actsModel.outline(novelId);
+    for (const { id, summary } of scenesOf(outline)) call.knownTexts.noteSummary(id, summary);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
     if (length <= LONGEST_ANSWER) {
       const told = new Map<string, unknown>();
@@ -120,7 +121,10 @@ export const getScenes = readingTool({
     );
     const answer = withinReach(ids.flatMap((id) => scenes.get(id) ?? []));
     const told = new Set(answer.scenes.flatMap(({ id, manuscript }) => (manuscript === undefined ? [] : id)));
-    for (const { scene } of rows) if (told.has(scene.id)) knownTexts.note(scene.id, scene.content);
+    for (const { scene } of rows) {
+      knownTexts.noteSummary(scene.id, scene.summary);
+      if (told.has(scene.id)) knownTexts.note(scene.id, scene.content);
+    }
     return answer;
   },
 });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Scene } from '#shared/records/structure';
+import { rewriteKnownSummary } from '../known-texts';
 import { readChangedText } from '../texts';
 import { type EditingCall, editingTool, requireConfirmation } from '../tool';
 import {
@@ -15,6 +16,7 @@ import { readSceneDetails, resolveSceneContentInput, sceneFields } from './scene
 
 function answer({ knownTexts }: EditingCall, scene: Scene) {
   knownTexts.note(scene.id, scene.content);
+  knownTexts.noteSummary(scene.id, scene.summary);
   return { scene: { ...scene, content: stripAiHiddenSections(scene.content) } };
 }
 
@@ -43,7 +45,9 @@ export const updateScene = editingTool({
   run({ id, ...fields }, call) {
     const stored = findActiveScene(call, id);
     const content = readChangedText(call, stored, fields.contentJson, fields.contentText, 'scene');
-    const scene = call.scenesModel.update(id, { ...readSceneDetails(call, fields), content }, call.options);
+    const summary = rewriteKnownSummary(call, stored, fields.summary);
+    const details = { ...readSceneDetails(call, fields), summary };
+    const scene = call.scenesModel.update(id, { ...details, content }, call.options);
     return answer(call, scene);
   },
 });
