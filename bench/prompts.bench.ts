@@ -12,11 +12,13 @@ import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Road } from './roads';
 import { longestHold, median } from './times';
 
-const everything = `
-{novel.fullText} {novel.outline} {novel.outlineStats} {act.fullText} {act.summary} {chapter.fullText}
-{storySoFar} {storyToCome} {lore.all} {lore.context} {scene.labels(act)} {lastWords(scene.hasSubtitle, 500)}
-{wordCount(novel.fullText)} {firstWords(lowercase(novel.fullText), 9)} {firstWords(asXml(novel.fullText), 9)}
-{firstWords(without(novel.fullText, "the"), 9)} {chapter.summary(novel.fullText)} {chapter.title(act)}`;
+/** All of it at once would be more text than a prompt may make. */
+const greedy = [
+  '{novel.fullText} {novel.outline} {novel.outlineStats} {act.fullText} {act.summary} {chapter.fullText}',
+  '{storySoFar} {storyToCome} {lore.all} {lore.context} {scene.labels(act)} {lastWords(scene.hasSubtitle, 500)}',
+  '{wordCount(novel.fullText)} {firstWords(lowercase(novel.fullText), 9)} {firstWords(asXml(novel.fullText), 9)}',
+  '{firstWords(without(novel.fullText, "the"), 9)} {chapter.summary(novel.fullText)} {chapter.title(act)}',
+];
 
 /** Prompts over the novel of 300,000 words, with summaries and a codex that is filled in. */
 export async function measurePrompts(): Promise<Road[]> {
@@ -36,8 +38,12 @@ export async function measurePrompts(): Promise<Road[]> {
     const { prompts, mentions } = buildStory(handles);
     await mentions.rescanNovel(longNovel.id);
     const ai = new AiOrchestrator(db, prompts, {} as LlmService);
-    const render = (promptId: string, scene: number) =>
-      ai.previewPrompt({ sceneId: `scene-${scene}`, beatNodeId: 'none', promptId, inputValues: {} });
+    const render = async (promptId: string, scene: number) => {
+      const request = { sceneId: `scene-${scene}`, beatNodeId: 'none', promptId, inputValues: {} };
+      const { messages, warnings } = await ai.previewPrompt(request);
+      const failed = messages.find(({ content }) => content.includes('RENDER ERROR'));
+      if (failed || warnings.length) throw new Error(failed?.content ?? warnings.join());
+    };
 
     const prose = prompts.list().data.find(({ type }) => type === 'scene_beat_completion')!;
     const renders: number[] = [];
@@ -47,14 +53,17 @@ export async function measurePrompts(): Promise<Road[]> {
       renders.push(performance.now() - start);
     }
 
-    const greedy = prompts.create({ name: 'Everything', type: 'component' });
-    new PromptMessagesModel(db, prompts).create({ promptId: greedy.id, role: 'user', content: everything });
-    const hold = await longestHold(5, (round) => render(greedy.id, 70 + round));
+    const holds: number[] = [];
+    for (const content of greedy) {
+      const { id } = prompts.create({ name: content, type: 'component' });
+      new PromptMessagesModel(db, prompts).create({ promptId: id, role: 'user', content });
+      holds.push(await longestHold(5, (round) => render(id, 70 + round)));
+    }
     return [
       { name: 'render the prompt of a beat in a long novel', takes: median(renders), limit: 50 },
       {
         name: 'render a prompt that asks for all of it: longest hold of the main loop',
-        takes: hold,
+        takes: Math.max(...holds),
         limit: 50,
       },
     ];

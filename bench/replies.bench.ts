@@ -2,7 +2,6 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildChatTools } from '../src/main/app/chat-tools';
 import type { buildStory } from '../src/main/app/story';
 import { ChatToolsPlugin } from '../src/main/chat/tools';
-import { watchRecords } from '../src/main/records/record-changes';
 import type { DatabaseHandles } from '../src/main/storage/database';
 import { docToPlainText } from '../src/shared/documents/index';
 import { longNovel, writeLongScene } from '../test/support/long-novel';
@@ -46,9 +45,8 @@ const replies: Record<string, Call[]> = {
 /** Each reply comes, is undone, made again and undone for good. */
 export async function measureReplies(
   story: ReturnType<typeof buildStory>,
-  { db, sqlite }: DatabaseHandles,
+  { db }: DatabaseHandles,
 ): Promise<Road[]> {
-  watchRecords(sqlite, () => {});
   const { chatTools } = buildChatTools(db, story);
   const novelId = longNovel.id;
   const roads: Road[] = [];

@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildStory } from '../src/main/app/story';
+import { StoryNews } from '../src/main/app/story-news';
+import { watchRecords } from '../src/main/records/record-changes';
 import { type DatabaseHandles, openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { measureReplies } from './replies.bench';
@@ -23,6 +25,7 @@ export async function measureStory(): Promise<Road[]> {
       measureSaving(story, handles),
       measureFinding(story, handles),
       await measureRenaming(story),
+      await measureDeleting(story, handles),
       ...(await measureReplies(story, handles)),
     ];
   } finally {
@@ -87,4 +90,25 @@ async function measureRenaming({ loreEntries }: Story): Promise<Road> {
     return loreEntries.whenSearched();
   });
   return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
+}
+
+/** A name that stands in every paragraph, as that of the hero of a long series. */
+async function measureDeleting({ loreEntries, mentions }: Story, { sqlite }: DatabaseHandles): Promise<Road> {
+  const news = new StoryNews({
+    broadcast: () => {},
+    spellcheck: { invalidateLoreWordsCache: () => {} },
+    rechecks: { refreshSceneTextChecks: async () => {}, refreshNovelTextChecks: async () => {} },
+  });
+  watchRecords(sqlite, news.hear);
+  const holds: number[] = [];
+  for (let round = 0; round < 3; round += 1) {
+    const { id } = loreEntries.create({ novelId: longNovel.id, name: 'The' });
+    await mentions.rescanNovel(longNovel.id);
+    holds.push(await longestHold(1, async () => loreEntries.remove(id)));
+  }
+  return {
+    name: 'delete an entry with 20,000 mentions: longest hold of the main loop',
+    takes: median(holds),
+    limit: 50,
+  };
 }

@@ -36,6 +36,8 @@ interface Watched {
   /** All but the dates, if nothing else is said. */
   columns?: string[];
   on?: ('insert' | 'update' | 'delete')[];
+  /** Names the record in rows that come and go by the thousand: from the second on they are passed over. */
+  idColumn?: string;
 }
 
 const placed = 'scenes join chapters on chapters.id = chapter_id join acts on acts.id = act_id';
@@ -82,7 +84,14 @@ const watchedTables: Watched[] = [
     record: 'lore_field_option',
     ids: (row) => `select ${row}.id, novel_id, series_id from lore_fields where id = ${row}.lore_field_id`,
   },
-  { table: 'lore_matches', record: 'lore_match', isPart: true, ids: ofEntry, on: ['insert', 'delete'] },
+  {
+    table: 'lore_matches',
+    record: 'lore_match',
+    isPart: true,
+    ids: ofEntry,
+    on: ['insert', 'delete'],
+    idColumn: 'lore_entry_id',
+  },
   { table: 'prompts', record: 'prompt', ids: (row) => ofPrompts(`${row}.id`) },
   ...['prompt_messages', 'prompt_inputs', 'prompt_models'].map(
     (table): Watched => ({
@@ -115,9 +124,11 @@ const watchedTables: Watched[] = [
  * rolled back. What was written without a pause is told at once, after its commit.
  */
 export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChange[]) => void): void {
-  sqlite.exec(
-    'create temp table changed_records (record text, action text, id text, novelId text, seriesId text)',
-  );
+  // An entry that is named all through a novel changes thousands of times in one moment, and is told once.
+  sqlite.exec(`
+    create temp table changed_records (record text, action text, id text, novelId text, seriesId text);
+    create unique index temp.changed_once on changed_records
+      (id, record, action, ifnull(novelId, ''), ifnull(seriesId, ''))`);
   const take = sqlite.prepare('delete from changed_records returning *');
   let isAwaited = false;
   const tell = () => {
@@ -130,19 +141,26 @@ export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChan
     isAwaited = true;
     return null;
   });
+  sqlite.exec(
+    'create temp trigger noted_change after insert on changed_records begin select note_change(); end',
+  );
   for (const watched of watchedTables) {
     for (const event of watched.on ?? (['insert', 'update', 'delete'] as const)) {
-      const { table, record, ids, isPart } = watched;
+      const { table, record, ids, isPart, idColumn } = watched;
       const columns = columnsOf(sqlite, watched);
       const action = isPart
         ? "'updated'"
         : { insert: "'created'", update: updateAction(columns), delete: "'deleted'" }[event];
       const row = event === 'delete' ? 'old' : 'new';
-      const condition = event === 'update' ? `when ${columns.map(differs).join(' or ')}` : '';
+      const conditions = [
+        event === 'update' && `(${columns.map(differs).join(' or ')})`,
+        idColumn &&
+          `not exists (select 1 from changed_records where id = ${row}.${idColumn} and record = '${record}')`,
+      ].filter(Boolean);
+      const condition = conditions.length ? `when ${conditions.join(' and ')}` : '';
       sqlite.exec(`
         create temp trigger noted_${table}_${event} after ${event} on main.${table} ${condition} begin
-          insert into changed_records select '${record}', ${action}, * from (${ids(row)});
-          select note_change();
+          insert or ignore into changed_records select '${record}', ${action}, * from (${ids(row)});
         end`);
     }
   }
