@@ -2,40 +2,51 @@ import { join } from 'node:path';
 import type { CDPSession, KeyInput, Page } from 'puppeteer-core';
 import type { Workbench } from '../test/editor/workbench';
 import { openPage } from '../test/support/browser';
+import { median } from './times';
 
 declare const workbench: Workbench;
 
-const words = 5_000;
 const loreNames = 300;
 const keys = 60;
 
 /** `beside`: the same editor while a model writes a word above the caret with every key. */
-type Side = 'editor' | 'beside' | 'bare';
+type Side = 'editor' | 'beside' | 'bare' | 'bareBeside';
 
 /**
  * What one key costs the page's main thread, in milliseconds, from the key press until the text is drawn again and
  * everything that the key has set off is done: in the editor with everything on, and in a bare one with the same text
  * in the same typography.
  */
-export async function measureTyping(): Promise<Record<Side, number>> {
+export async function measureTyping(
+  words: number,
+  sides: Side[] = ['editor', 'beside', 'bare', 'bareBeside'],
+): Promise<Record<Side, number>> {
   const { page, stop } = await openPage(join(import.meta.dirname, '../test/editor'));
   try {
     const session = await page.createCDPSession();
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
     await page.evaluate(openBoth, words, loreNames);
-    const costs: Record<Side, number[]> = { editor: [], beside: [], bare: [] };
+    const costs: Record<Side, number[]> = { editor: [], beside: [], bare: [], bareBeside: [] };
     for (let round = 0; round < 3; round++) {
-      for (const side of ['editor', 'beside', 'bare'] as const) {
-        await page.evaluate(putCaretInTheMiddle, side === 'bare' ? side : 'editor');
+      for (const side of sides) {
+        const isBare = side.startsWith('bare');
+        await page.evaluate(putCaretInTheMiddle, isBare ? 'bare' : 'editor');
         if (side === 'beside') await page.evaluate(beginWriting);
         await settle(page);
-        const measured = await typeKeys(page, session, side === 'beside');
+        const write = { beside: writeWords, bareBeside: writeWordBare, editor: null, bare: null }[side];
+        const measured = await typeKeys(page, session, write);
         if (side === 'beside') await page.evaluate(endWriting);
         // The first keys after a change of editor pay for warming up.
         costs[side].push(...measured.slice(10));
       }
     }
-    return { editor: median(costs.editor), beside: median(costs.beside), bare: median(costs.bare) };
+    const { editor, beside, bare, bareBeside } = costs;
+    return {
+      editor: median(editor),
+      beside: median(beside),
+      bare: median(bare),
+      bareBeside: median(bareBeside),
+    };
   } finally {
     await stop();
   }
@@ -54,7 +65,7 @@ function openBoth(wordCount: number, entryCount: number) {
   const card = surface.closest('section')!.cloneNode() as HTMLElement;
   card.append(bare);
   surface.closest('main')!.append(card);
-  workbench.openBareEditor(scene, bare);
+  Object.assign(globalThis, { bareView: workbench.openBareEditor(scene, bare) });
 }
 
 function putCaretInTheMiddle(side: string) {
@@ -80,6 +91,12 @@ function writeWords(count: number, isShown: boolean) {
   if (isShown) workbench.models.showText(workbench.cards[0]!.editor!, 'bench', blocks);
 }
 
+declare const bareView: ReturnType<typeof workbench.openBareEditor>;
+
+function writeWordBare(_: number, isShown: boolean) {
+  if (isShown) bareView.dispatch(bareView.state.tr.insertText('river ', 1));
+}
+
 function endWriting() {
   workbench.models.dropText(workbench.cards[0]!.editor!, 'bench');
 }
@@ -87,19 +104,19 @@ function endWriting() {
 const settle = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 5))));
 
-async function typeKeys(page: Page, session: CDPSession, isBesideModel: boolean): Promise<number[]> {
+async function typeKeys(page: Page, session: CDPSession, write: typeof writeWords | null): Promise<number[]> {
   const costs: number[] = [];
   let before = await busyTime(session);
   const idle: number[] = [];
   for (let key = 0; key < 5; key++) {
-    if (isBesideModel) await page.evaluate(writeWords, 300, false);
+    if (write) await page.evaluate(write, 300, false);
     await settle(page);
     const after = await busyTime(session);
     idle.push(after - before);
     before = after;
   }
   for (let key = 0; key < keys; key++) {
-    if (isBesideModel) await page.evaluate(writeWords, 300 + key, true);
+    if (write) await page.evaluate(write, 300 + key, true);
     await page.keyboard.press('the rain fell '[key % 14] as KeyInput);
     await settle(page);
     const after = await busyTime(session);
@@ -113,5 +130,3 @@ async function busyTime(session: CDPSession): Promise<number> {
   const { metrics } = await session.send('Performance.getMetrics');
   return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;

@@ -9,11 +9,13 @@ import { measureStory } from './story.bench';
 import { measureTextChecks } from './textcheck.bench';
 import { measureWindow } from './window.bench';
 
-async function measureEditor(): Promise<Road[]> {
-  const { editor, beside, bare } = await measureTyping();
+export async function measureEditor(): Promise<Road[]> {
+  const { editor, beside, bare, bareBeside } = await measureTyping(5_000);
+  const book = await measureTyping(80_000, ['editor', 'bare']);
   return [
     { name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 },
-    { name: 'one key while a model writes in the same scene', takes: beside, floor: bare, limit: 1.5 },
+    { name: 'one key while a model writes in the same scene', takes: beside, floor: bareBeside, limit: 1.5 },
+    { name: 'one key in a scene of 80,000 words', takes: book.editor, floor: book.bare, limit: 1.5 },
   ];
 }
 
