@@ -56,6 +56,8 @@ export interface UndoDraft {
   description?: string | null;
   source?: UndoSource;
   groupId?: string | null;
+  /** It was made before it is recorded: what was undone since can still be redone. */
+  isLate?: boolean;
 }
 
 export interface UndoRecordOptions {
@@ -107,8 +109,7 @@ export class UndoHistoryModel {
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
     const now = new Date();
-    // The last change is undone first.
-    const at = dateAfter(this.steps.lastChange.get());
+    const at = this.dateOfStep(draft.isLate);
     const endsRedo = options.invalidateRedo !== false && this.endRedo(connection, draft, at);
     const mayMerge = options.allowMerge && !endsRedo;
     const earlier = mayMerge && this.mergeable(connection, draft, now, options.mergeWindowMs);
@@ -132,6 +133,17 @@ export class UndoHistoryModel {
       .get();
     moveToTop(connection, earlier.id);
     return this.recorded(merged);
+  }
+
+  /** Changes and undos lie on one line, also after the clock was set back: the last of them is undone or redone first. */
+  private dateOfStep(isLate = false): string {
+    const [lastChange, lastUndo] = [
+      this.steps.lastChange.get()?.createdAt,
+      this.steps.lastUndo.get()?.undoneAt,
+    ];
+    if (isLate && lastChange && lastUndo) return lastChange;
+    const next = lastUndo ? Date.parse(lastUndo) + 1 : 0;
+    return new Date(Math.max(Date.now(), next, lastChange ? Date.parse(lastChange) : 0)).toISOString();
   }
 
   /** What the transaction writes belongs to the entry. The text of a scene has a history of its own. */
@@ -403,10 +415,7 @@ export class UndoHistoryModel {
 
   /** Each undo counts as later than the one before, even in the same millisecond: redo starts with the last. */
   markUndone(id: string): void {
-    const last = this.steps.lastUndo.get()?.undoneAt;
-    const now = new Date();
-    const undoneAt = new Date(Math.max(now.getTime(), last ? Date.parse(last) + 1 : 0)).toISOString();
-    this.steps.markUndone.run({ id, undoneAt, updatedAt: now.toISOString() });
+    this.steps.markUndone.run({ id, undoneAt: this.dateOfStep(), updatedAt: new Date().toISOString() });
   }
 
   /** The state in which a thing is has another name than the steps on either side of it tell. */

@@ -5,7 +5,7 @@ import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } fro
 import { dateOfChange } from '../records/dates';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import { recordChange } from '../records/recording';
-import type { UndoHistoryModel } from '../records/undo-log';
+import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { readStoredText, revisionContent, storedContentHash, withWaitingTaken } from '../storage/scene-text';
@@ -34,6 +34,8 @@ interface Collaborators {
   undoLog: UndoHistoryModel;
   novelRevisions: NovelRevisionsModel;
 }
+
+type VersionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
 /** Snapshots of a scene's text. They are also the steps in which the text is undone. */
 export class SceneRevisionsModel {
@@ -67,7 +69,7 @@ export class SceneRevisionsModel {
   }
 
   /** Answers the present revision when the text is the same. */
-  create(payload: SceneRevisionCreateInput, options: MutationOptions = {}): SceneRevision {
+  create(payload: SceneRevisionCreateInput, options: VersionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
     const groupId = input.__undoGroupId ?? options.undoGroupId;
     const { revision, isNew, earlier } = this.db.transaction(() => {
@@ -83,7 +85,7 @@ export class SceneRevisionsModel {
   private add(
     { sceneId, content, source = 'auto' }: SceneRevisionCreateInput,
     groupId: string | null | undefined,
-    options: MutationOptions,
+    options: VersionOptions,
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
     return this.db.transaction((tx) => {
@@ -101,6 +103,7 @@ export class SceneRevisionsModel {
           before: { revisionId: previous.id },
           after: { revisionId: revision.id, source },
           groupId,
+          isLate: options.isLate,
         });
       }
       return { revision, isNew: true };
@@ -195,7 +198,7 @@ export class SceneRevisionsModel {
     if (known && this.desk.undoLog.moveTo(changeOf(known), { revisionId: known.id })) return;
     const content = readStoredText(stored.json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
-    this.create({ sceneId, content }, { skipUndo });
+    this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
   /** Before somebody else changes a scene: what waits there for its writer's decision is part of the text that they know. */

@@ -102,6 +102,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
       editor = null;
     };
     const keyStep = async (direction: 'undo' | 'redo') => {
+      vi.advanceTimersByTime(pick([0, 1000]));
       const [newest] = story.undoHistory.list({ status: direction });
       if (newest) await story.undoHistory[direction]({ id: newest.id, isOneStep: true });
       return newest !== undefined;

@@ -515,6 +515,25 @@ test('what an undo has put there is the newest state for every page, also after 
   expect(dates().map((date, index) => date > shown[index]!)).toEqual([true, true, true]);
 });
 
+test('the redo key brings back what was undone after the clock was set back, until something else is done', async () => {
+  story.scenes.update('dawn', { summary: 'Fog.' });
+  pause();
+  story.scenes.update('noon', { summary: 'Rain.' });
+  vi.setSystemTime(new Date('2026-02-28T10:00:00.000Z'));
+  const summaries = () => ['dawn', 'noon'].map((id) => story.scenes.getOne(id)!.summary);
+  const redoKey = () => {
+    const [{ id } = { id: '' }] = story.undoHistory.list({ status: 'redo' });
+    return story.undoHistory.redo({ id, isOneStep: true });
+  };
+  for (let step = 0; step < 2; step += 1) await story.undoHistory.undo();
+  for (let step = 0; step < 2; step += 1) await redoKey();
+  expect(summaries()).toEqual(['Fog.', 'Rain.']);
+  await story.undoHistory.undo();
+  story.scenes.update('dawn', { summary: 'Mist.' });
+  await redoKey();
+  expect(summaries()).toEqual(['Mist.', null]);
+});
+
 test('what was undone and written over does not come back on the way to what stood before', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   for (const summary of ['One.', 'Two.', 'Three.']) {
