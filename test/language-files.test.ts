@@ -46,6 +46,16 @@ afterAll(async () => {
   feed?.stop();
 });
 
+test('a feed that does not answer keeps no settings from the page', async () => {
+  for (const language of ['en', 'uk']) feed.halted.add(`${language}/manifest.json`);
+  await program.go('/settings');
+  await see('Loading language-file status…');
+  await see('AI content warnings');
+  feed.halted.clear();
+  for (const answer of feed.answering) answer.destroy();
+  await see('Current installed size');
+});
+
 test('a download that is cancelled leaves nothing behind and holds nobody back', async () => {
   feed.halted.add('en/en.3grams.sqlite.zip');
   await program.go(`/novels/${novelId}/settings/spellcheck`);

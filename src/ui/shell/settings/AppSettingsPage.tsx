@@ -9,17 +9,12 @@ import { LanguagesManager } from '../../novels/languages/LanguagesManager';
 import { PageHeading } from '../../novels/PageHeading';
 import { PromptWarningsSetting } from '../../prompts/choices/PromptWarningsSetting';
 import { LanguageFilesSection } from '../../textcheck/language-data/LanguageFilesSection';
-import { useLanguageAssetInfo } from '../../textcheck/language-data/language-assets';
 
 /** What holds for the whole program, whichever novel is open. */
 export function AppSettingsPage() {
   const translate = useTranslate();
   const text = (key: string, context: string) => translate(`system.settings.${key}`, { context });
-  const above = [
-    useWholeList('languages', languageOrder),
-    useLanguageAssetInfo('en'),
-    useLanguageAssetInfo('uk'),
-  ];
+  const { isPending } = useWholeList('languages', languageOrder);
   return (
     <>
       <PageHeading
@@ -40,8 +35,8 @@ export function AppSettingsPage() {
       >
         <LanguagesManager />
       </SettingsSection>
-      {/* What follows does not come before the lists, which would push it away. */}
-      {above.every(({ isPending }) => !isPending) && (
+      {/* What follows does not come before the list, which would push it away. */}
+      {!isPending && (
         <>
           <LanguageFilesSection />
           <PromptWarningsSetting />

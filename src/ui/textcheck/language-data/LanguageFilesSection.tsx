@@ -117,7 +117,8 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
         {text(`${name}.description`, 'settings')}
       </Typography>
       {isLoading && (
-        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        // As high as what follows: the settings below stay where they are.
+        <Box sx={{ display: 'flex', gap: 1, height: 100 }}>
           <CircularProgress size={16} />
           <Typography variant="body2">{text('loading')}</Typography>
         </Box>
