@@ -268,6 +268,7 @@ describe('a page', () => {
     for (const [code, told] of [
       ['SQLITE_CORRUPT', /The file that holds your novels is damaged\.[^/]*$/],
       ['SQLITE_FULL', /Error: There is no room left on the disk that holds your novels\.$/],
+      ['SQLITE_BUSY', /Error: Another program holds the file of your novels.* Close it and try again\.$/],
     ] as const) {
       program.router.answer(novels.getOne, () => {
         throw Object.assign(new Error('in the words of the database'), { code });

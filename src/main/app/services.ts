@@ -59,7 +59,7 @@ export async function composeServices(ground: Ground): Promise<void> {
   await gate.pass(ground.openMainWindowOnce);
 
   const { entitySearchIndex, languages, novels } = services;
-  await novels.finishRemovals();
+  void novels.finishRemovals();
   if (entitySearchIndex.isBackgroundRebuildRequired())
     entitySearchIndex
       .rebuildAllDocuments()

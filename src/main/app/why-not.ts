@@ -1,10 +1,13 @@
 const fullDisk = 'There is no room left on the disk that holds your novels.';
 const closedFolder = 'The folder that holds your novels cannot be written to.';
+const heldFile =
+  'Another program holds the file of your novels, perhaps a backup or a tool for databases. Close it and try again.';
 
 /** What the system says in codes, in one sentence each. */
 const sentences: [codes: RegExp, sentence: string][] = [
   [/^(ENOSPC|EDQUOT|SQLITE_FULL|SQLITE_IOERR_(WRITE|FSYNC|TRUNCATE|SHMSIZE|SHMMAP|SHMOPEN))$/, fullDisk],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*|SQLITE_CANTOPEN.*)$/, closedFolder],
+  [/^SQLITE_(BUSY|LOCKED)/, heldFile],
 ];
 
 /** The same of a file that the writer has named; its path follows. */

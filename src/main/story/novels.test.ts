@@ -279,6 +279,22 @@ it('finishes at the next start what it was deleting', async () => {
   expect(next.acts.list()).toEqual(acts.list());
 });
 
+it('deletes a novel also while the disk has no room to work in', async () => {
+  const { novels, acts, sqlite } = world;
+  const { id } = novels.create({ title: 'Gone' });
+  sqlite.exec(
+    "create temp trigger full before delete on acts begin select raise(abort, 'disk is full'); end",
+  );
+  novels.remove(id);
+  await novels.finishRemovals();
+  expect(novels.list().total).toBe(0);
+  expect(acts.list().total).toBe(1);
+  sqlite.exec('drop trigger full');
+  await novels.finishRemovals();
+  expect(acts.list().total).toBe(0);
+  expect(novels.getOne(id)).toBeNull();
+});
+
 it('keeps a series as long as a novel is part of it', async () => {
   const { novels, db } = world;
   const series = new SeriesModel(db);

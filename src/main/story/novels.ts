@@ -163,11 +163,18 @@ export class NovelsModel {
     });
   }
 
-  /** Also what the last run of the program was still deleting when it ended. */
+  /**
+   * Also what the last run of the program was still deleting when it ended. A full disk may leave no room to work in: the
+   * novel is gone for its writer all the same, and the rest follows with the next deletion or start.
+   */
   readonly finishRemovals = async (): Promise<void> => {
     const { id, state } = novelsTable;
-    for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
-      await this.removeRows(novel.id);
+    try {
+      for (const novel of this.db.select({ id }).from(novelsTable).where(eq(state, 'leaving')).all())
+        await this.removeRows(novel.id);
+    } catch (error) {
+      log.warn('What belongs to a deleted novel still takes its room.', error);
+    }
   };
 
   /** Years of a novel's past take longer than others can wait, so its rows go bit by bit. */
