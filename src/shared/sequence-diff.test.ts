@@ -29,3 +29,17 @@ test('the steps lead from one sequence to the other, and leave as much in place 
     expect(steps.filter(({ type }) => type === 'equal').length).toBe(common.at(-1) ?? 0);
   }
 });
+
+test('long sequences are compared in parts, and one that has nothing in common with the other takes its place', () => {
+  const words = (count: number, write: (at: number) => string) =>
+    Array.from({ length: count }, (_, at) => write(at));
+  const left = words(9000, (at) => (at % 9 ? 'the' : `word ${at}`));
+  const right = left.flatMap((word, at) => (at % 10 ? word : at % 20 ? [] : [word, `new ${at}`]));
+  const steps = lcsDiff(left, right);
+  const without = (gone: string) => steps.filter(({ type }) => type !== gone).map(({ value }) => value);
+  expect([without('insert'), without('delete')]).toEqual([left, right]);
+  expect(steps.filter(({ type }) => type !== 'equal')).toHaveLength(900);
+
+  const other = words(9000, (at) => `other ${at}`);
+  expect(lcsDiff(left, other)).toHaveLength(18_000);
+});
