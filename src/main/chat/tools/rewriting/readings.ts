@@ -9,7 +9,7 @@ import {
   nodeToMarkdown,
 } from '#shared/documents/index';
 import { vocabularyOf, type Worded } from './pairs';
-import { type Word, wordsOf } from './words';
+import { isInk, type Word, wordsOf } from './words';
 
 /** A block of words as a model has read it, or as it writes it. */
 export interface Part extends Worded {
@@ -108,7 +108,10 @@ function readBlocks(holder: DocumentNode, list: string | null): Part[] {
     if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block, null);
     if (docToPlainText(block) === '') return [];
     const level = block.type === 'heading' ? Number(block.attrs?.level) : 0;
-    return [{ ...partOf(block, nodeToMarkdown(block)), level, list: index ? null : list }];
+    const part = partOf(block, nodeToMarkdown(block));
+    // Blanks at the start are those of the XML in which the model has read the text.
+    const words = part.words.slice(part.words.findIndex(isInk));
+    return [{ ...part, words, level, list: index ? null : list }];
   });
 }
 

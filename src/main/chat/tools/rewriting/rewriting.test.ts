@@ -191,6 +191,12 @@ test.each<Case>([
     '<p>A grid of 3 * 4 * 5 for Bea, <i>old</i>.</p><p>1990. Bea is born.</p><p>- Bea</p><p># of Bea</p><p>Bea: f***, f***!</p><p><b>Tall</b></p>',
   ],
   [
+    'a text that comes back indented, as it was read between tags',
+    '<p>Ann <i>rows</i>.</p><p>She waits.</p>',
+    (text) => text.replace('waits', 'sings').replaceAll('\n\n', '\n\n          '),
+    '<p>Ann <i>rows</i>.</p><p>She sings.</p>',
+  ],
+  [
     'signs that were stored as words',
     '<p>**Ann** rows.</p><p>- Age: 40<br>- Tall</p><p>1. May</p><p>She waits.</p>',
     replace('40', '41'),
