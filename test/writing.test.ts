@@ -259,6 +259,19 @@ test('a passage that was rewritten comes back for who leaves, unless they have w
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
 
+test('who deletes a beat while its prose waits keeps the prose, and has the beat back with the next undo', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('gone'), paragraph('Morning.', 'b'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.locator('.scene [aria-label="Delete Beat"]').click();
+  const whole = 'It was late.|The river rose.|Nobody slept.|Morning.';
+  await page.waitForSelector('[data-id=gone]', { hidden: true });
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+  await undo();
+  await page.waitForSelector('[data-id=gone]');
+  expect(await shown(scene)).toBe(whole);
+});
+
 test('who presses the buttons of a beat twice stops nothing and chooses nothing else', async () => {
   const scene = await open(beat('twice'));
   const pressTwice = (name: string) =>

@@ -152,14 +152,14 @@ export class TextRun {
     return passage;
   }
 
-  private keep() {
+  private keep(isStep = true) {
     this.endWork();
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.drop();
     const textBefore = documentJson(takeText(editor, callId, this.order));
     this.end();
-    this.order.onTaken?.({ textBefore, prose });
+    if (isStep) this.order.onTaken?.({ textBefore, prose });
   }
 
   private complete() {
@@ -235,8 +235,8 @@ export class TextRun {
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
     if (!transaction.docChanged || isByModel(transaction)) return;
     const isLost = this.order.isLasting && !this.order.findPlace(editor.state.doc);
-    // What was written for a beat is still there when the beat has gone, and is meant.
-    if (isLost) queueMicrotask(() => this.keep());
+    // What was written for a beat stays when the writer deletes that. Their next undo is for the beat.
+    if (isLost) queueMicrotask(() => this.keep(false));
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     // Another version of the text has no room for this one.
