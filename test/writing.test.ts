@@ -602,7 +602,7 @@ test('who has a passage rewritten again by keyboard stops that with the next key
   models.setting.fault = null;
 });
 
-test('the summary follows the prose that the writer takes, and goes back with it', async () => {
+test('the summary follows the prose that the writer takes, and goes back with it unless they have gone on in it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('third'));
   const novelId = await novelInSight();
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
@@ -620,6 +620,15 @@ test('the summary follows the prose that the writer takes, and goes back with it
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
   expect(await summary()).toBeFalsy();
+
+  await generate();
+  await press('Apply');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type(', and the boat did not come.');
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(summary, patience).toBeFalsy();
+  const whole = 'It was late.|The river rose.|Nobody slept, and the boat did not come.';
+  await expect.poll(() => stored(scene), patience).toBe(whole);
 });
 
 test('a summary that the writer asks for is waited for on each page, and theirs comes back with an undo', async () => {

@@ -11,7 +11,15 @@ import { announce, usePageEvent } from '../../kit/window-events';
 import { useHistoryRefresh } from '../../novel/structure-actions';
 import { useScenePlaces } from '../scene-places';
 import { workOnSummary } from './summary-queue';
-import { findStep, isFollowed, readSummarySettings, type SyncJob, syncSummary } from './summary-sync';
+import {
+  findSteps,
+  isFollowed,
+  isWrittenOn,
+  putSummaryBack,
+  readSummarySettings,
+  type SyncJob,
+  syncSummary,
+} from './summary-sync';
 
 type Outcome = { job: SyncJob; failure?: string };
 
@@ -28,13 +36,16 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
   const surroundings = useRef({ ensureSaved, refreshHistory });
   surroundings.current = { ensureSaved, refreshHistory };
 
+  const tellOfSummary = () => {
+    announce('tamberlyn:novelStructureChanged');
+    surroundings.current.refreshHistory();
+  };
   const enqueue = (job: SyncJob) =>
     workOnSummary(job.sceneId, 'followed', async () => {
       try {
         const isWritten = await syncSummary(job, () => surroundings.current.ensureSaved());
         if (!isWritten) return;
-        announce('tamberlyn:novelStructureChanged');
-        surroundings.current.refreshHistory();
+        tellOfSummary();
         setOutcome({ job });
       } catch (error) {
         const { sceneId, jobId, undoGroupId } = job;
@@ -65,12 +76,17 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
     }
   });
 
-  const undo = async ({ undoGroupId }: SyncJob) => {
+  /** The text goes with its summary, unless that would tear out what the writer has gone on with. */
+  const undo = async ({ sceneId, undoGroupId }: SyncJob) => {
     setOutcome(null);
     try {
-      const step = await findStep(undoGroupId);
-      if (step) await undoActions?.undoById(step.id);
-      else notify(text('undoUnavailable'), { type: 'warning' });
+      await ensureSaved();
+      const steps = await findSteps(undoGroupId);
+      if (!steps[0]) notify(text('undoUnavailable'), { type: 'warning' });
+      else if (await isWrittenOn(sceneId, steps)) {
+        await putSummaryBack(sceneId, steps);
+        tellOfSummary();
+      } else await undoActions?.undoById(steps[0].id);
     } catch (error) {
       notify(messageOf(error) || text('undoError'), { type: 'error' });
     }

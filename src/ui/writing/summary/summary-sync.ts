@@ -1,9 +1,11 @@
+import { docToPlainText } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import {
   type AutoSummarySettings,
   defaultAutoSummarySettings,
   AutoSummarySettings as SettingsRecord,
 } from '#shared/records/preferences';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
 import { readWholeList } from '../../kit/whole-list';
@@ -76,7 +78,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
     label,
     model: trimmed(settings.model),
   });
-  if (!(await findStep(undoGroupId))) return false;
+  if (!(await findSteps(undoGroupId)).length) return false;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId });
   return true;
 }
@@ -88,8 +90,26 @@ function trimmed(model: AutoSummarySettings['model']) {
 
 const withinReach = 200;
 
-/** A step of the group that can still be undone. */
-export async function findStep(undoGroupId: string) {
+/** The steps of the group that can still be undone, the latest first. */
+export async function findSteps(undoGroupId: string): Promise<UndoHistoryEntry[]> {
   const { data } = await bridge.undoHistory.list({ status: 'undo', limit: withinReach });
-  return data.find(({ groupId }) => groupId === undoGroupId);
+  return data.filter(({ groupId }) => groupId === undoGroupId);
+}
+
+/** Whether the writer has gone on in the scene since they have taken the text of these steps. */
+export async function isWrittenOn(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
+  const taken = steps.find(({ actionType }) => actionType === 'scene.content.revision');
+  if (!taken) return false;
+  const [{ data: scene }, { data: version }] = await Promise.all([
+    bridge.scenes.getOne(sceneId),
+    bridge.sceneRevisions.getOne(String(taken.after?.revisionId)),
+  ]);
+  return docToPlainText(scene?.content) !== docToPlainText(version?.contentJson);
+}
+
+/** The summary alone goes back, as a step of its own. */
+export async function putSummaryBack(sceneId: string, steps: UndoHistoryEntry[]) {
+  const written = steps.find(({ actionType }) => actionType === 'scene.summary');
+  const summary = (written?.before?.summary ?? null) as string | null;
+  await bridge.scenes.update(sceneId, { summary, __undoGroupId: crypto.randomUUID() });
 }
