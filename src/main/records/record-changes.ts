@@ -158,9 +158,11 @@ export function watchRecords(sqlite: Sqlite.Database, hear: (changes: RecordChan
           `not exists (select 1 from changed_records where id = ${row}.${idColumn} and record = '${record}')`,
       ].filter(Boolean);
       const condition = conditions.length ? `when ${conditions.join(' and ')}` : '';
+      // An "insert or ignore" would fail within a statement that has its own "on conflict": that one's rule holds for both.
       sqlite.exec(`
         create temp trigger noted_${table}_${event} after ${event} on main.${table} ${condition} begin
-          insert or ignore into changed_records select '${record}', ${action}, * from (${ids(row)});
+          insert into changed_records select '${record}', ${action}, * from (${ids(row)}) where true
+            on conflict do nothing;
         end`);
     }
   }
