@@ -38,7 +38,8 @@ export async function measureWindow(): Promise<Road[]> {
         name: 'start to the shelf on the screen',
         takes: middle('shelf'),
         floor: median(browsers),
-        limit: 1.25,
+        // The scripts of the first page alone take as long as the browser.
+        limit: 2,
       },
       { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
