@@ -1,6 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
+import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
-import type { Transaction } from '@tiptap/pm/state';
+import type { EditorState, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useReducer, useRef } from 'react';
 import { historyStep } from './library-insides';
@@ -97,14 +98,34 @@ export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | 
   };
 }
 
-/** Keeps a toolbar's states current: the editor component itself does not render again while the writer types. */
+/**
+ * Keeps a toolbar's states current: the editor component itself does not render again while the writer types. Nor does the
+ * toolbar for a letter that changes nothing in it: in a long text, that would take longer than the letter.
+ */
 export function useEditorRerender(editor: Editor | null | undefined) {
   const [, rerender] = useReducer((count: number) => count + 1, 0);
-  useEditorTransactionListener(editor, ({ transaction, appendedTransactions }) => {
+  const shown = useRef('');
+  useEditorTransactionListener(editor, ({ editor: { state }, transaction, appendedTransactions }) => {
     if (isPassiveUiSync(transaction)) return;
     const concerns = (tr: Transaction) => tr.selectionSet || tr.docChanged || tr.storedMarksSet;
-    if (concerns(transaction) || appendedTransactions.some(concerns)) rerender();
+    if (!concerns(transaction) && !appendedTransactions.some(concerns)) return;
+    const next = state.selection.empty ? formatAtCaret(state) : '';
+    if (next && next === shown.current) return;
+    shown.current = next;
+    rerender();
   });
+}
+
+/** All that a toolbar can show while nothing is selected. */
+function formatAtCaret(state: EditorState): string {
+  const { $from } = state.selection;
+  const blocks = Array.from({ length: $from.depth }, (_, depth) => [
+    $from.index(depth),
+    $from.node(depth + 1).type.name,
+    $from.node(depth + 1).attrs,
+  ]);
+  const marks = state.storedMarks ?? $from.marks();
+  return JSON.stringify([blocks, marks, undoDepth(state) > 0, redoDepth(state) > 0]);
 }
 
 /** Tells the host of its editor's instance, and of none when the component goes away. */
