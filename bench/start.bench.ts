@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { findBrowser } from '../src/host/browser';
-import { BROWSER_MANNERS } from '../src/host/browser-manners';
+import { BROWSER_FLAGS } from '../src/host/browser-flags';
 import { BrowserProcess } from '../src/host/browser-process';
+import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Road } from './roads';
 import { median } from './times';
@@ -47,7 +47,7 @@ async function startProgram(folder: string): Promise<number> {
 async function startBrowser(folder: string): Promise<number> {
   const begun = Date.now();
   const browser = new BrowserProcess(findBrowser()!, [
-    ...BROWSER_MANNERS,
+    ...BROWSER_FLAGS,
     `--user-data-dir=${join(folder, 'blank')}`,
     '--headless=new',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
-import { findBrowser } from '../src/host/browser';
-import { BROWSER_MANNERS } from '../src/host/browser-manners';
+import { BROWSER_FLAGS } from '../src/host/browser-flags';
+import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Road } from './roads';
 import { Screen, turnOf } from './screen';
@@ -93,7 +93,7 @@ async function openBrowser(screen: Screen, folder: string): Promise<number> {
   const browser = spawn(
     findBrowser()!,
     [
-      ...BROWSER_MANNERS,
+      ...BROWSER_FLAGS,
       `--user-data-dir=${join(folder, 'blank')}`,
       '--window-size=1400,900',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Bridge, chat, novels, series } from '#shared/channels/index';
 import type { Series } from '#shared/records/series';
-import { Parcels } from '../src/host/parcels';
+import { Parcels } from '../src/host/large-messages';
 import { startProgram } from './support/program';
 import { eventually } from './support/waiting';
 

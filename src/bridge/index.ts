@@ -1,8 +1,8 @@
 import type { Area } from '#shared/channels/define';
 import * as channels from '#shared/channels/index';
-import { mindManners } from './manners';
-import { pageArea } from './members';
-import { pretendLanguages } from './pretended-languages';
+import { overrideBrowserDefaults } from './browser-defaults';
+import { mockLanguageAssets } from './mock-language-assets';
+import { pageArea } from './page-area';
 import { environment, isAnswerDue, isOwnPage } from './transport';
 
 const isTestBuild = environment.E2E_TEST_BUILD === '1';
@@ -16,11 +16,11 @@ function buildBridge(): Partial<channels.Bridge> {
     areas.map(([name, area]) => [name, pageArea(area)]),
   ) as channels.Bridge;
   if (!testHooksEnabled) return bridge;
-  const { textCheck, members } = pretendLanguages(bridge.textCheck, bridge);
+  const { textCheck, members } = mockLanguageAssets(bridge.textCheck, bridge);
   return { ...bridge, textCheck, e2e: { ...e2e, ...members } };
 }
 
-/** Every object is there before the page's own scripts run, and stays as it is. */
+/** Defines the bridge's objects as read-only globals before the page's own scripts run. */
 function publish() {
   for (const [name, value] of Object.entries({ ...buildBridge(), isAnswerDue }))
     Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
@@ -28,8 +28,8 @@ function publish() {
 
 if (isOwnPage) {
   publish();
-  mindManners();
-  // The first number or date that a page writes takes long. While its scripts arrive it has the time, and afterwards none.
+  overrideBrowserDefaults();
+  // The first use of `Intl` is slow. It happens here, while the page's scripts still load.
   setTimeout(() => new Intl.NumberFormat());
   if (isScripted) console.info('Scripted run', { isTestBuild, buildEnvironment: environment.NODE_ENV });
 }

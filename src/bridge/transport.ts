@@ -1,6 +1,6 @@
-/** The page's side of the line to the program. */
+/** The page's side of the connection to the program. */
 
-/** Given by the host to this script alone. */
+/** Settings that the host passes to this script alone. */
 declare const line: {
   binding: string;
   receiver: string;
@@ -15,7 +15,7 @@ const page = globalThis as unknown as Record<string, unknown>;
 const post = page[line.binding] as (message: string) => void;
 delete page[line.binding];
 
-/** Frames and documents that the program did not open get nothing. */
+/** Whether the program opened this page. Other frames and documents get no bridge. */
 export const isOwnPage =
   location.protocol === 'https:' &&
   (window.top === window || new URLSearchParams(location.search).has('layer'));
@@ -44,7 +44,7 @@ export function ask(channel: string, payload?: unknown): Promise<unknown> {
 
 export const isAnswerDue = () => waiting.size > 0;
 
-/** Every subscription hears for itself and ends by its own function alone. */
+/** Adds a listener. The same function can be added twice, and each one is removed on its own. */
 export function on(channel: string, listener: Listener): () => void {
   const own: Listener = (payload) => listener(payload);
   const all = listeners.get(channel) ?? new Set();
@@ -54,7 +54,10 @@ export function on(channel: string, listener: Listener): () => void {
 
 export const countListeners = (channel: string) => listeners.get(channel)?.size ?? 0;
 
-/** Large messages arrive as files. Whatever comes while one is read waits, so that all keep their order. */
+/**
+ * The file input through which large messages arrive. Messages that come while a file is read wait, so that the order
+ * is kept.
+ */
 const inbox = document.createElement('input');
 let reading: Promise<void> | undefined;
 inbox.type = 'file';
@@ -94,7 +97,7 @@ function take(message: Incoming) {
   asked?.reject(Object.assign(new Error(told), { code }));
 }
 
-/** A listener that fails keeps nothing from the others. */
+/** Calls a listener. One that throws does not keep the event from the next. */
 function hear(listener: Listener, payload: unknown) {
   try {
     listener(payload);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Backdrop } from './backdrop';
 
-test('the next start begins in the colour of the last page, whatever a dying page answered', () => {
+test('the next start begins in the colour of the last page, even when a dying page answered with no colour', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-backdrop-'));
   const last = new Backdrop(folder);
   last.remember('rgb(250, 250, 251)');

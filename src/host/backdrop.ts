@@ -3,7 +3,10 @@ import { join } from 'node:path';
 
 const FIRST_COLOR = 'rgb(17, 17, 24)';
 
-/** What a window shows until its page comes: the colour that pages had last, so that a start does not flash. */
+/**
+ * The background of a window before its page has loaded. It has the colour of the last page, so that a start does not
+ * flash.
+ */
 export class Backdrop {
   private readonly file: string;
   private css: string;
@@ -22,14 +25,14 @@ export class Backdrop {
     return { r, g, b, a: 1 };
   }
 
-  /** Takes a colour as a page computes it. */
+  /** A page's computed colour. A page that is dying may answer with an empty text, which is ignored. */
   remember(color: string) {
     if (!isColor(color) || color === this.css) return;
     this.css = color;
     try {
       writeFileSync(this.file, color);
     } catch {
-      // Then the next start begins in another colour. Closing goes on.
+      // The next start then begins in another colour. That is no reason to stop the program from closing.
     }
   }
 }

@@ -2,11 +2,11 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { findBrowser, howToInstallBrowser } from './browser';
-import { BROWSER_MANNERS, BROWSER_PREFERENCES } from './browser-manners';
+import { FIRST_ADDRESS, startBlockedProxy } from './blocked-proxy';
+import { BROWSER_FLAGS, BROWSER_PREFERENCES } from './browser-flags';
 import { BrowserProcess } from './browser-process';
-import { FIRST_ADDRESS, openDoor } from './door';
-import { noteBrowser } from './profile';
+import { recordBrowserProcess } from './browser-profile';
+import { findBrowser, howToInstallBrowser } from './find-browser';
 
 export interface Size {
   width: number;
@@ -14,38 +14,41 @@ export interface Size {
 }
 
 interface StartOptions {
-  /** Where the browser keeps what pages remember. */
+  /** The folder with the browser's own data, such as the local storage of pages. */
   profileFolder: string;
   firstWindow: Size;
   visible: boolean;
   scale?: number;
 }
 
-/** A browser that is on its way up with its first window, still empty. */
+/** A browser that is still starting, with its first, empty window. */
 export interface StartedBrowser extends StartOptions {
   process: BrowserProcess;
 }
 
-/** The browser needs half a second before it hears anything: started first, it leaves that time for the rest of the start. */
+/**
+ * Starts the browser. It needs half a second before it answers, so the program starts it first and prepares the rest
+ * meanwhile.
+ */
 export async function startBrowser(options: StartOptions): Promise<StartedBrowser> {
   const executable = findBrowser();
   if (!executable) throw new Error(howToInstallBrowser());
   const { profileFolder, firstWindow, scale } = options;
   const visible = options.visible && hasDisplay();
-  const door = await openDoor();
+  const proxy = await startBlockedProxy();
   writePreferences(profileFolder);
   const args = [
-    ...BROWSER_MANNERS,
-    `--proxy-server=127.0.0.1:${door.port}`,
+    ...BROWSER_FLAGS,
+    `--proxy-server=127.0.0.1:${proxy.port}`,
     ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
     ...(visible ? [] : ['--headless=new']),
     ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
-    // The superuser's browser cannot build its sandbox, and would say so in a bar over the page.
+    // The sandbox does not work for the superuser. `--test-type` hides the warning about that.
     ...(isSuperuser() ? ['--no-sandbox', '--test-type'] : []),
   ];
   const browser = new BrowserProcess(executable, args, environmentFor(profileFolder));
-  noteBrowser(profileFolder, browser.id);
-  browser.ended.then(door.close);
+  recordBrowserProcess(profileFolder, browser.id);
+  browser.ended.then(proxy.close);
   return { ...options, visible, process: browser };
 }
 
@@ -54,8 +57,8 @@ export function windowArguments(profileFolder: string, { width, height }: Size, 
 }
 
 /**
- * Under a locale that knows no letters beyond A to Z the browser loses its own files below a folder like "José". It gets one
- * that does, and still speaks the writer's language.
+ * The environment of the browser. Under a locale without UTF-8 the browser cannot find its files in a folder like
+ * "José", so it gets a UTF-8 locale, and keeps the writer's language.
  */
 function environmentFor(profileFolder: string): NodeJS.ProcessEnv {
   const isPlain = /^[ -~]*$/.test(profileFolder + homedir());
@@ -64,7 +67,7 @@ function environmentFor(profileFolder: string): NodeJS.ProcessEnv {
   return { ...process.env, LANGUAGE: LANGUAGE || LC_ALL || LC_MESSAGES || LANG, LC_ALL: 'C.UTF-8' };
 }
 
-/** A locale that is named and not installed counts as none. */
+/** `locale charmap` answers for the locale in effect: one that is set but not installed counts as none. */
 const knowsAllLetters = () =>
   /utf-?8/i.test(spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout ?? '');
 
@@ -73,7 +76,7 @@ const isSuperuser = () => process.getuid?.() === 0;
 const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** The browser keeps much else in this file. */
+/** The browser's own settings are in the same file and stay. */
 function writePreferences(profileFolder: string) {
   const file = join(profileFolder, 'Default', 'Preferences');
   mkdirSync(dirname(file), { recursive: true });

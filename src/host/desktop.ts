@@ -5,31 +5,31 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 import { Backdrop } from './backdrop';
-import { findBrowser } from './browser';
 import type { BrowserProcess } from './browser-process';
 import { type Size, type StartedBrowser, windowArguments } from './browser-start';
-import type { DebuggingLine } from './debugging';
-import { type Answers, bridgeSource, type LineEnd, type Page } from './line';
-import { PageMemory } from './page-memory';
-import { ORIGIN, servePages, type Welcome } from './page-server';
-import { Parcels } from './parcels';
+import type { DevToolsConnection } from './devtools-connection';
+import { findBrowser } from './find-browser';
+import { Parcels } from './large-messages';
+import { LocalStorageFlush } from './local-storage-flush';
+import { type Answers, bridgeSource, type HostServices, type Page } from './page-connection';
+import { type DocumentAnswer, ORIGIN, servePages } from './page-server';
 import { askForPath, askWhereToSave, type PathAsker, type SaveQuestion } from './save-dialog';
 import { DesktopWindow, type WindowOptions } from './window';
 
-/** How long a browser may take to come up, in milliseconds. */
-const PATIENCE = 60_000;
+/** The time limit for the browser to start. */
+const START_TIMEOUT_MS = 60_000;
 
-/** How long it may take to end after its last window, in milliseconds. */
-const WAY_OUT = 2000;
+/** The time that the browser may take to end after its last window has closed. */
+const END_TIMEOUT_MS = 2000;
 
 export interface DesktopOptions {
   browser: StartedBrowser;
-  /** Where the built pages lie. */
+  /** The folder of the built pages. */
   pageFolder: string;
-  /** The script that every page runs first, and what it may know of the program's environment. */
+  /** The script that every page runs first, and the environment variables that it may see. */
   bridgeScript: string;
   bridgeEnvironment: Record<string, string | undefined>;
-  /** Sent with every answer to a page. */
+  /** Headers of every response to a page. */
   headers: Record<string, string>;
   answers: Answers;
 }
@@ -38,19 +38,19 @@ export interface DesktopOptions {
 export class Desktop {
   private readonly options: DesktopOptions;
   private readonly bridgeSource: string;
-  private readonly end: LineEnd;
+  private readonly end: HostServices;
   private readonly backdrop: Backdrop;
   private readonly browser: BrowserProcess;
   private readonly ready: Promise<void>;
   private readonly windowsById = new Map<string, DesktopWindow>();
-  /** The window that comes with the browser, until somebody takes it. */
+  /** The window with which the browser starts. The first `openWindow` uses it. */
   private first: Promise<string> | undefined;
   private greetFirst: ((id: string) => void) | undefined;
-  /** Windows that were asked for and have not come yet, by the path that they will ask for. */
+  /** Windows that are still opening, by the path that identifies their first request. */
   private readonly awaited = new Map<string, (id: string) => void>();
   private readonly ended = new Signal<{ exitCode: number | null }>();
 
-  /** The browser is gone, and with it go the windows that were still open. */
+  /** The browser has ended, and its windows with it. */
   readonly onEnded = this.ended.subscribe;
 
   constructor(options: DesktopOptions) {
@@ -62,14 +62,14 @@ export class Desktop {
     this.end = {
       answers: options.answers,
       parcels: new Parcels(join(profileFolder, 'Parcels')),
-      memory: new PageMemory(profileFolder),
+      memory: new LocalStorageFlush(profileFolder),
       browser: this.browser.line.browser,
     };
     this.first = new Promise((greet) => {
       this.greetFirst = greet;
     });
     this.ready = this.listen();
-    // That a browser never came up is told where the first window is opened.
+    // A browser that failed to start is reported by `openWindow`.
     this.ready.then(
       () => this.browser.ended.then(({ exitCode }) => this.leave(exitCode)),
       () => {},
@@ -85,8 +85,8 @@ export class Desktop {
     return this.windows.flatMap((window) => [window, ...window.layers]);
   }
 
-  /** The line to the browser, for tests and measurements. */
-  get line(): DebuggingLine {
+  /** The connection to the browser, for tests and measurements. */
+  get line(): DevToolsConnection {
     return this.browser.line;
   }
 
@@ -94,8 +94,9 @@ export class Desktop {
     try {
       return await this.open(options);
     } catch (error) {
-      // The writer may have closed it already, and the browser ends with its only window.
-      await Promise.race([this.browser.ended, wait(WAY_OUT, null, { ref: false })]);
+      // The writer may have closed the window while it opened. Then the browser ends, and `onEnded` tells that before
+      // this error does.
+      await Promise.race([this.browser.ended, wait(END_TIMEOUT_MS, null, { ref: false })]);
       throw error;
     }
   }
@@ -106,7 +107,7 @@ export class Desktop {
       const id = await coming;
       return { id, session: await this.line.attach(id) };
     };
-    // The browser that comes up answers slowly: whatever can be asked at once does not wait for another answer.
+    // A starting browser answers slowly, so all commands are sent at once.
     const [{ id, session }] = await Promise.all([
       attach(first ?? this.ready.then(() => this.newWindow(options))),
       this.ready,
@@ -125,8 +126,8 @@ export class Desktop {
   }
 
   /**
-   * Where the writer wants a file to go; null when the question was closed without an answer. Where the system has no
-   * dialog for it, `ask` has one.
+   * Asks the writer for the path of a new file; null when they cancel. `ask` is used where the system has no file
+   * dialog.
    */
   async askWhereToSave(question: SaveQuestion, ask: PathAsker): Promise<string | null> {
     const answer = this.options.browser.visible ? await askWhereToSave(question) : 'no dialog';
@@ -135,13 +136,13 @@ export class Desktop {
 
   async closeWindows() {
     await Promise.all(this.windows.map((window) => window.close()));
-    await this.end.memory.writtenDown();
+    await this.end.memory.waitUntilWritten();
   }
 
-  /** Every page of the browser, and every request of every page, passes here. */
+  /** Follows every page of the browser and answers all their requests. */
   private async listen() {
     const { browser } = this.line;
-    browser.on('Target.targetCreated', ({ targetInfo }) => this.mindNewTarget(targetInfo));
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.closeUnknownWindow(targetInfo));
     browser.on('Target.targetDestroyed', ({ targetId }) => this.forget(targetId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.windowsById.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
@@ -152,10 +153,10 @@ export class Desktop {
         pageFolder,
         headers,
         backdrop: this.backdrop,
-        welcome: (...visit) => this.welcome(...visit),
+        answerDocument: (...visit) => this.answerDocument(...visit),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
-      // A page that has a button for it need not ask the writer again.
+      // Pages paste with buttons of their own. Without this the browser would ask the writer for permission.
       browser
         .send('Browser.setPermission', {
           permission: { name: 'clipboard-read' },
@@ -167,7 +168,7 @@ export class Desktop {
       () => 'listens',
       () => this.browser.ended,
     );
-    const silence = wait(PATIENCE, 'is silent', { ref: false });
+    const silence = wait(START_TIMEOUT_MS, 'is silent', { ref: false });
     const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
     const isClosed = !this.greetFirst && typeof outcome === 'object' && outcome.exitCode === 0;
@@ -181,7 +182,10 @@ export class Desktop {
     return first;
   }
 
-  /** A window opened from another one comes up at once; without one, a second start of the browser brings it. */
+  /**
+   * Opens a further window from an existing one, which is quick. Without one, the browser is started a second time and
+   * hands the address on.
+   */
   private async newWindow(size: Size): Promise<string> {
     const path = `/opening/${randomUUID()}`;
     const come = new Promise<string>((resolve) => this.awaited.set(path, resolve));
@@ -191,8 +195,8 @@ export class Desktop {
     return come;
   }
 
-  /** A window that the program did not ask for, by a key or by a page, goes again. */
-  private mindNewTarget({ type, targetId, url }: Protocol.Target.TargetInfo) {
+  /** Closes windows that the program did not open, such as those that a keyboard shortcut of the browser opens. */
+  private closeUnknownWindow({ type, targetId, url }: Protocol.Target.TargetInfo) {
     if (type !== 'page' || url.startsWith('devtools:')) return;
     if (this.greetFirst) {
       this.greetFirst(targetId);
@@ -201,8 +205,8 @@ export class Desktop {
       this.line.browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
-  /** Documents go only into frames that the program opened. */
-  private welcome(frame: string, address: URL): Welcome {
+  /** Only frames that the program opened may load documents. */
+  private answerDocument(frame: string, address: URL): DocumentAnswer {
     if (this.windows.some((window) => window.pageOf(frame))) return 'page';
     const greet = this.awaited.get(address.pathname);
     if (!greet) return 'nothing';
@@ -223,18 +227,18 @@ export class Desktop {
   }
 }
 
-/** What a browser logs of its troubles, as `[process:thread:time:LEVEL:file:line] words`. */
-const TROUBLE = /^\[[^\]]*:(ERROR|FATAL):([^\]]*)\] (.*)$/;
+/** An error in the browser's log: `[process:thread:time:LEVEL:file:line] words`. */
+const LOGGED_ERROR = /^\[[^\]]*:(ERROR|FATAL):([^\]]*)\] (.*)$/;
 
-/** A browser says this without a desktop's bus, and its helpers say it when it has gone. */
-const BESIDE_THE_POINT = /^(dbus|content\/.*zygote)/;
+/** Errors that are logged on every machine without D-Bus, and whenever the browser ends. */
+const HARMLESS_SOURCE = /^(dbus|content\/.*zygote)/;
 
 function reasonOf({ exitCode, lastWords }: { exitCode: number | null; lastWords: string }): string {
   const lines = lastWords.trim().split('\n');
   const troubles = lines
-    .map((line) => TROUBLE.exec(line) ?? [])
-    .filter(([, level, file]) => level === 'FATAL' || (file && !BESIDE_THE_POINT.test(file)));
+    .map((line) => LOGGED_ERROR.exec(line) ?? [])
+    .filter(([, level, file]) => level === 'FATAL' || (file && !HARMLESS_SOURCE.test(file)));
   const [, , , words] = troubles.find(([, level]) => level === 'FATAL') ?? troubles[0] ?? [];
-  const otherwise = lines.filter((line) => !TROUBLE.test(line)).at(-1);
+  const otherwise = lines.filter((line) => !LOGGED_ERROR.test(line)).at(-1);
   return words || otherwise || (exitCode === null ? 'it was killed' : `exit status ${exitCode}`);
 }

@@ -2,14 +2,14 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 
-/** Where this kind of machine keeps the data of its applications. */
+/** The folder in which this system keeps the data of applications. */
 export function applicationDataFolder(variables = process.env, platform = process.platform): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
   if (platform === 'win32') return variables.APPDATA || join(homedir(), 'AppData', 'Roaming');
   return variables.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** The folder that the program lies in: the one with its package description. */
+/** The program's own folder, with its `package.json`. */
 export function programFolder(): string {
   let folder = import.meta.dirname;
   while (!existsSync(join(folder, 'package.json'))) {
@@ -19,7 +19,7 @@ export function programFolder(): string {
   return folder;
 }
 
-/** Where this kind of machine keeps the logs of its applications. */
+/** The folder in which this system keeps the logs of applications. */
 export function applicationLogsFolder(variables = process.env, platform = process.platform): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Logs');
   if (platform === 'win32') return variables.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');

@@ -1,15 +1,15 @@
-/** The desktop under the program: the only folder that knows what a window is made of. */
+/** Windows, the browser that draws them, and everything else that depends on the operating system. */
 
-export { findBrowser, howToInstallBrowser } from './browser';
+export { unlockProfile } from './browser-profile';
 export { type StartedBrowser, startBrowser } from './browser-start';
+export { type DataFolderLock, lockDataFolder } from './data-folder-lock';
 export { Desktop, type DesktopOptions } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
+export { findBrowser, howToInstallBrowser } from './find-browser';
 export type { Layer, Point } from './layer';
-export type { Answers, Page } from './line';
 export { showNotice } from './notice';
-export { showInBrowser } from './outside';
-export { type Ownership, ownFolder } from './owner';
-export { freeProfile } from './profile';
+export { openInBrowser } from './open-in-browser';
+export type { Answers, Page } from './page-connection';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 export type { PathAsker, SaveQuestion } from './save-dialog';
 export { Secrets } from './secrets';

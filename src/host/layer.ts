@@ -1,30 +1,30 @@
 import { Signal } from '#shared/signal';
-import type { Session } from './debugging';
-import { FramePage, type LineEnd } from './line';
+import type { Session } from './devtools-connection';
+import { FramePage, type HostServices } from './page-connection';
 
 export interface Point {
   x: number;
   y: number;
-  /** When it was there. */
+  /** The time of the measurement, as `Date.now()` gives it. */
   at: number;
 }
 
-/** The element of the page below that holds a layer. */
-interface Place {
+/** The frame element in the window's page that holds a layer. */
+interface LayerFrame {
   frame: string;
   element: string;
 }
 
-/** Lies over everything, shows what is below, and lets the mouse through. */
-const LAY = `(() => {
+/** A transparent frame over the whole page. Clicks go to the page below. */
+const CREATE_FRAME = `(() => {
   const frame = document.createElement('iframe');
   frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;border:0;z-index:2147483647;' +
     'background:transparent;color-scheme:normal;visibility:hidden;pointer-events:none';
   return document.body.appendChild(frame);
 })()`;
 
-export async function placeLayer(session: Session): Promise<Place> {
-  const { result } = await session.send('Runtime.evaluate', { expression: LAY });
+export async function createLayerFrame(session: Session): Promise<LayerFrame> {
+  const { result } = await session.send('Runtime.evaluate', { expression: CREATE_FRAME });
   const element = result.objectId!;
   const { node } = await session.send('DOM.describeNode', { objectId: element });
   return { frame: node.frameId!, element };
@@ -32,13 +32,13 @@ export async function placeLayer(session: Session): Promise<Place> {
 
 /** A transparent page that lies exactly over the page of a window. */
 export class Layer extends FramePage {
-  private readonly place: Place;
+  private readonly place: LayerFrame;
   private readonly loaded = new Signal();
   private readonly pointerMoved = new Signal<Point>();
   readonly onPointerMove = this.pointerMoved.subscribe;
   readonly onLoaded = this.loaded.subscribe;
 
-  constructor(session: Session, end: LineEnd, place: Place) {
+  constructor(session: Session, end: HostServices, place: LayerFrame) {
     super(session, end);
     this.place = place;
     this.notes.subscribe(({ name, payload }) => {
@@ -55,7 +55,7 @@ export class Layer extends FramePage {
     this.style('visibility', isShown ? 'visible' : 'hidden');
   }
 
-  /** Whether a click lands here or on the page below. */
+  /** Whether clicks go to the layer or to the page below it. */
   takeMouse(takes: boolean) {
     this.style('pointerEvents', takes ? 'auto' : 'none');
   }

@@ -1,9 +1,9 @@
-import { starts } from './outside';
+import { startDetached } from './open-in-browser';
 
 type Command = [program: string, args: string[]];
 
-/** Who shows a sentence on this kind of system, the first one found. */
-function boxes(text: string, platform: NodeJS.Platform): Command[] {
+/** Commands that show a message box on this system, in the order in which they are tried. */
+function messageBoxes(text: string, platform: NodeJS.Platform): Command[] {
   if (platform === 'darwin')
     return [
       [
@@ -30,8 +30,8 @@ function boxes(text: string, platform: NodeJS.Platform): Command[] {
   ];
 }
 
-/** Says something to a writer who has no window of the program before them. It stays when the program ends. */
+/** Shows a message to a writer who has no window of the program open. The box stays when the program ends. */
 export async function showNotice(text: string, platform = process.platform): Promise<void> {
-  for (const [program, args] of boxes(text, platform))
-    if (await starts(program, args, { NOTICE: text })) return;
+  for (const [program, args] of messageBoxes(text, platform))
+    if (await startDetached(program, args, { NOTICE: text })) return;
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
 import type { Backdrop } from './backdrop';
-import type { Session } from './debugging';
+import type { Session } from './devtools-connection';
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -25,28 +25,28 @@ interface PageFile {
   content: Buffer;
 }
 
-/** The one origin of all pages. Nothing answers there but the program itself. */
+/** The origin of all pages. Requests to it never leave the machine: the program answers them. */
 export const ORIGIN = 'https://tamberlyn.localhost';
 
-/** What a frame that asks for a document gets. */
-export type Welcome = 'page' | 'blank' | 'nothing';
+/** The answer to a frame's request for a document. */
+export type DocumentAnswer = 'page' | 'blank' | 'nothing';
 
 interface ServerOptions {
   pageFolder: string;
-  /** For a window whose page has not come yet. */
+  /** The background of windows whose page has not loaded yet. */
   backdrop: Backdrop;
-  /** Sent with every answer. */
+  /** Headers of every response. */
   headers: Record<string, string>;
-  welcome(frame: string, address: URL): Welcome;
+  answerDocument(frame: string, address: URL): DocumentAnswer;
 }
 
-/** Answers every request of every page from the folder of the built pages. What asks for another origin gets nothing. */
+/** Answers every request of every page from the folder of the built pages. Requests to other origins fail. */
 export async function servePages(browser: Session, options: ServerOptions) {
   browser.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId }) => {
     const address = new URL(request.url);
     const isOwn = address.origin === ORIGIN;
-    const welcome = isOwn && resourceType === 'Document' ? options.welcome(frameId, address) : 'page';
-    const file = isOwn && welcome !== 'nothing' && (await readFileFor(welcome, address, options));
+    const kind = isOwn && resourceType === 'Document' ? options.answerDocument(frameId, address) : 'page';
+    const file = isOwn && kind !== 'nothing' && (await readFileFor(kind, address, options));
     const answer = file
       ? browser.send('Fetch.fulfillRequest', {
           requestId,
@@ -61,16 +61,16 @@ export async function servePages(browser: Session, options: ServerOptions) {
 }
 
 async function readFileFor(
-  welcome: Welcome,
+  kind: DocumentAnswer,
   address: URL,
   { backdrop, pageFolder }: ServerOptions,
 ): Promise<PageFile | null> {
-  return welcome === 'blank'
+  return kind === 'blank'
     ? { type: TYPES['.html']!, content: Buffer.from(backdrop.document) }
     : readPageFile(pageFolder, address);
 }
 
-/** Null when the address stands for no file in the folder. */
+/** Null when the folder has no such file, or the path leads out of it. */
 async function readPageFile(folder: string, address: URL): Promise<PageFile | null> {
   try {
     const path = decodeURIComponent(address.pathname);

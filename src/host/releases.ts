@@ -1,4 +1,4 @@
-/** A release as the feed of released versions offers it. Everything is text that somebody else wrote. */
+/** A release in the update feed. All texts come from outside and are not trusted. */
 export interface ReleaseInfo {
   url: string | null;
   version: string | null;
@@ -15,7 +15,7 @@ const isRecord = (value: unknown): value is Entry =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const toText = (value: unknown) => (typeof value === 'string' ? value : null);
 
-/** 1 when `a` is newer, -1 when it is older. Only the numbers between the points count. */
+/** 1 when `a` is newer, -1 when it is older. Only the numbers between the dots count. */
 export function compareVersions(a: string, b: string): 1 | 0 | -1 {
   const [one, other] = [a, b].map((version) =>
     version.split('.').map((part) => Number(/^\d+/.exec(part)?.[0] ?? 0)),
@@ -51,7 +51,7 @@ function readRelease(entry: Entry) {
   };
 }
 
-/** Among equal versions the last one; without any version the first entry. */
+/** The release with the highest version, the last one among equals. Without any versions it is the first entry. */
 function chooseNewest(releases: Entry[]): Entry | null {
   const versioned = releases.filter(({ version }) => typeof version === 'string');
   const newer = (chosen: Entry, entry: Entry) =>

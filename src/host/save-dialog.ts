@@ -9,7 +9,7 @@ const run = promisify(execFile);
 export interface SaveQuestion {
   title: string;
   fileName: string;
-  /** What kind of file it is, and the endings that such files have. */
+  /** The file type, with the extensions that the dialog offers. */
   kind: { name: string; extensions: string[] };
 }
 
@@ -28,7 +28,7 @@ $dialog.Filter = $env:DIALOG_FILTER
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
 if ($dialog.ShowDialog() -eq 'OK') { Write-Output $dialog.FileName } else { exit 1 }`;
 
-/** The save dialogs that this kind of system may have, the first one found is used. */
+/** Commands that show a save dialog on this system, in the order in which they are tried. */
 function dialogs(
   { title, fileName, kind }: SaveQuestion,
   folder: string,
@@ -56,7 +56,7 @@ function dialogs(
 
 export type SaveAnswer = { path: string | null } | 'no dialog';
 
-/** Asks the writer with the system's own dialog where a file goes; a path of null is a dialog closed without one. */
+/** Asks for a path with the system's save dialog. The path is null when the writer cancels. */
 export async function askWhereToSave(
   question: SaveQuestion,
   platform = process.platform,
@@ -74,10 +74,10 @@ export async function askWhereToSave(
   return 'no dialog';
 }
 
-/** Puts a path to the writer, who changes it or not; null when they think better of it. */
+/** Shows a suggested path to the writer, who may change it; null when they cancel. */
 export type PathAsker = (suggestion: { path: string; isTaken: boolean }) => Promise<string | null>;
 
-/** The same question on a machine without such a dialog. A bare name goes where the documents are. */
+/** Asks for a path on a machine without a save dialog. A bare file name goes into the documents folder. */
 export async function askForPath(
   { fileName, kind }: SaveQuestion,
   ask: PathAsker,
@@ -100,7 +100,7 @@ function documentsFolder(): string {
   return existsSync(folder) ? folder : homedir();
 }
 
-/** The ending that the writer left out, unless that would hit a file the dialog has not asked about. */
+/** Adds a missing extension, unless a file of that name exists: the dialog has not asked whether to replace it. */
 function withEnding(path: string, extensions: string[]): string | null {
   if (!path) return null;
   const complete = `${path}.${extensions[0]}`;

@@ -5,19 +5,19 @@ import { join } from 'node:path';
 
 const CIPHER = 'aes-256-gcm';
 const PREFIX = 'sealed:';
-/** Stands in the key file when the system's keyring has the key. */
+/** The content of the key file when the key is in the system's keyring. */
 const IN_KEYRING = 'keyring';
 const NONCE_LENGTH = 12;
 const TAG_LENGTH = 16;
-/** In milliseconds. A keyring that is locked may ask the writer for a password each time. */
-const BEFORE_ASKING_AGAIN = 60_000;
+/** The time before the keyring is tried again. A locked keyring may ask the writer for a password at each try. */
+const KEYRING_RETRY_MS = 60_000;
 
-/** Seals what nobody but the program may read, so that it can lie in a file or a table. */
+/** Encrypts texts, such as API keys, so that they can be stored in a file or a table. */
 export class Secrets {
   private readonly folder: string;
   private key: Promise<Buffer> | undefined;
 
-  /** `folder`: where the key lies on a machine without a keyring. */
+  /** `folder` holds the key on a machine without a keyring. */
   constructor(folder: string) {
     this.folder = folder;
   }
@@ -30,8 +30,8 @@ export class Secrets {
   }
 
   /**
-   * Text that was never sealed comes back as it is. Fails when another key sealed it or it was changed, and waits
-   * while the keyring asks the writer for its password.
+   * Decrypts a text; one that was never encrypted comes back as it is. Fails when the text was changed or belongs to
+   * another key, and waits while the keyring asks the writer for its password.
    */
   async open(text: string): Promise<string> {
     if (!text.startsWith(PREFIX)) return text;
@@ -48,13 +48,16 @@ export class Secrets {
       this.key.catch(() =>
         setTimeout(() => {
           this.key = undefined;
-        }, BEFORE_ASKING_AGAIN).unref(),
+        }, KEYRING_RETRY_MS).unref(),
       );
     }
     return this.key;
   }
 
-  /** Where the first key was kept, every later one is looked for: another place could not open what it sealed. */
+  /**
+   * The key, always from the place where the first one was stored. A new key from another place could not decrypt old
+   * secrets.
+   */
   private async findKey(): Promise<string> {
     const file = join(this.folder, 'key');
     const held = existsSync(file) ? readFileSync(file, 'utf8') : null;
@@ -68,9 +71,11 @@ export class Secrets {
 
 const newKey = () => randomBytes(32).toString('base64');
 
-/** The system's keyring holds one random key. Linux also has one that forgets everything when the machine stops. */
+/**
+ * The key in the system's keyring. On Linux the secret service is named, because the other store is lost at a shutdown.
+ */
 async function keyringKey(): Promise<string> {
-  // Loaded when a secret needs it: the program's window does not wait for it.
+  // The library is loaded at first use, so that the first window does not wait for it.
   const { AsyncEntry }: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)(
     '@napi-rs/keyring',
   );

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 
-/** Unpacks an archive. Names that lead out of the folder are refused by the reader. */
+/** Unpacks an archive. The reader refuses file names that lead out of the folder. */
 export async function unpack(archive: string, folder: string) {
   const { openPromise } = await import('yauzl');
   const zip = await openPromise(archive, { lazyEntries: true, autoClose: false });
@@ -24,7 +24,7 @@ export async function unpack(archive: string, folder: string) {
   }
 }
 
-/** The text of one file of an archive; null when it has none of this name. */
+/** The text of one file in an archive; null when there is no such file. */
 export async function readFromArchive(archive: string, name: string): Promise<string | null> {
   const { openPromise } = await import('yauzl');
   const zip = await openPromise(archive, { lazyEntries: true, autoClose: false });
@@ -38,8 +38,8 @@ export async function readFromArchive(archive: string, name: string): Promise<st
 }
 
 /**
- * Takes a single file out of an archive, by its name and whatever its folder there. Answers its size, and writes
- * nothing when that is not the expected one; null when there is no such file.
+ * Extracts one file from any folder of an archive and returns its size; null when there is no such file. A file of
+ * another size than expected is not written.
  */
 export async function takeFromArchive(
   archive: string,
@@ -52,7 +52,7 @@ export async function takeFromArchive(
     for await (const entry of zip.eachEntry()) {
       if (entry.fileName.split('/').at(-1) !== name) continue;
       if (entry.uncompressedSize !== size) return entry.uncompressedSize;
-      // The reader fails on a file that is longer than the archive says.
+      // The reader fails when a file is longer than the archive says.
       const content = await zip.openReadStreamPromise(entry);
       await pipeline(content, createWriteStream(path, { flush: true }), { signal });
       return size;

@@ -7,7 +7,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { Signal } from '#shared/signal';
-import { installRelease, placeOf } from './installation';
+import { installationFolder, installRelease } from './install-release';
 import { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
 import { readFromArchive } from './unpack';
 
@@ -32,17 +32,17 @@ export type UpdaterEvent =
   | { name: 'error'; error: Error };
 
 interface UpdaterOptions {
-  /** Where the program lies, and so where an update goes. */
+  /** The folder of the program, which an update replaces. */
   programFolder: string;
-  /** Where packages wait until they are installed. */
+  /** The folder for downloaded releases that are not installed yet. */
   downloadFolder: string;
   version: string;
   /** The public half of the key that signs releases: Ed25519, as the one line of its PEM file. */
   releaseKey: string | null;
 }
 
-/** How often a download tells how far it is, in milliseconds. */
-const PROGRESS_INTERVAL = 200;
+/** The time between two reports of a download's progress. */
+const PROGRESS_INTERVAL_MS = 200;
 
 /** Fetches a newer release of the program and puts it in the place of the old one. */
 export class Updater {
@@ -61,7 +61,7 @@ export class Updater {
     this.feed = feed;
   }
 
-  /** Looks for a newer release and downloads it. Everything is told by events, failures too. */
+  /** Looks for a newer release and downloads it. The outcome is reported by events, errors too. */
   async checkForUpdates() {
     if (!this.feed || this.download) return;
     const download = new AbortController();
@@ -97,7 +97,7 @@ export class Updater {
     this.events.emit({ name: 'update-downloaded', info: release });
   }
 
-  /** A release may do whatever the writer may: one that its makers have not signed is thrown away. */
+  /** Deletes a release that its makers have not signed: it could do everything that the writer may do. */
   private async refuseForgery(file: string, address: URL, request: RequestInit) {
     const signatureAddress = new URL(address);
     signatureAddress.pathname += '.sig';
@@ -109,7 +109,9 @@ export class Updater {
     throw new Error('The update is not signed by the makers of this program. It was thrown away.');
   }
 
-  /** The keeper of the feed can call an old release new, but not change what its makers have signed. */
+  /**
+   * Deletes a release that is not newer. Somebody who controls the feed could offer an old one with known flaws as new.
+   */
   private async refuseOlder(file: string) {
     const about = await readFromArchive(file, 'package.json');
     const { version } = JSON.parse(about ?? '{}') as { version?: unknown };
@@ -137,23 +139,23 @@ export class Updater {
   /** Puts the downloaded release in the program's place. */
   async install() {
     if (!this.downloaded) throw new Error('No update has been downloaded.');
-    await installRelease(this.downloaded, placeOf(this.options.programFolder));
+    await installRelease(this.downloaded, installationFolder(this.options.programFolder));
     await rm(this.downloaded, { force: true });
   }
 
-  /** Starts the program anew, beside the one that is about to end. */
+  /** Starts the program again, while this process is about to end. */
   restart() {
-    const program = join(placeOf(this.options.programFolder), 'dist', 'main', 'main.js');
+    const program = join(installationFolder(this.options.programFolder), 'dist', 'main', 'main.js');
     spawn(process.execPath, [program], { detached: true, stdio: 'ignore' }).unref();
   }
 }
 
-/** Beside the main loop: a package is large. */
-const verifyAside = promisify(verify);
+/** Verifies in another thread, since a release is large. */
+const verifyInThread = promisify(verify);
 
 function isSigned(content: Buffer, signature: Buffer, releaseKey: string): Promise<boolean> {
   const key = createPublicKey({ key: Buffer.from(releaseKey, 'base64'), format: 'der', type: 'spki' });
-  return verifyAside(null, content, key, signature);
+  return verifyInThread(null, content, key, signature);
 }
 
 async function succeed(request: Promise<Response>): Promise<Response> {
@@ -175,7 +177,7 @@ function countBytes(total: number, tell: (progress: DownloadProgress) => void): 
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
       transferred += chunk.length;
-      if (Date.now() - toldAt >= PROGRESS_INTERVAL) report();
+      if (Date.now() - toldAt >= PROGRESS_INTERVAL_MS) report();
       done(null, chunk);
     },
     flush(done) {

@@ -2,13 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 import type { Size } from './browser-start';
-import type { Session } from './debugging';
-import { Layer, type Point, placeLayer } from './layer';
-import { FramePage, type LineEnd, layLine } from './line';
+import type { Session } from './devtools-connection';
+import { createLayerFrame, Layer, type Point } from './layer';
+import { connectPages, FramePage, type HostServices } from './page-connection';
 import { ORIGIN } from './page-server';
 
 export interface WindowOptions {
-  /** What the page shows: the part of its address behind the "#". */
+  /** The page's address behind the "#". */
   route?: string;
   title?: string;
   width: number;
@@ -17,7 +17,7 @@ export interface WindowOptions {
   minHeight: number;
 }
 
-/** How a page's process ended. */
+/** The end of a page's process in a crash. */
 interface PageFault {
   reason: string;
   exitCode: number;
@@ -25,14 +25,16 @@ interface PageFault {
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
-/** What a window manager draws above a window, and a little more. */
+/** The height of a window's title bar, and a little more. */
 const FRAME_HEIGHT = 40;
 
-/** How long the writer's hand must rest before a window that was made too small grows back. */
-const RESIZE_REST = 250;
+/**
+ * The pause after which a window that was made too small grows back. Until then the writer may still be resizing it.
+ */
+const RESIZE_PAUSE_MS = 250;
 
-/** How late a busy page draws at most, in milliseconds. */
-const LATEST_PICTURE = 5000;
+/** The longest delay with which a busy page reports the pointer. */
+const LONGEST_POINTER_DELAY_MS = 5000;
 
 export class DesktopWindow extends FramePage {
   readonly id: string;
@@ -47,20 +49,20 @@ export class DesktopWindow extends FramePage {
   private hasCrashed = false;
   private state: State = 'normal';
   private pointerMovedAt = 0;
-  /** What becomes of the navigation that is under way. */
+  /** The decision about the navigation that has begun, if any. */
   private leaving: 'allowed' | 'refused' | null = null;
   private rest: NodeJS.Timeout | undefined;
 
-  /** The writer wants to close the window. It stays until `close` is called. */
+  /** The writer wants to close the window. It stays open until `close` is called. */
   readonly onCloseAsked = this.closeAsked.subscribe;
-  /** The page's process ended. Its window can only be closed, or load the page again. */
+  /** The page's process has crashed. The window can only be closed or loaded again. */
   readonly onCrashed = this.crashed.subscribe;
-  /** Where the pointer is over the page, whichever layer it is on. Outside the window it is above its top edge. */
+  /** The position of the pointer, over the page or one of its layers. Outside the window its `y` is negative. */
   readonly onPointerMove = this.pointerMoved.subscribe;
   /** True when the window fills the screen, false when it no longer does. */
   readonly onMaximizeChange = this.maximizeChanged.subscribe;
 
-  constructor(id: string, address: string, session: Session, options: WindowOptions, end: LineEnd) {
+  constructor(id: string, address: string, session: Session, options: WindowOptions, end: HostServices) {
     super(session, end);
     this.id = id;
     this.loadedAddress = address;
@@ -69,16 +71,16 @@ export class DesktopWindow extends FramePage {
     this.notes.subscribe(({ name, payload }) => {
       if (name === 'pointer') this.followPointer(payload as Point);
       if (name === 'loaded') this.greet();
-      // The browser may end before it answers.
+      // The browser may end before it answers, which is no error here.
       if (name === 'resized') this.followSize().catch(() => {});
     });
   }
 
-  /** Everything that must stand before the first document loads. */
+  /** Sets up everything that must be ready before the first document loads. */
   async prepare(bridgeSource: string, color: Protocol.DOM.RGBA) {
-    this.holdOnLeaving();
+    this.decideOnLeaving();
     this.session.on('Page.frameDetached', ({ frameId }) => this.forgetLayer(frameId));
-    // Of a page that has died before it began the browser answers nothing.
+    // A page may crash before it has loaded. The browser then never answers these commands, so the crash ends the wait.
     const death = new Promise((_, reject) =>
       this.session.on('Inspector.targetCrashed', () =>
         reject(new Error('The page in the window has died at once.')),
@@ -87,19 +89,19 @@ export class DesktopWindow extends FramePage {
     death.catch(() => {});
     const prepared = Promise.all([
       this.session.send('Inspector.enable'),
-      layLine(this.session, bridgeSource, (frame) => this.pageOf(frame)),
-      // By itself the browser shows a white sheet between two documents.
+      connectPages(this.session, bridgeSource, (frame) => this.pageOf(frame)),
+      // Without this the browser flashes white between two documents.
       this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
     await Promise.race([prepared, death]);
   }
 
-  /** The page can be asked something. */
+  /** Whether the page can still answer. */
   get isResponsive() {
     return this.isOpen && !this.hasCrashed;
   }
 
-  /** The page that the program opened in this frame. */
+  /** The page or layer in this frame, if the program opened it. */
   pageOf(frame: string): FramePage | undefined {
     return frame === this.id ? this : this.layersByFrame.get(frame);
   }
@@ -108,9 +110,9 @@ export class DesktopWindow extends FramePage {
     return [...this.layersByFrame.values()];
   }
 
-  /** Lays a transparent page over this one. It goes when this page goes or is loaded again. */
+  /** Opens a transparent page over this one. It closes when this page closes or loads again. */
   async openLayer(route: string): Promise<Layer> {
-    const place = await placeLayer(this.session);
+    const place = await createLayerFrame(this.session);
     const layer = new Layer(this.session, this.end, place);
     this.layersByFrame.set(place.frame, layer);
     layer.onPointerMove((point) => this.followPointer(point));
@@ -118,12 +120,12 @@ export class DesktopWindow extends FramePage {
     return layer;
   }
 
-  /** Does one of the browser's editing commands with the text in focus. */
+  /** Runs one of the browser's editing commands on the focused text. */
   async edit(command: string) {
     await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  /** Presses a key as the writer would, by the number that the browser has for it. */
+  /** Presses a key, given by its name and its virtual key code. */
   async press(key: string, windowsVirtualKeyCode: number, shiftKey: boolean) {
     await this.session.send('Input.dispatchKeyEvent', {
       type: 'rawKeyDown',
@@ -133,7 +135,7 @@ export class DesktopWindow extends FramePage {
     });
   }
 
-  /** Pages tell where the pointer is only while somebody wants to know. */
+  /** Turns the reports of the pointer's position on or off. */
   watchPointer(isWatched: boolean) {
     this.send('host:watch-pointer', isWatched);
   }
@@ -152,7 +154,10 @@ export class DesktopWindow extends FramePage {
     super.depart();
   }
 
-  /** A browser gives a further window the size of the last one. One that the screen cannot hold fills the screen. */
+  /**
+   * Sets the size. The browser would give a further window the size of the last one. One that is larger than the screen
+   * is maximized.
+   */
   async takeSize(screen: Size | null) {
     const width = Math.min(this.options.width, screen?.width ?? Number.POSITIVE_INFINITY);
     const height = Math.min(this.options.height, screen?.height ?? Number.POSITIVE_INFINITY);
@@ -161,7 +166,7 @@ export class DesktopWindow extends FramePage {
     if (width < this.options.width || height < this.options.height) await this.changeState('maximized');
   }
 
-  /** The room on the screen for a window with the frame around it. */
+  /** The screen's free space, without the window's title bar. */
   async screenSize(): Promise<Size> {
     const { result } = await this.session.send('Runtime.evaluate', {
       expression: '({ width: screen.availWidth, height: screen.availHeight })',
@@ -201,23 +206,23 @@ export class DesktopWindow extends FramePage {
     this.evaluate(`document.title = ${JSON.stringify(title)}`);
   }
 
-  /** True as soon as the page has done nothing for so many milliseconds, false when nobody minds any more. */
-  async hangs(patience: number, isMinded = () => true): Promise<boolean> {
+  /** True when the page has not answered for `silenceMs`, false when `isMinded` says that nobody cares any more. */
+  async hangs(silenceMs: number, isMinded = () => true): Promise<boolean> {
     const mayHang = () => this.isResponsive && isMinded();
-    for (; mayHang(); await wait(patience / 5, null, { ref: false })) {
+    for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
       const sign = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-      const silence = wait(patience, 'silence', { ref: false });
+      const silence = wait(silenceMs, 'silence', { ref: false });
       if ((await Promise.race([sign, silence])) === 'silence') return mayHang();
     }
     return false;
   }
 
-  /** Ends the page's process: `onCrashed` tells. */
+  /** Crashes the page, which `onCrashed` reports. */
   async kill() {
     await this.session.send('Page.crash').catch(() => {});
   }
 
-  /** What the page stands on; nothing when it does not answer. */
+  /** The page's background colour; empty when it does not answer. */
   async readColor(): Promise<string> {
     const expression = 'getComputedStyle(document.body).backgroundColor';
     const answer = await this.session.send('Runtime.evaluate', { expression }).catch(() => null);
@@ -245,13 +250,13 @@ export class DesktopWindow extends FramePage {
     this.crashed.emit(fault);
   }
 
-  /** Closes the window without asking anybody. */
+  /** Closes the window without asking the writer. */
   async close() {
     await this.end.memory.leaveMark(async (script) => (await this.evaluate(script))?.value);
     if (this.isOpen) await this.end.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {});
   }
 
-  /** Asks the browser for a further window, out of reach of the page's own scripts. */
+  /** Opens a further window. It runs in an isolated world, where the page's own scripts cannot interfere. */
   async openAnother(address: string, width: number, height: number) {
     const world = await this.session.send('Page.createIsolatedWorld', { frameId: this.id });
     const features = `popup,noopener,width=${width},height=${height}`;
@@ -263,11 +268,11 @@ export class DesktopWindow extends FramePage {
   }
 
   /**
-   * The page holds on to every departure, and the browser then asks. A page that loads itself again may go; a reload
-   * by key and a link out of the program are refused, since a writer would lose what is not saved yet; what is left is
-   * the wish to close.
+   * Decides about every `beforeunload` question of the browser. A page that loads itself again may go. A reload by
+   * keyboard and a link to another site are refused, since unsaved text would be lost. Without any navigation, the
+   * writer wants to close the window.
    */
-  private holdOnLeaving() {
+  private decideOnLeaving() {
     const ownFrame = (event: { frameId: string }) => event.frameId === this.id;
     this.session.on('Page.frameRequestedNavigation', (event) => {
       if (ownFrame(event)) this.leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
@@ -277,7 +282,7 @@ export class DesktopWindow extends FramePage {
     });
     this.session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
-      // They have gone with the document in which they lay, and the browser does not say so.
+      // The layers have gone with the old document. The browser reports nothing about them.
       this.forgetLayers();
       this.hasCrashed = false;
       this.leaving = null;
@@ -296,16 +301,18 @@ export class DesktopWindow extends FramePage {
   }
 
   private greet() {
-    // A browser asks before leaving only where the user has done something. The program counts as that user.
+    // The browser asks before leaving only after a user's gesture on the page. This empty script counts as one.
     this.evaluate('0', true);
     if (this.title) this.setTitle(this.title);
   }
 
-  /** Each page tells with its next picture: the one that the pointer has left may be late. */
+  /**
+   * Layers and page report the pointer independently. A late report of the one that the pointer has left is dropped.
+   */
   private followPointer(point: Point) {
     const lateBy = this.pointerMovedAt - point.at;
-    // A clock that was set back is no lateness.
-    if (lateBy > 0 && lateBy < LATEST_PICTURE) return;
+    // A large difference means that the system's clock was set back, not that the report is late.
+    if (lateBy > 0 && lateBy < LONGEST_POINTER_DELAY_MS) return;
     this.pointerMovedAt = point.at;
     this.pointerMoved.emit(point);
   }
@@ -320,7 +327,7 @@ export class DesktopWindow extends FramePage {
         this.change({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }).catch(
           () => {},
         ),
-      RESIZE_REST,
+      RESIZE_PAUSE_MS,
     );
   }
 
@@ -336,7 +343,7 @@ export class DesktopWindow extends FramePage {
     return this.session.send('Browser.getWindowForTarget');
   }
 
-  /** The browser refuses to go from one special state to another at once. */
+  /** The browser cannot change directly between maximized, minimized and full screen. */
   private async changeState(windowState: State) {
     if (windowState !== 'normal') await this.change({ windowState: 'normal' });
     await this.change({ windowState });

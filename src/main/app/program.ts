@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
-import { applicationDataFolder, type Desktop, freeProfile, ownFolder, startBrowser } from '#host';
+import { applicationDataFolder, type Desktop, lockDataFolder, startBrowser, unlockProfile } from '#host';
 import {
   type Environment,
   loadEnvironment,
@@ -44,7 +44,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   try {
     const dataFolder = options.dataFolder ?? usualDataFolder(endings);
     mkdirSync(dataFolder, { recursive: true });
-    const ownership = await ownFolder(dataFolder);
+    const ownership = await lockDataFolder(dataFolder);
     if (!ownership) return null;
     endings.push(ownership.release);
     refuseOtherFiles(dataFolder);
@@ -57,7 +57,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       process.env.E2E !== '1' && prepareDatabase(dataFolder),
     ]);
     const program = new Program({ ...options, dataFolder, browser, endings });
-    endings.push(ownership.onKnock(() => !program.isQuitting && program.windows.answerKnock()));
+    endings.push(ownership.onSecondStart(() => !program.isQuitting && program.windows.answerKnock()));
     await options.watch?.(program.desktop);
     // What fails because the writer ends the program meanwhile is no failed start.
     const start = program.start().catch((error) => {
@@ -81,7 +81,7 @@ async function openLog(environment: Environment) {
 
 async function openBrowser(dataFolder: string) {
   const profileFolder = join(dataFolder, 'browser');
-  await freeProfile(profileFolder);
+  await unlockProfile(profileFolder);
   const { E2E, TAMBERLYN_E2E_DEVICE_SCALE_FACTOR } = process.env;
   const scale = E2E === '1' ? Number(TAMBERLYN_E2E_DEVICE_SCALE_FACTOR) : 0;
   return startBrowser({

@@ -10,7 +10,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { compareVersions, parseReleaseInfo, Updater } from '#host';
 import type { UpdateStatus } from '#shared/records/windows';
-import { installRelease } from '../../host/installation';
+import { installRelease } from '../../host/install-release';
 import { zip } from '../story/export/zip';
 import { Updates } from './updates';
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Desktop, type DesktopWindow, type Page, showInBrowser, type WindowOptions } from '#host';
+import { type Desktop, type DesktopWindow, openInBrowser, type Page, type WindowOptions } from '#host';
 import * as channels from '#shared/channels/index';
 import { BROWSER_KEYS, EDIT_COMMANDS } from '#shared/records/windows';
 import { logger } from '../storage/logging';
@@ -178,7 +178,7 @@ export function serveWindowControls(router: Router, windows: ProgramWindows) {
     if (!Object.hasOwn(BROWSER_KEYS, key)) throw new Error(`Unknown key: ${key}`);
     await windows.windowOf(caller)?.press(key, BROWSER_KEYS[key], shiftKey);
   });
-  router.answer(channels.windowControls.showInBrowser, (address) => showInBrowser(address));
+  router.answer(channels.windowControls.openInBrowser, (address) => openInBrowser(address));
   router.answer(close, (_, caller) => {
     const window = windows.windowOf(caller);
     if (window) windows.askToClose(window);

@@ -38,7 +38,7 @@ export const windowControls = area('window', {
   edit: askFor<EditCommand, void>(),
   press: askFor<BrowserKey, void>(),
   /** A page of the web opens in the writer's own browser. */
-  showInBrowser: askFor<string, void>(),
+  openInBrowser: askFor<string, void>(),
   onMaximizeChange: push<boolean>('window:maximize-changed'),
   onCloseRequest: push<void>('window:close-request'),
 });

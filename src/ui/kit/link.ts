@@ -17,7 +17,7 @@ export function useWebLink(address: string) {
   const notify = useNotify();
   const show = () =>
     bridge.windowControls
-      .showInBrowser(address)
+      .openInBrowser(address)
       .catch((error) => notify(messageOf(error), { type: 'warning', autoHideDuration: null }));
   return { role: 'link', title: address, onClick: () => void show() } as const;
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { findBrowser } from './browser';
+import { findBrowser } from './find-browser';
 
-/** Who shows a page of the web on this kind of system, the first one found. */
+/** Commands that open a web page on this system, in the order in which they are tried. */
 function openers(address: string, platform: NodeJS.Platform): [program: string, args: string[]][] {
   if (platform === 'darwin') return [['open', [address]]];
   if (platform === 'win32') return [['rundll32', ['url.dll,FileProtocolHandler', address]]];
@@ -9,20 +9,20 @@ function openers(address: string, platform: NodeJS.Platform): [program: string, 
   return [['xdg-open', [address]], ...(browser ? [[browser, [address]] as [string, string[]]] : [])];
 }
 
-/** Shows a page of the web where the writer reads such pages, or begins a letter. Nothing else is ever opened. */
-export async function showInBrowser(text: string, platform = process.platform): Promise<void> {
+/** Opens a web page in the writer's browser, or a new message in their mail program. Other addresses are refused. */
+export async function openInBrowser(text: string, platform = process.platform): Promise<void> {
   const address = URL.canParse(text) ? new URL(text) : null;
   if (!address || !['http:', 'https:', 'mailto:'].includes(address.protocol)) {
     throw new Error(`This is no address of the web: ${text}`);
   }
   for (const [program, args] of openers(address.href, platform)) {
-    if (await starts(program, args)) return;
+    if (await startDetached(program, args)) return;
   }
   throw new Error(`No browser was found that could show ${address.href}`);
 }
 
-/** Whether there is such a program. It goes on by itself. */
-export const starts = (program: string, args: string[], variables = {}) =>
+/** Starts a program that outlives this one; false when it is not installed. */
+export const startDetached = (program: string, args: string[], variables = {}) =>
   new Promise<boolean>((resolve) => {
     const env = { ...process.env, ...variables };
     const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });

@@ -2,27 +2,27 @@ import { windowControls } from '#shared/channels/windows';
 import { letterOf } from '#shared/keyboard';
 import { ask, countListeners, on, tell } from './transport';
 
-/** What a browser would do by itself and a writing program must not: new windows, reloads, printing the page. */
+/** Letters that open windows, reload or print in a browser when Ctrl is held. */
 const BROWSER_COMMANDS = [...'dfghjnoprstu'];
-/** With Shift they open a web developer's tools. */
+/** Letters that open the developer tools when Ctrl and Shift are held. */
 const DEVELOPER_COMMANDS = ['c', 'i'];
 const BROWSER_KEYS = ['F3', 'F5', 'F7', 'F12'];
 
-/** Makes the browser's window behave like a program's, and tells the host what only the page sees. */
-export function mindManners() {
+/** Makes the browser's window behave like an application's, and reports its events to the host. */
+export function overrideBrowserDefaults() {
   const isLayer = window.top !== window;
   addEventListener('DOMContentLoaded', () => tell('host:loaded'));
   reportPointer(isLayer);
   if (!isLayer) {
     addEventListener('beforeunload', (event) => event.preventDefault());
     addEventListener('resize', () => tell('host:resized'));
-    closeWhatNobodyHolds();
+    closeWithoutListeners();
   }
   addEventListener('keydown', (event) => {
     const letter = event.ctrlKey || event.metaKey ? letterOf(event) : '';
     const isCommand =
       BROWSER_COMMANDS.includes(letter) || (event.shiftKey && DEVELOPER_COMMANDS.includes(letter));
-    // Everything on the page is no selection that a writer could want.
+    // Ctrl+A outside a text field would select the whole page.
     const marksPage = letter === 'a' && !isEditable(event.target);
     if (isCommand || marksPage || BROWSER_KEYS.includes(event.key)) event.preventDefault();
   });
@@ -31,13 +31,13 @@ export function mindManners() {
   addEventListener('drop', keepPage);
 }
 
-/** A file dropped beside the places that take files would replace the page. */
+/** Ignores files that are dropped outside a file input. The browser would open them in place of the page. */
 function keepPage(event: DragEvent) {
   const takesFiles = event.target instanceof HTMLInputElement && event.target.type === 'file';
   if (event.dataTransfer?.types.includes('Files') && !takesFiles) event.preventDefault();
 }
 
-/** Once per picture that the page draws, and only while somebody wants to know. */
+/** Reports the pointer's position at most once a frame, and only while the host asks for it. */
 function reportPointer(isWatched: boolean) {
   let latest: { x: number; y: number; at: number } | undefined;
   const report = (x: number, y: number) => {
@@ -53,7 +53,7 @@ function reportPointer(isWatched: boolean) {
     isWatched = Boolean(wish);
   });
   addEventListener('pointermove', (event) => report(event.clientX, event.clientY), true);
-  // Without an element that it went to, the pointer has left the page: for another page at the same place, or outside.
+  // Without a related target the pointer has left this page, for a layer over it or out of the window.
   addEventListener(
     'pointerout',
     ({ relatedTarget, clientX, clientY }) => relatedTarget ?? report(clientX, clientY),
@@ -61,8 +61,8 @@ function reportPointer(isWatched: boolean) {
   );
 }
 
-/** A page that has nothing to save, or is still loading, does not keep its window open. */
-function closeWhatNobodyHolds() {
+/** Closes the window at once when the page listens to no close request: it has nothing to save, or is still loading. */
+function closeWithoutListeners() {
   const { onCloseRequest, confirmClose } = windowControls;
   on(onCloseRequest.channel, () => {
     if (countListeners(onCloseRequest.channel) === 1) ask(confirmClose.channel);

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Looked for on the PATH, the first one found wins. */
+/** Commands that are searched on the PATH, in this order. */
 const COMMANDS = [
   'chromium',
   'chromium-browser',

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { eventually } from '../../test/support/waiting';
 import { showNotice } from './notice';
-import { showInBrowser } from './outside';
+import { openInBrowser } from './open-in-browser';
 
 let folder: string;
 const shown = () => readFileSync(join(folder, 'shown'), 'utf8');
@@ -21,16 +21,16 @@ afterEach(() => {
 });
 
 test('an address goes to the system’s browser as one word, whatever stands in it', async () => {
-  await showInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
+  await openInBrowser('https://example.org/a?b=$(touch x)&c=";"', 'linux');
   await eventually(() => expect(shown()).toBe('1\nhttps://example.org/a?b=$(touch%20x)&c=%22;%22\n'));
 });
 
-test('a letter is begun where the writer writes letters', async () => {
-  await showInBrowser('mailto:editor@example.org', 'linux');
+test('a mailto address opens the writer’s mail program', async () => {
+  await openInBrowser('mailto:editor@example.org', 'linux');
   await vi.waitFor(() => expect(shown()).toBe('1\nmailto:editor@example.org\n'));
 });
 
-test('a sentence is shown by the first program that can', async () => {
+test('a notice is shown by the first program that is installed', async () => {
   renameSync(join(folder, 'xdg-open'), join(folder, 'kdialog'));
   vi.stubEnv('PATH', [folder, '/bin'].join(delimiter));
   await showNotice('The file is damaged: "$(touch x)"', 'linux');
@@ -40,7 +40,7 @@ test('a sentence is shown by the first program that can', async () => {
 test.each(['file:///etc/passwd', '--help', 'javascript:alert(1)', 'smb://host/share'])(
   'nothing opens %s',
   async (text) => {
-    await expect(showInBrowser(text, 'linux')).rejects.toThrow('no address of the web');
+    await expect(openInBrowser(text, 'linux')).rejects.toThrow('no address of the web');
     expect(existsSync(join(folder, 'shown'))).toBe(false);
   },
 );

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ownFolder } from './owner';
+import { lockDataFolder } from './data-folder-lock';
 
 let folder: string;
 beforeEach(() => {
@@ -10,26 +10,26 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('who comes second hears whether the owner has answered', async () => {
-  const owner = await ownFolder(folder);
-  await expect(ownFolder(folder, 300)).rejects.toThrow(/^It is running already, but does not answer\./);
+test('a second start learns whether the running program has answered', async () => {
+  const owner = await lockDataFolder(folder);
+  await expect(lockDataFolder(folder, 300)).rejects.toThrow(/^It is running already, but does not answer\./);
   let mayStay = false;
-  const leave = owner!.onKnock(() => {
+  const leave = owner!.onSecondStart(() => {
     const answer = mayStay;
     mayStay = true;
     return answer;
   });
-  expect(await ownFolder(folder)).toBeNull();
+  expect(await lockDataFolder(folder)).toBeNull();
   expect(mayStay).toBe(true);
   leave();
   owner!.release();
-  (await ownFolder(folder))!.release();
+  (await lockDataFolder(folder))!.release();
 });
 
-test('nobody else can open the lock, also where an older program has left it open to all', async () => {
+test('no other user can open the lock, even where an older version has left it readable', async () => {
   mkdirSync(join(folder, 'owner'), { mode: 0o755 });
   writeFileSync(join(folder, 'owner/lock'), '', { mode: 0o644 });
-  const owner = await ownFolder(folder);
+  const owner = await lockDataFolder(folder);
   const rights = ['owner', 'owner/lock'].map((name) =>
     (statSync(join(folder, name)).mode & 0o777).toString(8),
   );

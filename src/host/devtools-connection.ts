@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { CDPEvents, CDPSession } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
 
-/** What a browser says: the answer to a command, or an event. */
+/** A message of the browser: the answer to a command, or an event. */
 export interface BrowserMessage {
   id?: number;
   sessionId?: string;
@@ -19,17 +19,17 @@ interface Command {
   reject: (error: Error) => void;
 }
 
-const END = 0;
+const MESSAGE_END = 0;
 
-/** The debugging line of a browser: JSON in both directions through a pipe, each message closed by a zero byte. */
-export class DebuggingLine {
+/** The connection to the browser's DevTools protocol: JSON through a pipe, each message closed by a zero byte. */
+export class DevToolsConnection {
   private readonly writer: Writable;
   private readonly sessions = new Map<string | undefined, Session>();
   private readonly commands = new Map<number, Command>();
   private readonly messages = new Signal<BrowserMessage>();
   readonly onMessage = this.messages.subscribe;
   private lastId = 0;
-  /** Speaks with the browser itself. */
+  /** The session with the browser itself. */
   readonly browser: Session;
 
   constructor(writer: Writable, reader: Readable) {
@@ -41,7 +41,7 @@ export class DebuggingLine {
     readMessages(reader, (message) => this.receive(message));
   }
 
-  /** Speaks with one page of the browser. */
+  /** Opens a session with one page. */
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
     return this.session(sessionId);
@@ -108,11 +108,11 @@ function readMessages(reader: Readable, receive: (message: BrowserMessage) => vo
   let begun: Buffer[] = [];
   reader.on('data', (arrived: Buffer) => {
     let start = 0;
-    for (let end = arrived.indexOf(END); end >= 0; end = arrived.indexOf(END, start)) {
+    for (let end = arrived.indexOf(MESSAGE_END); end >= 0; end = arrived.indexOf(MESSAGE_END, start)) {
       const message = Buffer.concat([...begun, arrived.subarray(start, end)]).toString('utf8');
       begun = [];
       start = end + 1;
-      // A listener that fails at one message still gets the next.
+      // Each message has a task of its own: a listener that throws at one does not stop the next.
       queueMicrotask(() => receive(JSON.parse(message)));
     }
     if (start < arrived.length) begun.push(arrived.subarray(start));

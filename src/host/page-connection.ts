@@ -1,13 +1,13 @@
 import { Signal } from '#shared/signal';
-import type { Session } from './debugging';
-import type { PageMemory } from './page-memory';
-import type { Parcel, Parcels } from './parcels';
+import type { Session } from './devtools-connection';
+import type { Parcel, Parcels } from './large-messages';
+import type { LocalStorageFlush } from './local-storage-flush';
 
-/** The names under which the program and the bridge script find each other in a page. */
+/** Global names in a page by which the program and the bridge script find each other. */
 const BINDING = 'tamberlynLine';
 const RECEIVER = 'tamberlynReceive';
 
-/** The program's side of the line: who answers what pages ask and hears what they tell. */
+/** The program's answers to requests (`ask`) and messages (`tell`) of pages. */
 export interface Answers {
   ask(channel: string, payload: unknown, page: Page): Promise<unknown>;
   tell(channel: string, payload: unknown, page: Page): void;
@@ -16,60 +16,65 @@ export interface Answers {
 /** A page that the program opened, in a window of its own or as a layer over one. */
 export interface Page {
   readonly isOpen: boolean;
-  /** Hands an event to the page; false when there is no page any more. */
+  /** Sends an event to the page; false when the page has closed. */
   send(channel: string, payload?: unknown): boolean;
   onGone(listener: () => void): () => void;
-  /** What the page showed has gone, with it or without it: it crashed, or is loaded anew. */
+  /** The document has gone: the page closed, crashed, or loads again. */
   onLeft(listener: () => void): () => void;
 }
 
-/** What arrives from a page. A message without an id wants no answer. */
+/** A message of a page. One without an id expects no answer. */
 interface Message {
   channel: string;
   payload?: unknown;
   id?: number;
 }
 
-/** What all pages share at the program's end of their lines. */
-export interface LineEnd {
+/** The parts of the host that all pages share. */
+export interface HostServices {
   answers: Answers;
   parcels: Parcels;
-  memory: PageMemory;
+  memory: LocalStorageFlush;
   browser: Session;
 }
 
-/** From this many characters on a message goes as a parcel. */
-const PARCEL_SIZE = 100_000;
+/** Messages of this many characters and more are sent as files. */
+const FILE_MESSAGE_LENGTH = 100_000;
 
-/** Messages between a page and its host that the program never sees. */
+/** The prefix of messages between a page's bridge script and the host, which the program does not see. */
 const HOST_CHANNEL = 'host:';
 
-/** The line to one frame of a browser page. Its context changes with every load; who speaks is told by the context. */
+/**
+ * The connection to one frame of a browser page. Each load creates a new JavaScript context, by which messages are told
+ * apart.
+ */
 export class FramePage implements Page {
   protected readonly session: Session;
-  protected readonly end: LineEnd;
+  protected readonly end: HostServices;
   private readonly gone = new Signal();
   readonly onGone = this.gone.subscribe;
   private readonly left = new Signal();
   readonly onLeft = this.left.subscribe;
   private readonly entered = new Signal();
-  /** A document has come that hears what is sent from now on; what was sent before it is lost. */
+  /** A new document has loaded. It receives everything that is sent from now on, and nothing that was sent before. */
   readonly onEntered = this.entered.subscribe;
-  /** What the bridge script tells the host alone. */
+  /** Messages of the bridge script that are meant for the host. */
   protected readonly notes = new Signal<{ name: string; payload: unknown }>();
   private open = true;
   private context: number | null = null;
-  /** The element of this load that takes parcels. */
+  /** The file input of the current document, through which large messages arrive. */
   private inbox: string | undefined;
-  /** By their names: what a page could not read is told once more without a file. */
-  private readonly underWay = new Map<string, string>();
+  /**
+   * Large messages that the page has not confirmed, by file name. One that it cannot read is sent again without a file.
+   */
+  private readonly unconfirmed = new Map<string, string>();
 
-  constructor(session: Session, end: LineEnd) {
+  constructor(session: Session, end: HostServices) {
     this.session = session;
     this.end = end;
   }
 
-  /** The page was loaded, for the first time or anew. */
+  /** Connects to the context of a newly loaded document. */
   async enter(context: number) {
     this.leave();
     this.context = context;
@@ -88,14 +93,14 @@ export class FramePage implements Page {
     return this.open;
   }
 
-  /** Nobody is left in the page who waits for anything. */
+  /** Forgets the context: nobody in the page waits for answers any more. */
   protected leave() {
     this.context = null;
-    this.underWay.clear();
+    this.unconfirmed.clear();
     this.left.emit();
   }
 
-  /** The page is gone for good. */
+  /** Closes the connection for good. */
   depart() {
     if (!this.open) return;
     this.open = false;
@@ -123,29 +128,35 @@ export class FramePage implements Page {
     }
   }
 
-  /** A page that went away or was loaded again since it asked misses nothing: nobody there waits any more. */
+  /**
+   * Sends to the document that asked. When the page has closed or loaded again since, nobody there waits for the
+   * answer.
+   */
   private deliver(context: number | null, message: object) {
     const json = JSON.stringify(message);
     if (context === null || context !== this.context) return;
-    const parcel = json.length > PARCEL_SIZE && this.inbox ? this.end.parcels.pack(json) : null;
+    const parcel = json.length > FILE_MESSAGE_LENGTH && this.inbox ? this.end.parcels.pack(json) : null;
     if (parcel) this.sendParcel(parcel, json);
     else this.speak(json);
   }
 
-  /** Written out in a script, a text that nests deeply could not be read. */
+  /**
+   * Sends JSON as a string that the page parses. As a literal in the script, deeply nested data would overflow the
+   * parser's stack.
+   */
   private speak(json: string) {
     this.evaluate(`${RECEIVER}(JSON.parse(${JSON.stringify(json)}));0`);
   }
 
   private sendParcel({ name, path }: Parcel, json: string) {
-    this.underWay.set(name, json);
+    this.unconfirmed.set(name, json);
     const sent = this.session.send('DOM.setFileInputFiles', { objectId: this.inbox, files: [path] });
     sent.catch(() => this.endParcel(name, false));
   }
 
   private endParcel(name: string, hasArrived: boolean) {
-    const json = this.underWay.get(name);
-    this.underWay.delete(name);
+    const json = this.unconfirmed.get(name);
+    this.unconfirmed.delete(name);
     this.end.parcels.remove(name);
     if (json && !hasArrived) this.speak(json);
   }
@@ -161,14 +172,17 @@ export class FramePage implements Page {
   }
 }
 
-/** The bridge script as it runs in every page before the page's own scripts: the only holder of the binding. */
+/**
+ * The bridge script with its settings. It runs in every page before the page's own scripts, so that only it gets hold
+ * of the binding.
+ */
 export function bridgeSource(script: string, environment: Record<string, string | undefined>): string {
   const line = JSON.stringify({ binding: BINDING, receiver: RECEIVER, environment });
   return `(function (line) {${script}\n})(${line});`;
 }
 
-/** Lays the line into a browser page, for this load and every later one. */
-export async function layLine(
+/** Connects all frames of a browser page, for this load and every later one. */
+export async function connectPages(
   session: Session,
   source: string,
   pageOf: (frame: string) => FramePage | undefined,
@@ -191,7 +205,7 @@ export async function layLine(
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.enable'),
-    // Otherwise the browser reads a page's whole script again as soon as an error is made in it.
+    // Without this, the browser parses a page's whole script again whenever an error is created, to write its stack.
     session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     session.send('Runtime.addBinding', { name: BINDING }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),

@@ -8,8 +8,8 @@ export interface Parcel {
 }
 
 /**
- * What is too large for the pipe to a browser travels as a file that the page reads: five times as fast for a whole
- * manuscript, and the browser stays free meanwhile.
+ * Files that carry large messages to a page. For a whole manuscript that is five times as fast as the pipe to the
+ * browser, which stays free meanwhile.
  */
 export class Parcels {
   private readonly folder: string;
@@ -21,7 +21,7 @@ export class Parcels {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  /** A file with this content, which stays until the page has taken it out. Null where none can be written. */
+  /** Writes a message into a file, which stays until the page has read it; null when it cannot be written. */
   pack(content: string): Parcel | null {
     this.sent += 1;
     const name = String(this.sent);

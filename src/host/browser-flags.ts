@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 
-/** An application's window, not a browser's: nothing is fetched, asked or offered beside the page. */
-export const BROWSER_MANNERS = [
-  // By these a Linux desktop knows whose window it is.
+/** Flags that turn the browser into an application's window: it fetches, asks and offers nothing by itself. */
+export const BROWSER_FLAGS = [
+  // The window's class and name, by which a Linux desktop groups windows and finds their icon.
   '--class=Tamberlyn',
   '--name=tamberlyn',
   '--no-first-run',
-  // No page reaches a network or goes to another site: neither has a process of its own waiting for it.
+  // The network service runs inside the browser's process: pages never use it, so that a process of its own is wasted.
   '--enable-features=OverlayScrollbar,NetworkServiceInProcess2',
   '--no-default-browser-check',
   '--no-pings',
@@ -22,19 +22,18 @@ export const BROWSER_MANNERS = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
-  // After the last window it writes down what pages remember. The program ends it.
+  // The browser stays after its last window has closed, to write its local storage. The program ends it.
   '--keep-alive-for-test',
-  // Pages leave more rubbish while a long novel opens than afterwards in an hour. By itself the browser keeps the room
-  // for it, several times what the novel takes, until nobody has typed for half a minute. Now it tidies up when there is
-  // two fifths more than was left the last time.
+  // The heap limits make pages collect garbage early. While a long novel opens they produce several times what it
+  // needs, and by default the browser keeps that memory until nobody has typed for half a minute.
   '--js-flags=--max-semi-space-size=4 --heap-growing-percent=40',
   // Saving goes on while a window lies behind another one.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // It would look for a graphics card in software that plays one, keep 60 MB of that, and then draw without it.
+  // Without a graphics card the browser would start a software renderer that takes 60 MB, and then draw without it.
   ...(hasGraphicsCard() ? [] : ['--disable-gpu', '--disable-software-rasterizer']),
-  // Whatever the browser tries to reach by itself ends at a door that nobody can open.
+  // The proxy refuses everything, so that nothing the browser does by itself reaches a network.
   '--proxy-server=127.0.0.1:0',
   '--proxy-bypass-list=<-loopback>',
 ];
@@ -48,7 +47,7 @@ export const BROWSER_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
-/** Only Linux tells by its devices; elsewhere there always is one. */
+/** Linux lists graphics cards among its devices. Other systems always have one. */
 function hasGraphicsCard(): boolean {
   return (
     process.platform !== 'linux' || ['dri', 'nvidiactl', 'dxg'].some((name) => existsSync(`/dev/${name}`))

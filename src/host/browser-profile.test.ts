@@ -5,18 +5,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { freeProfile, noteBrowser } from './profile';
+import { recordBrowserProcess, unlockProfile } from './browser-profile';
 
 test.runIf(process.platform === 'linux')(
-  'a browser that was just starting when its program was killed is waited for',
+  'the profile is free only when the browser of a killed program has ended',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'profile-'));
     const untilTold = 'process.stdin.resume().on("end", () => setTimeout(() => {}, 300))';
     const browser = spawn(process.execPath, ['-e', untilTold, '--', `--user-data-dir=${folder}`]);
     const commandLine = `/proc/${browser.pid}/cmdline`;
-    noteBrowser(folder, browser.pid);
+    recordBrowserProcess(folder, browser.pid);
     let isFree = false;
-    const freed = freeProfile(folder).then(() => {
+    const freed = unlockProfile(folder).then(() => {
       isFree = true;
     });
     await wait(100);

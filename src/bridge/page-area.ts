@@ -11,7 +11,7 @@ import { ask, on, tell } from './transport';
 
 type Callback = (payload?: unknown) => void;
 
-/** An area of the channel map as the object that a page calls. */
+/** The object with which a page calls an area of the channel map. */
 export function pageArea(area: Area): Record<string, unknown> {
   return Object.fromEntries(Object.entries(area).map(([name, member]) => [name, pageMember(member)]));
 }
@@ -30,10 +30,13 @@ function pageMember(member: Member) {
   }
 }
 
-/** Runs that are named by what they are about. A page follows one of each name at a time. */
+/**
+ * Ends of the streams that are identified by their subject, such as a chat. A page follows one stream of each name at a
+ * time.
+ */
 const followed = new Map<string, () => void>();
 
-/** Listens to every kind of piece first, so that none is missed, and only then starts the run. */
+/** Starts a stream. The listeners are added first, so that no piece is missed. */
 function startStream(
   stream: Stream,
   request: unknown,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { pretendLanguages } from './pretended-languages';
+import { mockLanguageAssets } from './mock-language-assets';
 
-test('a described language answers for itself, until the descriptions are cleared', async () => {
+test('a mocked language answers from its override until the overrides are cleared', async () => {
   const usual = { data: 'the usual way' };
   const real = {
     getLanguageAssetInfo: async () => usual,
@@ -16,7 +16,7 @@ test('a described language answers for itself, until the descriptions are cleare
     }),
     save,
   };
-  const { textCheck, members } = pretendLanguages(real as never, { novels, novelPreferences } as never);
+  const { textCheck, members } = mockLanguageAssets(real as never, { novels, novelPreferences } as never);
   const phases: string[] = [];
   textCheck.onLanguageAssetInstallStatus(({ phase }) => phases.push(phase));
   const en = { language: 'en' };

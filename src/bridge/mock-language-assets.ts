@@ -7,7 +7,7 @@ import type {
   LanguageAssetInstallStatus,
 } from '#shared/records/textcheck';
 
-/** What a scripted run wants to find of a language's data. */
+/** The state of a language's data that a scripted run wants to see. */
 export interface LanguageAssetOverride {
   installed: boolean;
   downloadSizeBytes: number;
@@ -26,10 +26,10 @@ const NAMES: Record<string, string> = { en: 'English', uk: 'Ukrainian' };
 const GIBIBYTE = 1024 ** 3;
 
 /**
- * Lets a scripted run try the pages for language data without a download: for a language that it has described, the
- * answers come from here; everything else goes its usual way.
+ * Lets a scripted run test the pages for language data without a download. Languages without an override use the real
+ * calls.
  */
-export function pretendLanguages(real: TextCheck, story: Pick<Bridge, 'novels' | 'novelPreferences'>) {
+export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels' | 'novelPreferences'>) {
   const overrides = new Map<string, LanguageAssetOverride>();
   const listeners = new Set<StatusListener>();
   let status = idleInstallStatus;
@@ -134,7 +134,7 @@ function plan(language: string, override: LanguageAssetOverride): LanguageAssetI
   };
 }
 
-/** The novels that used the rules which need the removed data. */
+/** Turns the n-gram rules off in all novels, since their data was removed. Returns the novels that used them. */
 async function turnOffNgramRules({ novels, novelPreferences }: Pick<Bridge, 'novels' | 'novelPreferences'>) {
   const affected: string[] = [];
   const { data } = await novels.getList({

@@ -1,0 +1,68 @@
+import { readFileSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** Links that a browser creates in its profile while it uses it. */
+const [LOCK, SOCKET, COOKIE] = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'] as const;
+
+/**
+ * The file with the process id of the browser that was started last. A browser that is still starting has no lock yet.
+ */
+const PROCESS_FILE = 'started';
+
+/** The time that the browser of a killed program may take to end. */
+const END_TIMEOUT_MS = 5000;
+
+/**
+ * Frees the browser's profile from a killed browser. Its lock names the machine: if that was renamed since, the next
+ * browser would think that the profile is in use elsewhere, and refuse to start.
+ */
+export async function unlockProfile(folder: string): Promise<void> {
+  const start = Date.now();
+  for (const holder of [readProcessId(folder), readLockHolder(join(folder, LOCK))])
+    for (; holder && isBrowserOf(holder, folder); await wait(20))
+      if (Date.now() - start > END_TIMEOUT_MS) process.kill(holder, 'SIGKILL');
+  removeSocket(join(folder, SOCKET));
+  for (const mark of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, mark), { force: true });
+}
+
+/** The socket is in a folder of its own among the system's temporary files, which nobody else would delete. */
+function removeSocket(mark: string) {
+  try {
+    const place = dirname(readlinkSync(mark));
+    for (const name of [SOCKET, COOKIE]) rmSync(join(place, name), { force: true });
+    rmdirSync(place);
+  } catch {
+    // The browser has ended by itself, or ran on another machine.
+  }
+}
+
+export function recordBrowserProcess(folder: string, process = 0) {
+  writeFileSync(join(folder, PROCESS_FILE), String(process));
+}
+
+function readProcessId(folder: string): number {
+  try {
+    return Number(readFileSync(join(folder, PROCESS_FILE), 'utf8'));
+  } catch {
+    return 0;
+  }
+}
+
+/** The process id in the lock, whose target is `machine-process`. */
+function readLockHolder(mark: string): number | null {
+  try {
+    return Number(readlinkSync(mark).split('-').at(-1));
+  } catch {
+    return null;
+  }
+}
+
+/** The process id may belong to another program by now, so its command line is compared. */
+function isBrowserOf(holder: number, folder: string): boolean {
+  try {
+    return readFileSync(`/proc/${holder}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}\0`);
+  } catch {
+    return false;
+  }
+}
