@@ -101,6 +101,8 @@ const farthest = 100;
 export class UndoHistoryModel {
   private readonly steps;
   readonly rows: StepRows;
+  /** What the writer has typed comes into the history before whatever they do next. */
+  keepTyped = () => {};
 
   constructor(private readonly db: Database) {
     this.steps = prepareSteps(db);
@@ -108,6 +110,7 @@ export class UndoHistoryModel {
   }
 
   record(connection: Connection, draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
+    if (draft.source !== 'chat_tool') this.keepTyped();
     const now = new Date();
     const at = this.dateOfStep(draft.isLate);
     const endsRedo = options.invalidateRedo !== false && this.endRedo(connection, draft, at);

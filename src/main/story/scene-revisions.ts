@@ -41,11 +41,15 @@ type VersionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 export class SceneRevisionsModel {
   /** Changes of one group are one step, and leave one snapshot of the novel. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
+  /** Scenes in which somebody types, and whose text is in no version yet. */
+  private readonly typed = new Set<string>();
 
   constructor(
     private readonly db: Database,
     private readonly desk: Collaborators,
-  ) {}
+  ) {
+    desk.undoLog.keepTyped = () => this.keepTyped();
+  }
 
   list(params: ListParams<{ sceneId?: string; novelId?: string }> = {}): ListResult<SceneRevision> {
     const { sceneId, novelId } = params.filter ?? {};
@@ -72,6 +76,7 @@ export class SceneRevisionsModel {
   create(payload: SceneRevisionCreateInput, options: VersionOptions = {}): SceneRevision {
     const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
     const groupId = input.__undoGroupId ?? options.undoGroupId;
+    this.typed.delete(input.sceneId);
     const { revision, isNew, earlier } = this.db.transaction(() => {
       const earlier = continued && this.takeUp(input.sceneId, continued);
       return { ...this.add(input, groupId, options), earlier };
@@ -181,6 +186,17 @@ export class SceneRevisionsModel {
     const row = { id: generateUniqueString(), ...document, sceneId, novelId, source, ...times };
     this.db.insert(sceneRevisionsTable).values(row).run();
     return toRevision(row);
+  }
+
+  /** Its writer goes on in a scene: the version comes when they pause, leave it, or do something else in the story. */
+  expectVersion(sceneId: string): void {
+    this.typed.delete(sceneId);
+    this.typed.add(sceneId);
+  }
+
+  keepTyped(): { success: true } {
+    for (const sceneId of this.typed) this.create({ sceneId, content: this.getPresent(sceneId) });
+    return { success: true };
   }
 
   /**

@@ -201,7 +201,7 @@ export class ScenesModel {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const { __undoGroupId, __basedOn, __known, __stepped, content, pov, ...patch } =
+    const { __undoGroupId, __basedOn, __known, __stepped, __applied, content, pov, ...patch } =
       ScenePatch.parse(payload);
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
@@ -210,6 +210,7 @@ export class ScenesModel {
       basedOn: __basedOn,
       known: __known as EditorDocument | null | undefined,
       stepped: __stepped,
+      applied: __applied,
     };
     return this.db.transaction((tx) => {
       const before = this.saving.read.get({ id });

@@ -1,6 +1,7 @@
 import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
+import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
 import { withWaitingOf, withWaitingTaken } from '../storage/scene-text';
@@ -15,6 +16,7 @@ export interface TextChange {
   known?: EditorDocument | null;
   /** The writer has come to the text through the history of their editor. */
   stepped?: 'undo' | 'redo' | null;
+  applied?: AppliedChange | null;
 }
 
 interface NewText {
@@ -23,7 +25,11 @@ interface NewText {
   hasDisplacedText: boolean;
   /** It is not only what they have sent. */
   hasJoinedText: boolean;
+  applied?: AppliedChange;
 }
+
+/** What is typed without such a pause is one version. */
+const pause = 30_000;
 
 /**
  * Answers for what stands in the scenes. A writer may go on from the text that they know. Whoever else puts a text into
@@ -40,7 +46,7 @@ export class SceneTextKeeper {
 
   /** Keeps what another author has put there. Answers what comes there instead. */
   makeWay(scene: { id: string; updatedAt: string }, change: TextChange, options: MutationOptions): NewText {
-    const { content, basedOn, stepped } = change;
+    const { content, basedOn, stepped, applied } = change;
     const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
     // What stands there when a step begins is in a version by then.
     if (options.source === 'undo' || options.source === 'redo')
@@ -58,17 +64,22 @@ export class SceneTextKeeper {
       this.revisions.keepWhole(scene.id, options);
       return { ...ownText, content: withWaitingTaken(JSON.stringify(content)) ?? content };
     }
+    if (written && Date.now() - Date.parse(written) > pause) this.revisions.keepTyped();
     if (isUnseen || setsOut || !written) this.revisions.keepPresent(scene.id, options);
     if (!written) this.revisions.keepStart(scene);
-    return isUnseen ? this.join(scene.id, change) : ownText;
+    if (!isUnseen) return ownText;
+    const { text, isWhole } = this.withNews(scene.id, content, change);
+    const joined = { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
+    if (!applied) return joined;
+    const textBefore = applied.textBefore as EditorDocument;
+    const before = this.withNews(scene.id, textBefore, change).text ?? textBefore;
+    return { ...joined, applied: { ...applied, textBefore: before } };
   }
 
   /** What others have changed in the text that the writer knows comes beside their words. */
-  private join(sceneId: string, { content, known }: TextChange): NewText {
-    if (known === undefined) return { content, hasDisplacedText: true, hasJoinedText: false };
-    const present = this.revisions.getPresent(sceneId);
-    const { text, isWhole } = bringIntoText('scene', content, [known, present]);
-    return { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
+  private withNews(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
+    if (known === undefined) return { text: null, isWhole: false };
+    return bringIntoText('scene', text, [known, this.revisions.getPresent(sceneId)]);
   }
 
   /** A date for the text that is about to be written. */
@@ -79,11 +90,21 @@ export class SceneTextKeeper {
   }
 
   /** Puts the text that was written into the scene's history, where it does not come there with the writer's pauses. */
-  keepInHistory(sceneId: string, { content, stepped }: TextChange, options: MutationOptions): void {
+  keepInHistory(sceneId: string, change: TextChange, options: MutationOptions): void {
+    const { content, basedOn, stepped, applied } = change;
     const way = this.editorSteps.stop(sceneId);
     if (stepped && way === null) this.revisions.keepArrival(sceneId, content);
     else if (stepped) this.revisions.keepStep(sceneId, content, way ?? stepped);
+    else if (applied) this.keepApplied(sceneId, content, applied);
     else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
+    else if (basedOn) this.revisions.expectVersion(sceneId);
+  }
+
+  private keepApplied(sceneId: string, content: TextChange['content'], applied: AppliedChange): void {
+    const { source, undoGroupId: __undoGroupId, textBefore, continues } = applied;
+    const __continues = continues ? { undoGroupId: continues, textBefore } : null;
+    if (!continues) this.revisions.create({ sceneId, content: textBefore });
+    this.revisions.create({ sceneId, content, source, __undoGroupId, __continues });
   }
 }

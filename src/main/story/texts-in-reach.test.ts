@@ -27,7 +27,7 @@ function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
     __basedOn = saved.updatedAt;
   };
   const keep = () => {
-    if (!isKept) story.sceneRevisions.create({ sceneId, content: paragraph(text) });
+    if (!isKept) story.sceneRevisions.keepTyped();
     isKept = true;
   };
   const step = (direction: 'undo' | 'redo') => {

@@ -132,6 +132,7 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
       type,
       typeOn: type,
       save,
+      leave: () => story.sceneRevisions.keepTyped(),
       pause: () => vi.advanceTimersByTime(60_000),
       show,
       async reply() {
@@ -145,7 +146,8 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
           const text = JSON.parse(JSON.stringify(stored.read()).replaceAll(from, to));
           await stored.write({ text }, author);
           vi.advanceTimersByTime(1000);
-          for (let count = below(4); count > 0; count -= 1) await pick([type, save, show])();
+          for (let count = below(4); count > 0; count -= 1)
+            await pick<() => unknown>([type, save, show, act.leave])();
         }
         names.push(next);
       },

@@ -72,6 +72,8 @@ export const sceneRevisions = area('scene-revisions', {
   getOne: askFor<string, One<SceneRevision | null>>(),
   getMany: askFor<string[], One<SceneRevision[]>>(),
   create: write<SceneRevisionCreateInput, One<SceneRevision>>(),
+  /** Makes versions of what was typed until now. The program does it by itself before anything else changes in the story. */
+  keepTyped: { ...ask<Done>(), writes: true as const },
 });
 
 export const novelRevisions = area('novel-revisions', {

@@ -18,6 +18,17 @@ export const SceneRevisionCreateInput = z.object({
 });
 export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
 
+/** More of a scene has changed at once than its editor could take back. This is a version, and a step of its group. */
+export const AppliedChange = z.object({
+  source: SceneRevisionSource,
+  undoGroupId: z.string(),
+  /** The text without the change: undo leads back to it. */
+  textBefore: z.unknown(),
+  /** The group of the change before, of which this is the next part. */
+  continues: z.string().nullish(),
+});
+export type AppliedChange = z.infer<typeof AppliedChange>;
+
 export const SceneRevision = z.object({
   id: z.string(),
   sceneId: z.string(),

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { DateTime } from './common';
 import { Label } from './labels';
 import { LoreEntry } from './lore';
+import { AppliedChange } from './revisions';
 
 const stored = { id: z.string(), state: z.string(), createdAt: DateTime, updatedAt: DateTime };
 const undoGroup = { __undoGroupId: z.string().nullish() };
@@ -53,6 +54,7 @@ export const ScenePatch = z.object({
   __known: z.unknown().optional(),
   /** The writer has come to this text or summary through the history of its own editor. */
   __stepped: z.enum(['undo', 'redo']).nullish(),
+  __applied: AppliedChange.nullish(),
 });
 export type ScenePatch = z.infer<typeof ScenePatch>;
 

@@ -163,21 +163,23 @@ export class EditSaver<Value> {
     this.show(value);
     this.edited();
     // Each by itself: a way that is told as one could lead past a step of the program's.
-    if (stepped && !this.options.tellsOfSteps) this.saveAsItWas(stepped);
+    if (stepped && !this.options.tellsOfSteps) this.saveAsItWas();
   };
 
   /** Before the writer undoes, redoes or overwrites much of it: they may leave before they have it back. */
-  readonly saveAsItWas = async (stepped?: HistoryStep): Promise<void> => {
+  readonly saveAsItWas = async (): Promise<void> => {
     const value = this.read();
     const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
     this.undoGroupId = undefined;
     if (!this.isUnsaved || this.isStored(value)) return;
     this.stored = value;
-    this.passing = this.send(value, undoGroupId, stepped).catch((error) => {
+    const passing = this.send(value, undoGroupId, this.stepped).catch((error) => {
       this.stored = unknown;
       console.error(`Failed to save ${this.options.statusKey}`, error);
     });
-    await this.passing;
+    this.passing = passing;
+    await passing;
+    if (this.passing === passing) this.passing = undefined;
   };
 
   readonly changeLater = (read: () => Value) => {
@@ -304,6 +306,8 @@ export class EditSaver<Value> {
 
   private async store() {
     this.waitingSince = undefined;
+    // Nothing is stored before the program has said so.
+    if (this.passing) await this.passing;
     const edit = this.edits;
     const value = this.read();
     if (!this.isStored(value)) {

@@ -1,12 +1,13 @@
 import type { Editor } from '@tiptap/core';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import type { EditorDocument } from '#shared/documents/index';
+import type { AppliedChange } from '#shared/records/revisions';
 import { replaceDocument, takeChanges } from '../editor/hosted-document';
 import { writersDocument } from '../editor/model-at-work';
 import { useHistorySteps } from '../editor/transactions';
-import { type EditSaver, type HistoryStep, useAutosaver } from '../kit/autosave';
+import { type HistoryStep, useAutosaver } from '../kit/autosave';
 import { bridge } from '../kit/bridge';
 import { requestOf } from '../kit/last-words';
 import { useSavingRegister } from '../kit/SavingStatusProvider';
@@ -15,10 +16,10 @@ import { usePageEvent } from '../kit/window-events';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
 import { useHistoryRefresh } from '../novel/structure-actions';
-import type { TextDesk } from '../novel/text-desk';
-import { SceneRevisionKeeper } from './scene-revisions';
 
 const saveAfter = 2000;
+/** Two keys mark a whole scene, and the next letter takes its place. */
+const muchText = 500;
 
 /** The way of a scene's text from the writer's keys to the program, and back when it changed elsewhere. */
 export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Editor | null) {
@@ -27,9 +28,10 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
   const desk = texts.deskOf(sceneId);
   const { inTurn } = desk;
 
-  const asPatch = (content: SceneContent, __stepped?: HistoryStep) => ({
+  const asPatch = (content: SceneContent, __stepped?: HistoryStep, __applied?: AppliedChange) => ({
     content,
     __stepped,
+    __applied,
     __basedOn: desk.basedOn,
     __known: desk.base,
   });
@@ -37,11 +39,11 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     desk.base = base;
     autosaver.keepWords();
   };
-  const save = async (content: SceneContent, __stepped?: HistoryStep) => {
+  const save = async (content: SceneContent, ...how: [HistoryStep?, AppliedChange?]) => {
     desk.shown = content;
     const { base } = desk;
-    const saving = bridge.scenes.update(sceneId, asPatch(content, __stepped));
-    revisions.sent(content);
+    const saving = bridge.scenes.update(sceneId, asPatch(content, ...how));
+    desk.isInNoVersion = true;
     // What is typed meanwhile has gone on from this text.
     goOnFrom(content);
     saving.catch(() => goOnFrom(base));
@@ -112,25 +114,59 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
     show(restored.content, restored.updatedAt);
   };
 
-  const revisions = useRevisions(sceneId, autosaver, inTurn);
+  /** The program makes a version of what it has by then: the writer pauses here, or is about to take much of it away. */
+  const keepVersion = () => {
+    if (!autosaver.isUnsaved && !desk.isInNoVersion) return;
+    autosaver.saveAsItWas();
+    return inTurn(async () => {
+      if (!desk.isInNoVersion) return;
+      desk.isInNoVersion = false;
+      await bridge.sceneRevisions.keepTyped();
+      refreshHistory();
+    }).catch(console.error);
+  };
+  const { registerSaveHandler } = useSavingRegister();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene
+  useEffect(() => {
+    const unregister = registerSaveHandler(`${sceneId}:version`, keepVersion);
+    return () => {
+      unregister();
+      void keepVersion();
+    };
+  }, [sceneId, autosaver, registerSaveHandler]);
+  const apply = (change: AppliedChange) => {
+    const text = autosaver.value;
+    inTurn(() => save(text, undefined, change)).then(refreshHistory, console.error);
+  };
+  usePageEvent('tamberlyn:sceneAiApplied', ({ sceneId: id, undoGroupId, textBefore, continues }) => {
+    if (id === sceneId) apply({ source: 'ai', undoGroupId, textBefore, continues });
+  });
+  usePageEvent('tamberlyn:scenesChangedTogether', ({ undoGroupId, textsBefore }) => {
+    const textBefore = textsBefore.get(sceneId);
+    if (textBefore) apply({ source: 'auto', undoGroupId, textBefore });
+  });
+
+  const size = useRef(0);
   const takeStep = useHistorySteps(editor);
   const refreshHistory = useHistoryRefresh();
   return {
     initial,
     change(content: EditorDocument) {
-      const size = sizeOf(editor);
       const direction = takeStep();
-      if (direction) revisions.stepped(size);
-      else revisions.changed(size);
+      const sizeBefore = size.current;
+      size.current = sizeOf(editor);
+      if (!direction && sizeBefore - size.current > muchText) keepVersion();
       texts.typed(sceneId, content);
       autosaver.change(content, direction);
       if (!direction) return;
       const step = { sceneId, content, direction };
       inTurn(() => bridge.undoHistory.syncSceneRevision(step)).then(refreshHistory, console.error);
     },
-    enter: () => revisions.entered(sizeOf(editor)),
+    enter() {
+      size.current = sizeOf(editor);
+    },
     leave() {
-      revisions.left();
+      keepVersion();
       showStored();
     },
   };
@@ -138,40 +174,4 @@ export function useSceneSaving(sceneId: string, stored: SceneContent, editor: Ed
 
 const emptyText: EditorDocument = { type: 'doc', content: [{ type: 'paragraph' }] };
 /** Of the writer's own text. */
-const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : undefined);
-
-function useRevisions(
-  sceneId: string,
-  autosaver: EditSaver<SceneContent>,
-  inTurn: TextDesk['inTurn'],
-): SceneRevisionKeeper {
-  const { registerSaveHandler } = useSavingRegister();
-  const onKept = useHistoryRefresh();
-  const revisions = useMemo(
-    () =>
-      new SceneRevisionKeeper({
-        sceneId,
-        latest: () => autosaver.value,
-        save: autosaver.flush,
-        saveAsItWas: autosaver.saveAsItWas,
-        inTurn,
-        onKept,
-      }),
-    [sceneId, autosaver, inTurn, onKept],
-  );
-  useEffect(() => {
-    const unregister = registerSaveHandler(`${sceneId}:revision`, () => revisions.keepLatest());
-    return () => {
-      unregister();
-      revisions.dispose();
-    };
-  }, [sceneId, revisions, registerSaveHandler]);
-  usePageEvent('tamberlyn:sceneAiApplied', (event) => {
-    if (event.sceneId === sceneId) revisions.applied('ai', event);
-  });
-  usePageEvent('tamberlyn:scenesChangedTogether', ({ undoGroupId, textsBefore }) => {
-    const textBefore = textsBefore.get(sceneId);
-    if (textBefore) revisions.applied('auto', { undoGroupId, textBefore });
-  });
-  return revisions;
-}
+const sizeOf = (editor: Editor | null) => (editor ? writersDocument(editor.state).content.size : 0);

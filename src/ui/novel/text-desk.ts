@@ -11,6 +11,8 @@ export class TextDesk {
   /** The stored text of which the writer makes theirs, whatever has come since, and its date. */
   base: SceneContent | undefined;
   basedOn: string | undefined;
+  /** Something was saved since the last version. */
+  isInNoVersion = false;
 
   show(text: SceneContent, date: string | undefined) {
     this.shown = text;
