@@ -1,5 +1,5 @@
 import { sql } from 'drizzle-orm';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { createTestDatabase } from '../../../test/support/database';
 import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import {
@@ -190,4 +190,39 @@ test.each<[where: string, reply: string[], typed: string, left: string]>([
     await story.undoHistory.redo();
     expect(words()).toBe(end);
   }
+});
+
+test('what is typed is a version when the writer pauses, and before they do something else', () => {
+  const write = sitDown();
+  for (const words of ['Ann rows h', 'Ann rows home.']) write(words);
+  expect(versions()).toEqual(['Ann rows.']);
+  story.scenes.update('noon', { subtitle: 'Noon' });
+  const steps = story.undoHistory.list().map(({ entityId, actionType }) => [entityId, actionType]);
+  expect(steps).toEqual([
+    ['noon', 'scene.subtitle'],
+    ['dawn', 'scene.content.revision'],
+  ]);
+  write('Ann rows home. Rain.');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31_000 });
+  write('Ann rows home. Rain. Wind.');
+  vi.useRealTimers();
+  expect(versions()).toEqual(['Ann rows home. Rain.', 'Ann rows home.', 'Ann rows.']);
+});
+
+test('a text of the AI that the writer takes is a step of its own, also beside what a reply has changed meanwhile', async () => {
+  const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  sitDown()('Ann rows.');
+  const reply = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
+  story.scenes.update('dawn', { content: lines('Bea rows.') }, reply);
+  const textBefore = lines('Ann rows. Slowly.');
+  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
+  const taken = { content: lines('Ann rows. Slowly.|Rain.'), __basedOn, __known: content, __applied };
+  story.scenes.update('dawn', taken);
+  const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replace(/\n+/g, '|');
+  expect(words()).toBe('Bea rows. Slowly.|Rain.');
+  await story.undoHistory.undo();
+  expect(words()).toBe('Bea rows. Slowly.');
+  const change = story.undoHistory.list().find(({ groupId }) => groupId === reply.undoGroupId)!;
+  await story.undoHistory.undo({ id: change.id });
+  expect(words()).toBe('Ann rows. Slowly.');
 });
