@@ -49,9 +49,10 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   };
 }
 
+/** What is still to be searched changes by itself. */
 function dump(sqlite: Sqlite.Database): Record<string, unknown[]> {
   const tables = sqlite
-    .prepare("select name from sqlite_master where type = 'table'")
+    .prepare("select name from sqlite_master where type = 'table' and name <> 'unfinished_searches'")
     .pluck()
     .all() as string[];
   return Object.fromEntries(tables.map((name) => [name, sqlite.prepare(`select * from "${name}"`).all()]));

@@ -5,6 +5,7 @@ import { watchRecords, writeCounter } from '../records/record-changes';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { setLanguageNames } from '../story/languages';
+import { takeUpSearches } from '../story/search/unfinished-searches';
 import { registerChannels } from './channels';
 import { registerScripted } from './channels/scripted';
 import { buildChat } from './chat';
@@ -64,6 +65,9 @@ export async function composeServices(ground: Ground): Promise<void> {
     entitySearchIndex
       .rebuildAllDocuments()
       .catch((error) => log.warn('Failed to rebuild entity search index in background', error));
+  takeUpSearches(ground.db, services).catch((error) =>
+    log.warn('A search is left for the next start', error),
+  );
   setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);
 
   registerChannels(router, services);

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { and, eq, sql } from 'drizzle-orm';
+import { and, eq, inArray, like, sql } from 'drizzle-orm';
 import { plainApostrophes } from '#shared/apostrophes';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import {
@@ -15,7 +15,7 @@ import { LoreMentionSyncInput } from '#shared/records/lore';
 import { writeInSlices } from '../slices';
 import type { Connection, Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { loreEntriesTable, loreMatchesTable, notesTable } from '../storage/schema';
+import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
 import { SourceMatches } from './lore-matches';
 import { matchesLoreFilter, novelsUsing, type Owned, ownersFor } from './lore-owners';
 import { sceneTextReader } from './scene-reading';
@@ -154,9 +154,15 @@ export class LoreMentionService {
   private async scanNovel(novelId: string): Promise<void> {
     const { state } = this.readNames(this.db, novelId);
     if (this.searchedFor.get(novelId) === state) return;
+    const { novelId: novel, cause } = unfinishedSearchesTable;
+    const ofNames = and(eq(novel, novelId), like(cause, 'names %'));
+    const causes = this.db.select({ cause }).from(unfinishedSearchesTable).where(ofNames).all();
     log.info(`Rescanning entire novel ${novelId} for mentions.`);
     await writeInSlices(this.db, this.textsOf(novelId), (sync) => sync());
     this.searchedFor.set(novelId, state);
+    // Names may have changed again meanwhile.
+    const searched = causes.map((row) => row.cause);
+    this.db.delete(unfinishedSearchesTable).where(inArray(cause, searched)).run();
     log.info(`Finished rescanning novel ${novelId}.`);
   }
 
@@ -226,15 +232,24 @@ function watchNames(db: Database, hear: (owned: Owned) => void): void {
     return null;
   });
   const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
-  const ofEntry = (row: string) => `select hear_lore_names(${row}.novel_id, ${row}.series_id)`;
+  // The search comes later. What a crash keeps it from is taken up by the next start.
+  const note = (users: string) =>
+    `insert into unfinished_searches
+      select id, 'names ' || lore_names.state from novels, lore_names where ${users}`;
+  const ofEntry = (row: string) =>
+    `${note(`id = ${row}.novel_id or series_id = ${row}.series_id`)};
+      select hear_lore_names(${row}.novel_id, ${row}.series_id)`;
   const changes = {
     added: ['insert on main.lore_entries', ofEntry('new')],
     removed: ['delete on main.lore_entries', ofEntry('old')],
     renamed: [
       `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
-      `${ofEntry('old')}; ${ofEntry('new')}`,
+      `${ofEntry('old')}; update lore_names set state = random(); ${ofEntry('new')}`,
     ],
-    joined: [`update on main.novels when ${differs('series_id')}`, 'select hear_lore_names(new.id, null)'],
+    joined: [
+      `update on main.novels when ${differs('series_id')}`,
+      `${note('id = new.id')}; select hear_lore_names(new.id, null)`,
+    ],
   };
   for (const [name, [change, tell]] of Object.entries(changes)) {
     const trigger = `create temp trigger if not exists lore_names_${name} after ${change}`;

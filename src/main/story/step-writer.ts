@@ -15,6 +15,7 @@ import { type IndexDesk, indexRestored } from './restored-texts';
 import { RowRestorer } from './row-restorer';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { ScenesModel } from './scenes';
+import { noteUntilSearched } from './search/unfinished-searches';
 import { keepToStructureMode } from './structure-mode';
 
 type Direction = 'undo' | 'redo';
@@ -57,6 +58,10 @@ export class StepWriter {
         else this.undoLog.markRedone(id);
       }
       indexRestored(this.db, this.desk, written);
+      noteUntilSearched(
+        this.db,
+        entries.map(({ novelId }) => novelId),
+      );
       return [this.desk.mentions.whenSearched()];
     });
     return isSeen;

@@ -1,4 +1,4 @@
-import { integer, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
+import { integer, primaryKey, sqliteTable, text, unique } from 'drizzle-orm/sqlite-core';
 import type {
   EntitySearchDocumentKind,
   EntitySearchScope,
@@ -35,6 +35,18 @@ export const novelSearchDocumentsTable = sqliteTable(
     updatedAt: timeColumn('updated_at'),
   },
   (table) => [unique('sceneScopeUnique').on(table.sceneId, table.scope)],
+);
+
+/** A novel stands here from the change until its texts are searched again, once for each change. */
+export const unfinishedSearchesTable = sqliteTable(
+  'unfinished_searches',
+  {
+    novelId: text('novel_id')
+      .notNull()
+      .references(() => novelsTable.id, { onDelete: 'cascade' }),
+    cause: text('cause').notNull(),
+  },
+  (table) => [primaryKey({ columns: [table.novelId, table.cause] })],
 );
 
 export const novelSearchIndexMetaTable = sqliteTable('novel_search_index_meta', indexState());

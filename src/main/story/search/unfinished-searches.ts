@@ -1,0 +1,44 @@
+import { inArray } from 'drizzle-orm';
+import { onceWritten, writeInSlices } from '../../slices';
+import type { Database } from '../../storage/database';
+import { generateUniqueString, unfinishedSearchesTable } from '../../storage/schema';
+import type { LoreMentionService } from '../lore-mentions';
+import { sceneIdsOfNovel } from '../structure';
+import type { EntitySearchIndexService } from './entity-index';
+import type { NovelSearchIndexService } from './novel-index';
+
+const { cause } = unfinishedSearchesTable;
+
+/** Within `writeTogether`, when the changes have told what they bring about: the novel is noted until all of that is done. */
+export function noteUntilSearched(db: Database, novelIds: (string | null)[]): void {
+  const rows = [...new Set(novelIds)]
+    .filter((id) => id !== null)
+    .map((novelId) => ({ novelId, cause: generateUniqueString() }));
+  if (!rows.length) return;
+  db.insert(unfinishedSearchesTable).values(rows).run();
+  const causes = rows.map((row) => row.cause);
+  onceWritten(`search ${causes}`, () =>
+    db.delete(unfinishedSearchesTable).where(inArray(cause, causes)).run(),
+  );
+}
+
+interface Indexes {
+  novelSearchIndex: NovelSearchIndexService;
+  entitySearchIndex: EntitySearchIndexService;
+  mentions: LoreMentionService;
+}
+
+/** After a crash, or an end in the middle of a search. */
+export async function takeUpSearches(db: Database, indexes: Indexes): Promise<void> {
+  const left = db.select().from(unfinishedSearchesTable).all();
+  if (!left.length) return;
+  for (const id of new Set(left.map((search) => search.novelId))) {
+    await writeInSlices(db, sceneIdsOfNovel(db, id), (sceneId) =>
+      indexes.novelSearchIndex.syncSceneDocuments(db, sceneId),
+    );
+    await indexes.mentions.rescanNovel(id);
+  }
+  await indexes.entitySearchIndex.rebuildAllDocuments();
+  const causes = left.map((search) => search.cause);
+  db.delete(unfinishedSearchesTable).where(inArray(cause, causes)).run();
+}
