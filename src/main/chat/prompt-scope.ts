@@ -1,7 +1,7 @@
 import { type TemplateContext, TemplateObject } from '#shared/prompts/language/index';
 import { PovContext } from '../prompts/views/pov-view';
 import { Story } from '../prompts/views/story';
-import { readOnce } from '../prompts/views/story-object';
+import { memoizeMembers } from '../prompts/views/story-object';
 import { StoryViews } from '../prompts/views/story-views';
 import type { Connection } from '../storage/database';
 import type { Audience } from '../story/codex-for-ai';
@@ -22,7 +22,7 @@ export function buildChatPromptContext(
     return story;
   };
   return new TemplateObject({
-    members: readOnce({
+    members: memoizeMembers({
       novel: () => new StoryViews(connection, read()).novel,
       pov: () => new PovContext(read(), read().novel.pov ?? undefined),
     }),

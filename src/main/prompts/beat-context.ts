@@ -2,15 +2,15 @@ import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } fr
 import { proseForAi } from '#shared/kept-from-ai';
 
 interface SceneAtBeat {
-  /** What the writer asks for in the beat. */
+  /** The instruction in the beat. */
   message: string;
-  /** With the instructions of earlier beats. */
+  /** The text before the beat, including the instructions of earlier beats. */
   textBefore: string;
-  /** Without them. */
+  /** The same text without the instructions of beats. */
   proseBefore: string;
 }
 
-/** A scene as a beat divides it. A beat can stand at any depth, inside a section for example. */
+/** Splits a scene at a beat, which may be nested in a section. */
 export function splitSceneAtBeat(content: EditorDocument | null, beatId: string): SceneAtBeat {
   const read = (node: DocumentNode | null) => docToPlainText(node, { excludeAiHiddenSections: true });
   const found = content && cutBefore(content, beatId);
@@ -22,7 +22,7 @@ export function splitSceneAtBeat(content: EditorDocument | null, beatId: string)
   };
 }
 
-/** The node with only what precedes the beat in it. */
+/** Copies the node with only the content before the beat. */
 function cutBefore(node: DocumentNode, beatId: string): { beat: DocumentNode; before: DocumentNode } | null {
   const children = childNodes(node);
   for (const [index, child] of children.entries()) {

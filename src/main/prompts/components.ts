@@ -7,7 +7,7 @@ import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
 import { readLibraryPrompts } from './prompt-library';
 import { readPrompts } from './stored-prompts';
 
-/** The components of the writer and of the library. */
+/** Finds prompt components, the writer's own and those of the library. */
 class Components {
   private readonly own: Prompt[];
   private readonly library: Prompt[];
@@ -21,8 +21,8 @@ class Components {
   }
 
   /**
-   * An include names a component by its id in the library, or by its name. The writer's own come first, so that a copy
-   * takes the place of the library's component everywhere.
+   * Finds a component by its library id or its name. The writer's own come first, so that an edited copy replaces the
+   * library's component in every prompt.
    */
   find(reference: string): Prompt | null {
     const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
@@ -40,7 +40,7 @@ export function findComponent(connection: Connection, reference: string): Prompt
   return new Components(connection).find(reference);
 }
 
-/** The text that takes the place of an include. Null when there is no component, or nothing in it. */
+/** The text that replaces an include; null when the component is missing or has no messages. */
 export function componentTemplate(component: Prompt | null): string | null {
   if (!component?.messages?.length) return null;
   return component.messages
@@ -49,12 +49,15 @@ export function componentTemplate(component: Prompt | null): string | null {
     .join('\n\n');
 }
 
-/** The components that a prompt includes, directly or through others, by the names it gives them; null for a missing one. */
+/**
+ * All components that a prompt includes, directly or through other components, by the name in the include. A missing
+ * one is null.
+ */
 export function findComponents(connection: Connection, prompt: Prompt | null): Map<string, Prompt | null> {
   const known = new Components(connection);
   const components = new Map<string, Prompt | null>();
   const names = new Set(includedBy(prompt));
-  // The set grows while it is walked: what is new comes after what is there.
+  // Names added inside the loop are visited too: a set is iterated in the order of insertion.
   for (const name of names) {
     const component = known.find(name);
     components.set(name, component);
@@ -63,7 +66,7 @@ export function findComponents(connection: Connection, prompt: Prompt | null): M
   return components;
 }
 
-export function missingOf(components: ReadonlyMap<string, Prompt | null>): string[] {
+export function missingNames(components: ReadonlyMap<string, Prompt | null>): string[] {
   return [...components].filter(([, component]) => !component).map(([name]) => name);
 }
 

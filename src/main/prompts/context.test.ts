@@ -67,7 +67,7 @@ const ofField = {
   fieldKind: 'custom_text',
 } as const;
 
-test('a note or a text of the codex takes the scene’s place, without what stands around a scene', async () => {
+test('a note or a codex text takes the place of the scene, without a chapter, an act or neighbours', async () => {
   const note = contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'note', noteId: 'note' });
   const around =
     '{act}{act.title}{act.summary}{chapter.id}{chapter.title}{chapter.fullText}{scene.act}{scene.previous}{storySoFar}{storyToCome}{pov.character}';
@@ -85,7 +85,7 @@ test('a note or a text of the codex takes the scene’s place, without what stan
   expect(await read('{scene.subtitle}: {scene.plainText}', description)).toBe('Ann > Description: Told.');
 });
 
-test('a character who speaks is described by what a model may know', () => {
+test('the description of a speaking character leaves out everything hidden from models', () => {
   const line = { promptId: '', sceneId: 'scene', textBeforeCursor: ' ', textAfterCursor: '' };
   const speaker = (loreEntryId: string) => contexts.fetchDialogueLineContext({ ...line, loreEntryId });
   expect(speaker('ann')).toMatchObject({
@@ -99,7 +99,7 @@ test('a character who speaks is described by what a model may know', () => {
   });
 });
 
-test('what follows a beat is the scene without the text before it, whatever else was asked for there', async () => {
+test('the text after a beat is the scene without the text before it, also with several beats', async () => {
   const beat = (id: string) => ({ type: 'beat', attrs: { id }, content: [block(`Go, ${id}.`)] });
   const [hidden] = content.content.slice(1);
   const text = [
@@ -135,7 +135,7 @@ test('an entry of a series is rewritten for the open novel', async () => {
   expect([novelFor('first'), novelFor('novel'), novelFor()]).toEqual(['first', 'second', 'second']);
 });
 
-test('what a request is about must be there', () => {
+test('a request about a missing note or entry fails', () => {
   const ofNote = (noteId: string) => () =>
     contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'note', noteId });
   expect(ofNote('gone')).toThrow('Note with ID gone not found.');

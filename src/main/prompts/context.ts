@@ -19,17 +19,17 @@ import {
 } from '../storage/schema';
 import { visibleScene } from '../story/structure';
 import { splitSceneAtBeat } from './beat-context';
-import type { LoosePage } from './views/story';
+import type { StandaloneText } from './views/story';
 
-/** What one request is about. The story around it is read when the prompt is rendered. */
+/** The subject of one request. The story around it is read when the prompt is rendered. */
 export interface PromptContext {
   novelId: string;
-  /** A scene of the novel, or a page of the notes or the codex that stands for one. */
-  scene: { id: string } | LoosePage;
-  /** What the writer asks for, or the text to be rewritten. */
+  /** A scene of the novel, or a note or codex text that takes its place. */
+  scene: { id: string } | StandaloneText;
+  /** The writer's instruction, or the text to rewrite. */
   message: string;
   textBefore: string;
-  /** The same without the instructions of beats, as the text of the scene has it. */
+  /** `textBefore` without the instructions of beats, as the scene's own text has it. */
   proseBefore?: string;
   isStartOfText: boolean;
   summaryUpdate?: TemplateRecord;
@@ -40,9 +40,9 @@ export interface PromptContext {
 type Place = Pick<PromptContext, 'novelId' | 'scene'>;
 type FieldRewrite = Extract<TextEnhancementRequest, { targetType: 'loreEntry' }>;
 
-const nothingYet = { message: '', textBefore: '', isStartOfText: true };
+const emptyContext = { message: '', textBefore: '', isStartOfText: true };
 
-/** Finds what a request is about. */
+/** Reads the subject of a request from the database. */
 export class ContextDataLoader {
   constructor(private readonly db: Database) {}
 
@@ -64,7 +64,7 @@ export class ContextDataLoader {
     const { jobId = null, undoGroupId = null } = request;
     const texts = { existingSummary: existingSummary ?? '', appliedProse, sceneProseContext };
     return {
-      ...nothingYet,
+      ...emptyContext,
       novelId,
       scene: { id: sceneId },
       summaryUpdate: { mode, ...texts, jobId, undoGroupId },
@@ -83,7 +83,7 @@ export class ContextDataLoader {
       segmentCount,
     };
     const { about, ...place } = this.findText(request);
-    return { ...nothingYet, ...place, message: sourceText, textEnhancement: { ...asked, ...about } };
+    return { ...emptyContext, ...place, message: sourceText, textEnhancement: { ...asked, ...about } };
   }
 
   fetchDialogueLineContext(request: DialogueLineRequest): PromptContext {
@@ -94,7 +94,7 @@ export class ContextDataLoader {
       throw new Error('Dialogue lines can only be generated for character lore entries.');
     }
     const name = character.name?.trim() ?? '';
-    // The writer lets a hidden character speak, but still says nothing about it.
+    // The writer may let a hidden character speak. Its description stays hidden.
     const description = isEntryKeptFromAi(character)
       ? ''
       : richTextToPlainText(richTextForAi(character.description)).trim();
@@ -177,7 +177,7 @@ export class ContextDataLoader {
     };
   }
 
-  /** The open novel, or else the one that the writer has changed last. */
+  /** The open novel, if it belongs to the series. Otherwise the one that was changed last. */
   private findNovelOfSeries(seriesId: string | null, openNovelId?: string | null): string | undefined {
     if (!seriesId) return;
     const novels = this.db

@@ -6,10 +6,7 @@ interface InputSettings {
   options?: { id?: unknown; label?: unknown }[];
 }
 
-/**
- * What the writer has put into the inputs, by their ids, or else what stands there by default. A chosen option reads
- * as its label.
- */
+/** The values of a prompt's inputs, by input id. An empty input takes its default, and a chosen option its label. */
 export function resolveInputValues(
   inputs: readonly PromptInput[],
   given: Readonly<Record<string, unknown>>,

@@ -9,7 +9,7 @@ import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-model
 import { AiOrchestrator } from './orchestrator';
 import { PromptMessagesModel, PromptModelsModel } from './prompt-parts';
 
-/** A model on this machine, which always writes the same. */
+/** A local model that always answers the same. */
 const play = vi.fn((_asked: Asked) => ({ text: ' It was night. ' }));
 
 let models: Awaited<ReturnType<typeof startModels>>;
@@ -73,7 +73,7 @@ test('the estimate follows the story, and there is none without a model', async 
   await connections.update(connectionId, { enabled: true });
 });
 
-test('rewrites, lines of dialogue and summaries send what they are about', async () => {
+test('rewrites, lines of dialogue and summaries send the text or character concerned', async () => {
   const { id: sceneId } = scene();
   const rewrite = { promptId: promptOf('rewrite'), inputValues: {}, sourceText: 'The rain fell.' };
   await run('generateTextEnhancement', { ...rewrite, targetType: 'scene', sceneId, instruction: 'Colder.' });
@@ -102,7 +102,7 @@ test('rewrites, lines of dialogue and summaries send what they are about', async
   );
 });
 
-test('a request that cannot be sent whole sends nothing', async () => {
+test('a prompt that cannot be rendered completely is not sent', async () => {
   const { prompts } = sample.story;
   const messages = new PromptMessagesModel(sample.db, prompts);
   const component = prompts.create({ name: 'Broken', type: 'component' });
@@ -160,7 +160,7 @@ test('the page’s choice of a model comes first, then the prompt’s own', asyn
   ]);
 });
 
-test('what is meant for prompts marked NSFW goes into no other', async () => {
+test('a detail for NSFW prompts is left out of all other prompts', async () => {
   const { prompts, loreFields, loreEntries } = sample.story;
   const field = loreFields.create({
     name: 'Scars',

@@ -22,7 +22,7 @@ import { TamberPromptService } from './render';
 
 const log = logger.child('AI_ORCHESTRATOR');
 
-/** A prompt includes components that are nowhere. */
+/** Thrown when a prompt includes components that do not exist. */
 export class PromptComponentNotFoundError extends Error {
   override name = 'PromptComponentNotFoundError';
 
@@ -32,7 +32,7 @@ export class PromptComponentNotFoundError extends Error {
   }
 }
 
-/** What every request says, whatever it is about. */
+/** The fields that all requests have. */
 interface AnyRequest {
   promptId: string;
   inputValues?: Record<string, unknown>;
@@ -40,14 +40,17 @@ interface AnyRequest {
   reasoningEffort?: ReasoningEffort;
 }
 
-/** In milliseconds. Nobody can stop a summary, and what waits behind it would wait forever for a silent service. */
-const LONGEST_SUMMARY = 15 * 60_000;
+/**
+ * The time limit for a summary. It cannot be cancelled, so a service that never answers would block the requests behind
+ * it.
+ */
+const SUMMARY_TIMEOUT_MS = 15 * 60_000;
 
-/** A kind of text that a model writes piece by piece. */
-interface Writing<Request extends AnyRequest> {
+/** A kind of text that is streamed to the page, such as prose or a rewrite. */
+interface StreamedText<Request extends AnyRequest> {
   subject: string;
-  /** What the writer wants to go on with, once there is a model for it. */
-  wish: string;
+  /** The end of the error message "Configure a provider and try again before …". */
+  action: string;
   request: z.ZodType<Request>;
   find: (request: Request) => PromptContext;
   check?: (prompt: Prompt) => void;
@@ -57,7 +60,7 @@ interface RunOptions {
   abortSignal?: AbortSignal;
 }
 
-/** Everything that the manuscript asks of a model, from the page's request over the prompt to the answer. */
+/** Runs every request of the manuscript to a model: reads its context, renders the prompt, and streams the answer. */
 export class AiOrchestrator {
   private readonly contexts: ContextDataLoader;
   private readonly renderer: TamberPromptService;
@@ -72,9 +75,9 @@ export class AiOrchestrator {
   }
 
   generateProse(payload: unknown, callbacks: GenerationCallbacks, options?: RunOptions): Promise<void> {
-    const prose: Writing<ProseGenerationRequest> = {
+    const prose: StreamedText<ProseGenerationRequest> = {
       subject: 'prose generation',
-      wish: 'generating',
+      action: 'generating',
       request: ProseGenerationRequest,
       find: (request) => this.contexts.fetchContext(request),
     };
@@ -86,9 +89,9 @@ export class AiOrchestrator {
     callbacks: GenerationCallbacks,
     options?: RunOptions,
   ): Promise<void> {
-    const rewrite: Writing<TextEnhancementRequest> = {
+    const rewrite: StreamedText<TextEnhancementRequest> = {
       subject: 'text enhancement',
-      wish: 'rewriting',
+      action: 'rewriting',
       request: TextEnhancementRequest,
       find: (request) => this.contexts.fetchTextEnhancementContext(request),
     };
@@ -100,9 +103,9 @@ export class AiOrchestrator {
     callbacks: GenerationCallbacks,
     options?: RunOptions,
   ): Promise<void> {
-    const line: Writing<DialogueLineRequest> = {
+    const line: StreamedText<DialogueLineRequest> = {
       subject: 'dialogue line',
-      wish: 'adding dialogue',
+      action: 'adding dialogue',
       request: DialogueLineRequest,
       find: (request) => this.contexts.fetchDialogueLineContext(request),
       check: ({ type }) => {
@@ -112,23 +115,23 @@ export class AiOrchestrator {
     return this.write(line, payload, callbacks, options);
   }
 
-  /** Answers once the model has written all of it. The page stores it. */
+  /** Returns the complete summary, which the page then stores. */
   async generateSceneSummary(payload: unknown): Promise<SceneSummaryResult> {
     log.info('Received scene summary generation request.');
     const request = SceneSummaryRequest.parse(normalizeModelField(payload));
     const context = this.contexts.fetchSceneSummaryContext(request);
     const prompt = this.findPrompt(request);
-    const messages = await this.renderWhole(prompt, context, request);
+    const messages = await this.renderOrThrow(prompt, context, request);
     const pieces: string[] = [];
     await new Promise<void>((onComplete, onError) => {
       const callbacks = { onData: ({ text }: { text: string }) => pieces.push(text), onComplete, onError };
-      const abortSignal = AbortSignal.timeout(LONGEST_SUMMARY);
+      const abortSignal = AbortSignal.timeout(SUMMARY_TIMEOUT_MS);
       this.run(messages, prompt, request, callbacks, { abortSignal });
     });
     return { summary: pieces.join('').trim() };
   }
 
-  /** The messages as a model would get them, and what is wrong with them. */
+  /** The messages that would be sent, and the problems in them. */
   async previewPrompt(payload: unknown): Promise<PromptRenderResult> {
     const { context, prompt, request } = this.findProse(payload);
     const options = { validate: true };
@@ -137,7 +140,7 @@ export class AiOrchestrator {
     return { messages, missingComponents, warnings };
   }
 
-  /** Null while there is nothing to send, or no model to send it to. */
+  /** Null when the prompt is empty or no model is configured. */
   async estimateProseTokens(payload: unknown): Promise<TokenEstimate | null> {
     const { context, prompt, request } = this.findProse(payload);
     const { messages } = await this.renderer.render(prompt, context, request.inputValues);
@@ -151,20 +154,20 @@ export class AiOrchestrator {
     }
   }
 
-  /** Whatever fails is told to the page like a failure of the model. */
+  /** Renders and sends a request. Every error goes to the page as a failed generation. */
   private async write<Request extends AnyRequest>(
-    { subject, wish, request: schema, find, check }: Writing<Request>,
+    { subject, action, request: schema, find, check }: StreamedText<Request>,
     payload: unknown,
     callbacks: GenerationCallbacks,
     options?: RunOptions,
   ): Promise<void> {
     log.info(`Received ${subject} request.`);
     try {
-      const request = readRequest(schema, payload, wish);
+      const request = readRequest(schema, payload, action);
       const context = find(request);
       const prompt = this.findPrompt(request);
       check?.(prompt);
-      const messages = await this.renderWhole(prompt, context, request);
+      const messages = await this.renderOrThrow(prompt, context, request);
       log.trace('Final messages rendered for LLM.', { messages });
       this.run(messages, prompt, request, callbacks, options);
     } catch (error) {
@@ -184,8 +187,10 @@ export class AiOrchestrator {
     return prompt;
   }
 
-  /** No model gets half a prompt. */
-  private async renderWhole(prompt: Prompt, context: PromptContext, { inputValues }: AnyRequest) {
+  /**
+   * Renders the messages; throws when a component is missing or a message fails, so that no model gets half a prompt.
+   */
+  private async renderOrThrow(prompt: Prompt, context: PromptContext, { inputValues }: AnyRequest) {
     const { messages, missingComponents, failure } = await this.renderer.render(prompt, context, inputValues);
     if (missingComponents.length) throw new PromptComponentNotFoundError(missingComponents);
     if (failure) throw failure;
@@ -206,14 +211,14 @@ export class AiOrchestrator {
   }
 }
 
-function readRequest<Request>(schema: z.ZodType<Request>, payload: unknown, wish: string): Request {
+function readRequest<Request>(schema: z.ZodType<Request>, payload: unknown, action: string): Request {
   const { data, error } = schema.safeParse(normalizeModelField(payload));
   if (!error) return data;
   if (!error.issues.some(({ path }) => path[0] === 'model')) throw error;
-  throw new Error(`No AI provider is connected. Configure a provider and try again before ${wish}.`);
+  throw new Error(`No AI provider is connected. Configure a provider and try again before ${action}.`);
 }
 
-/** A page that knows no model may send anything in its place. */
+/** Removes a `model` that is no object. A page without a chosen model may send any value there. */
 function normalizeModelField(payload: unknown): unknown {
   if (typeof payload !== 'object' || payload === null) return payload;
   const { model, ...request } = payload as { model?: unknown };
@@ -221,7 +226,9 @@ function normalizeModelField(payload: unknown): unknown {
   return isRecord ? payload : request;
 }
 
-/** The page's choice, or the prompt's first complete one. Without either the service decides. */
+/**
+ * The model chosen on the page, or the first complete one of the prompt. Without either, the service takes its default.
+ */
 function resolveModelSelection(model: ModelConfig | null | undefined, { models = [] }: Prompt) {
   if (model) return model;
   const configured = models.find(({ connectionId, modelId }) => connectionId.trim() && modelId?.trim());

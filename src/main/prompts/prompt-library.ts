@@ -11,7 +11,7 @@ import {
   promptLibraryTable,
   promptsTable,
 } from '../storage/schema';
-import { asNew, readPrompts, storePrompt, withKey } from './stored-prompts';
+import { readPrompts, storePrompt, withKey, withoutIds } from './stored-prompts';
 
 const { id, name, description, createdAt, updatedAt, version } = promptLibraryTable;
 const listRules: ListRules = {
@@ -23,7 +23,7 @@ const listRules: ListRules = {
 
 const COPY = '... (copy)';
 
-/** The prompts that ship with the program. Writers run copies of them, never the library's own. */
+/** The prompts that are shipped with the program. Writers use copies of them. */
 export class PromptLibraryModel {
   constructor(private readonly db: Database) {}
 
@@ -39,14 +39,14 @@ export class PromptLibraryModel {
     return readLibraryPrompts(this.db, { where: eq(id, libraryPromptId) })[0] ?? null;
   }
 
-  /** Answers the writer's copy, made now or earlier. The components that it uses come with it. */
+  /** Returns the writer's copy of a library prompt, and creates it if necessary. Its components are copied too. */
   addToMyPrompts(libraryPromptId: string): Prompt {
     const prompt = this.getOne(libraryPromptId);
     if (!prompt) throw new Error('Prompt not found in library.');
     return this.db.transaction((tx) => {
       const components = (prompt.dependencies ?? []).map((dependency) => this.getOne(dependency.id));
-      for (const component of components) if (component) copyOnce(tx, component);
-      return copyOnce(tx, prompt);
+      for (const component of components) if (component) findOrCreateCopy(tx, component);
+      return findOrCreateCopy(tx, prompt);
     });
   }
 }
@@ -86,7 +86,7 @@ export function readLibraryPrompts(connection: Connection, query: LibraryQuery):
     );
 }
 
-/** Makes the writer's copies that are still missing, and answers their names. */
+/** Creates the writer's missing copies of library prompts, and returns their names. */
 export function addMissingCopies(connection: Connection, libraryPromptIds: string[]): string[] {
   const copied = connection
     .select({ id: promptsTable.libraryPromptId })
@@ -95,10 +95,10 @@ export function addMissingCopies(connection: Connection, libraryPromptIds: strin
     .map((prompt) => prompt.id);
   const missing = libraryPromptIds.filter((libraryPromptId) => !copied.includes(libraryPromptId));
   const prompts = readLibraryPrompts(connection, { where: inArray(id, missing) });
-  return prompts.map((prompt) => copyOnce(connection, prompt).name);
+  return prompts.map((prompt) => findOrCreateCopy(connection, prompt).name);
 }
 
-function copyOnce(connection: Connection, prompt: LibraryPrompt): Prompt {
+function findOrCreateCopy(connection: Connection, prompt: LibraryPrompt): Prompt {
   const copy = () =>
     readPrompts(connection, { where: eq(promptsTable.libraryPromptId, prompt.id), limit: 1 })[0];
   const existing = copy();
@@ -112,8 +112,8 @@ function copyOnce(connection: Connection, prompt: LibraryPrompt): Prompt {
     nsfw,
     libraryPromptId: prompt.id,
     libraryPromptVersion: version,
-    inputs: asNew(inputs),
-    messages: asNew(messages),
+    inputs: withoutIds(inputs),
+    messages: withoutIds(messages),
   });
   return copy()!;
 }

@@ -26,14 +26,17 @@ import { withKey } from './stored-prompts';
 interface Kind<Part> {
   table: SQLiteTable & Record<'id' | 'promptId' | 'position', SQLiteColumn>;
   record: z.ZodType<Part>;
-  /** What a damaged row is called. */
+  /** The name of a record in error messages about damaged rows. */
   entity: string;
   sortable: Record<string, SQLiteColumn>;
-  /** The position that reordering gives to the first. */
+  /** The position that reordering gives to the first part. */
   firstPosition: number;
 }
 
-/** What a prompt is made of, edited one piece at a time. For undo, every edit is a change of the whole prompt. */
+/**
+ * The inputs, messages or models of prompts, which are edited one by one. For undo, each edit is a change of the whole
+ * prompt.
+ */
 abstract class PromptParts<Part extends { id: string; promptId: string }, Payload, Patch extends object> {
   constructor(
     protected readonly db: Database,
@@ -42,7 +45,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
   ) {}
 
   protected abstract valuesOf(payload: Payload): { promptId: string };
-  /** Nothing when the patch says nothing. */
+  /** The changed columns; undefined for an empty patch. */
   protected abstract editsOf(patch: Patch, stored: Part): object | undefined;
   protected abstract notFound(id: string): Error;
 
@@ -95,7 +98,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
     return stored;
   }
 
-  /** Ids that belong to another prompt, or to nothing, are passed over. */
+  /** Sets the order. Ids that are unknown or belong to another prompt are ignored. */
   reorder(promptId: string, orderedIds: string[], options: PromptWriteOptions = {}): { success: true } {
     const { table, firstPosition } = this.kind;
     this.prompts.change(promptId, options, (tx) => {
@@ -109,7 +112,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
     return { success: true };
   }
 
-  /** Where a new part goes: after the prompt's last one. */
+  /** The position after the prompt's last part. */
   nextPosition(promptId: string): number {
     const { table } = this.kind;
     const last = this.db
@@ -120,7 +123,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
     return Number(last?.position ?? -1) + 1;
   }
 
-  /** What else a change writes. */
+  /** Columns that every change writes, such as a time stamp. */
   protected stamp(): object {
     return {};
   }
@@ -136,7 +139,7 @@ abstract class PromptParts<Part extends { id: string; promptId: string }, Payloa
 
 const { id, name, position } = promptInputsTable;
 
-/** What a prompt asks the writer for. */
+/** The inputs that a prompt shows to the writer. */
 export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPayload, PromptInputPatch> {
   constructor(db: Database, prompts: PromptsModel) {
     super(db, prompts, {
@@ -153,7 +156,7 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
     return withKey(PromptInputPayload.parse({ ...payload, position }));
   }
 
-  /** A new name does not change the key by which templates know the input. */
+  /** Keeps the input's key when only the name changes, since templates refer to the key. */
   protected editsOf(patch: PromptInputPatch, stored: PromptInput) {
     const { __undoGroupId, ...fields } = PromptInputPatch.parse(patch);
     const edits = given(fields);
@@ -167,7 +170,7 @@ export class PromptInputsModel extends PromptParts<PromptInput, PromptInputPaylo
   }
 }
 
-/** The messages that a prompt sends. */
+/** The messages of a prompt. */
 export class PromptMessagesModel extends PromptParts<
   PromptMessage,
   PromptMessagePayload,

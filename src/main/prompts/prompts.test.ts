@@ -49,7 +49,7 @@ test('prompts are listed as a writer sorts names', () => {
   expect(data.map(({ name }) => name)).toEqual(['apple', 'Zest', 'Абетка', 'вірш', 'Ірис']);
 });
 
-/** A prompt with something of everything. */
+/** A prompt with an input, a message and a model. */
 function createWhole() {
   const { id } = prompts.create({ name: 'Outline', type: 'scene_beat_completion', description: 'Plans.' });
   inputs.create({
@@ -125,7 +125,7 @@ test('undoing a deletion brings the same prompt back, with the same parts', asyn
   expect(prompts.getOne(whole.id)).toEqual(whole);
 });
 
-test('a prompt’s whole life can be undone step by step, and made again', async () => {
+test('every change of a prompt, from creation to deletion, can be undone and redone', async () => {
   const { undoHistory } = buildStory(handles);
   const rows = () => prompts.list().data.map(({ updatedAt: _, ...prompt }) => prompt);
   const later = <Result>(write: () => Result) => {
@@ -193,16 +193,16 @@ test('an input keeps the key by which templates know it', () => {
   expect(inputs.update('old', { name: 'Villain' }).key).toBe('mainHero');
   expect(inputs.update('old', { key: ' foe ' }).key).toBe('foe');
   expect(inputs.update('old', { key: ' ' }).key).toBe('villain');
-  // A name of blanks makes no key, and must not keep the prompt from being read.
+  // A blank name gives no key. The prompt must still be readable.
   inputs.create({ promptId, name: ' ', type: 'checkbox' });
   expect(prompts.list().data[0]?.inputs?.map(({ key }) => key)).toEqual(['villain', null]);
   expect(() => inputs.update('gone', {})).toThrow('Prompt input not found');
 });
 
-test('parts are ordered as asked; those of other prompts are passed over', () => {
+test('reordering ignores the messages of other prompts', () => {
   const ofPrompt = { promptId: prompts.create({ name: 'Draft', type: 'component' }).id };
   const other = prompts.getOne(prompts.create({ name: 'Other' }).id)!.messages![0]!.id;
-  // Each goes to the end, where its place is not said.
+  // A new message without a position goes to the end.
   const [a, b, c] = ['a', 'b', 'c'].map(
     (content) => messages.create({ ...ofPrompt, role: 'user', content }).id,
   );
@@ -218,7 +218,7 @@ test('parts are ordered as asked; those of other prompts are passed over', () =>
   expect(messages.getOne(other)?.position).toBe(0);
 });
 
-test('models take their places one after another, also copies', () => {
+test('new models and copies go to the end', () => {
   const ofPrompt = { promptId: prompts.create({ name: 'Draft' }).id, connectionId: 'lan' };
   const fast = models.create({ ...ofPrompt, name: ' Fast ', modelId: 'm' });
   const slow = models.create(ofPrompt);
@@ -259,7 +259,7 @@ test('an include finds the copy of the library’s component, then a name, then 
   expect(prompts.getComponentTemplateByReference('blank')).toBe('');
 });
 
-test('missing components are found through others, also through ones that include each other', () => {
+test('missing components are found through other components, even through ones that include each other', () => {
   const a = addComponent('A', '{include("B")}{include("Z")}');
   addComponent('B', '{include("A")}{include("C")}');
   expect(prompts.findMissingComponents(a)).toEqual(['Z', 'C']);
@@ -306,7 +306,7 @@ test('a prompt sent to another writer arrives whole, without its models', () => 
   expect(undo.list()[0]).toMatchObject({ actionType: 'prompt.create', entityId: copy.id });
 });
 
-test('a pasted component takes the place of none that other prompts include', () => {
+test('an imported component gets a new name when a component of that name exists', () => {
   const inLibrary = addToLibrary('style', { type: 'component' }, 'library');
   const component = { type: 'component', messages: [{ text: 'foreign' }] };
   const link = { tamberlyn: { libraryPromptId: inLibrary, libraryPromptVersion: 1 } };
@@ -319,7 +319,7 @@ test('a pasted component takes the place of none that other prompts include', ()
   expect(prompts.importFromEncoded(encode({ ...component, name: 'Mood' })).name).toBe('Mood');
 });
 
-test('a prompt of another program is read as far as it goes', () => {
+test('an imported prompt of another program keeps everything that is recognized', () => {
   const line = encode({
     name: 'Foreign',
     type: 'Scene Summarization',

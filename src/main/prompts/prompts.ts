@@ -9,14 +9,14 @@ import type { UndoDraft, UndoHistoryModel, UndoRecordOptions } from '../records/
 import type { Connection, Database, Transaction } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
-import { componentTemplate, findComponent, findComponents, missingOf } from './components';
-import { decodePrompt, encodePrompt, readExchangedPrompt } from './exchange';
-import { asNew, readPrompts, storePrompt, type WholePrompt } from './stored-prompts';
-import { findUntold } from './untold';
+import { componentTemplate, findComponent, findComponents, missingNames } from './components';
+import { decodePrompt, encodePrompt, toImportedPrompt } from './import-export';
+import { findMissingContext } from './missing-context';
+import { readPrompts, storePrompt, type WholePrompt, withoutIds } from './stored-prompts';
 
 const log = logger.child('PROMPTS_MODEL');
 
-/** The message that a new prompt begins with. */
+/** The first message of a new prompt. */
 export const DEFAULT_SYSTEM_MESSAGE =
   "You are an expert novelist. Your task is to write the next part of a story based on the user's request and the provided context. Maintain a consistent tone, style, and point of view. Use the provided information about characters, locations, and lore to enrich the narrative.";
 
@@ -32,10 +32,7 @@ export interface PromptWriteOptions extends Pick<MutationOptions, 'skipUndo' | '
   groupId?: string | null;
 }
 
-/**
- * The writer's own prompts. A step of undo holds a prompt as a whole, with its inputs, messages and models, however
- * small the change was.
- */
+/** The writer's own prompts. Every undo step holds the whole prompt with its inputs, messages and models. */
 export class PromptsModel {
   constructor(
     private readonly db: Database,
@@ -53,7 +50,7 @@ export class PromptsModel {
     return readPrompts(this.db, { where: eq(id, promptId), limit: 1 })[0] ?? null;
   }
 
-  /** Answers the bare prompt, without what belongs to it. */
+  /** Returns the new prompt without its inputs, messages and models. */
   create(payload: PromptPayload, options: PromptWriteOptions = {}): Prompt {
     const values = PromptPayload.parse(payload);
     const first = { role: 'system', content: DEFAULT_SYSTEM_MESSAGE } as const;
@@ -72,9 +69,9 @@ export class PromptsModel {
       nsfw,
       libraryPromptId,
       libraryPromptVersion,
-      inputs: asNew(original.inputs),
-      messages: asNew(original.messages),
-      models: asNew(original.models).map(({ createdAt: _, updatedAt: __, ...model }) => model),
+      inputs: withoutIds(original.inputs),
+      messages: withoutIds(original.messages),
+      models: withoutIds(original.models).map(({ createdAt: _, updatedAt: __, ...model }) => model),
     };
     return this.db.transaction((tx) => this.getOne(this.store(tx, copy, options).id)!);
   }
@@ -106,7 +103,7 @@ export class PromptsModel {
     });
   }
 
-  /** Makes a change to a prompt or to something of it, as one step of undo. Steps that follow quickly are one. */
+  /** Changes a prompt or one of its parts, as one undo step. Changes within two seconds are merged into one step. */
   change<Result>(promptId: string, options: PromptWriteOptions, write: (tx: Transaction) => Result): Result {
     return this.db.transaction((tx) => {
       const before = this.getOne(promptId);
@@ -136,15 +133,15 @@ export class PromptsModel {
     return componentTemplate(findComponent(this.db, reference));
   }
 
-  /** The names of the components that the prompt includes, directly or through others, and that are nowhere. */
+  /** The names of included components that do not exist, also those included through other components. */
   findMissingComponents(promptId: string): string[] {
-    return missingOf(findComponents(this.db, this.getOne(promptId)));
+    return missingNames(findComponents(this.db, this.getOne(promptId)));
   }
 
-  /** What the model would not be told, though the request is about it. */
-  findUntold(promptId: string): PromptNeed[] {
+  /** The subject of the request that no message of the prompt mentions, such as the text to rewrite. */
+  findMissingContext(promptId: string): PromptNeed[] {
     const prompt = this.getOne(promptId);
-    return prompt ? findUntold(prompt, findComponents(this.db, prompt).values()) : [];
+    return prompt ? findMissingContext(prompt, findComponents(this.db, prompt).values()) : [];
   }
 
   exportToEncoded(promptId: string): { encoded: string } {
@@ -161,7 +158,7 @@ export class PromptsModel {
   importFromEncoded(payload: string | { encoded: string }, options: PromptWriteOptions = {}): Prompt {
     const document = decodePrompt(typeof payload === 'string' ? payload : payload.encoded);
     const prompt = this.db.transaction((tx) => {
-      const { id } = this.store(tx, readExchangedPrompt(tx, document), options);
+      const { id } = this.store(tx, toImportedPrompt(tx, document), options);
       return this.getOne(id)!;
     });
     log.info(`Imported prompt "${prompt.name}" of type "${prompt.type}".`);

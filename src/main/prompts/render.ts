@@ -11,22 +11,22 @@ import type { LlmMessage } from '#shared/records/generation';
 import type { Prompt } from '#shared/records/prompts';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { componentTemplate, findComponents, missingOf } from './components';
+import { componentTemplate, findComponents, missingNames } from './components';
 import type { PromptContext } from './context';
 import { buildScope } from './scope';
 
 const log = logger.child('TAMBERPROMPT_SERVICE');
 
 export interface RenderedPrompt extends PromptRenderResult {
-  /** Why a message could not be rendered. In its place stands the error, for the writer to read in a preview. */
+  /** The first error. The message that failed holds its text, for the writer to read in a preview. */
   failure?: Error;
 }
 
-/** Turns a stored prompt into the messages that a model gets. */
+/** Renders a stored prompt to the messages for a model. */
 export class TamberPromptService {
   constructor(private readonly db: Database) {}
 
-  /** With `validate` it also tells what a stricter reading of the messages finds wrong. */
+  /** With `validate` the result also has the errors that strict rendering finds. */
   async render(
     prompt: Prompt,
     context: PromptContext,
@@ -36,7 +36,7 @@ export class TamberPromptService {
     const { name, nsfw, messages: templates = [] } = prompt;
     if (!templates.length) log.warn(`Prompt "${name}" has no messages to render.`);
     const components = findComponents(this.db, prompt);
-    const missingComponents = missingOf(components);
+    const missingComponents = missingNames(components);
     for (const missing of missingComponents) log.warn(`Included prompt "${missing}" not found.`);
     const inputs = [prompt, ...components.values()].flatMap((part) => part?.inputs ?? []);
     const scope = buildScope(this.db, context, inputs, inputValues, { isNsfw: nsfw });
@@ -65,7 +65,7 @@ export class TamberPromptService {
         messages.push({ role, content: `${banner}\n\n${content}` });
       }
     }
-    const joined = joinNeighbours(messages);
+    const joined = joinSameRole(messages);
     log.info(`Rendered ${joined.length} messages for prompt "${name}".`);
     return { messages: joined, missingComponents, warnings, failure };
   }
@@ -80,8 +80,8 @@ async function findProblem(template: Template, scope: TemplateObject, options: R
   }
 }
 
-/** Without blank messages, and with those of one role that follow each other as one. */
-function joinNeighbours(messages: readonly LlmMessage[]): LlmMessage[] {
+/** Removes blank messages, and joins consecutive messages of the same role. */
+function joinSameRole(messages: readonly LlmMessage[]): LlmMessage[] {
   const joined: LlmMessage[] = [];
   for (const { role, content } of messages) {
     if (!content.trim()) continue;

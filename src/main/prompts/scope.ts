@@ -8,10 +8,10 @@ import type { PromptContext } from './context';
 import { resolveInputValues } from './input-values';
 import { readSelection } from './views/selection';
 import { Story } from './views/story';
-import { readOnce } from './views/story-object';
+import { memoizeMembers } from './views/story-object';
 import { StoryViews } from './views/story-views';
 
-/** All that the prompt of a request can name. */
+/** All names that the template of a request can use. */
 export function buildScope(
   connection: Connection,
   context: PromptContext,
@@ -22,7 +22,7 @@ export function buildScope(
   const { message, textBefore, isStartOfText } = context;
   const { summaryUpdate = null, textEnhancement = null, dialogueLine = null } = context;
   const story = new Story(connection, context.novelId, audience);
-  const views = new StoryViews(connection, story, story.placeOf(context.scene));
+  const views = new StoryViews(connection, story, story.sceneOf(context.scene));
   const values = readInputs(inputs, inputValues, views);
   const offered: Record<string, TemplateValue> = {
     message,
@@ -34,17 +34,17 @@ export function buildScope(
     sceneProseContext: summaryUpdate?.sceneProseContext ?? '',
     textEnhancement,
     dialogueLine,
-    // An input may take the name of anything above, and of nothing below.
+    // Inputs may replace the names above. The names below always keep their meaning.
     ...Object.fromEntries(buildInputAliases(inputs, values).aliasValues),
     input: new TemplateObject({ call: (name) => inputValue(name, inputs, values) }),
   };
   const members = Object.entries(offered).map(([name, value]) => [name, () => value]);
   return new TemplateObject({
-    members: { ...Object.fromEntries(members), ...readOnce(views.members(context)) },
+    members: { ...Object.fromEntries(members), ...memoizeMembers(views.members(context)) },
   });
 }
 
-/** The values come from a page: whatever they are, a template reads them as data. */
+/** Converts the values of inputs, which come from a page, to data for the template. */
 function readInputs(
   inputs: readonly PromptInput[],
   given: Readonly<Record<string, unknown>>,

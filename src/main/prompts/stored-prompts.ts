@@ -7,7 +7,7 @@ import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable
 
 type Part<Table extends { $inferInsert: { promptId: string } }> = Omit<Table['$inferInsert'], 'promptId'>;
 
-/** A prompt with all that belongs to it. What has no id or time yet gets them when it is stored. */
+/** A prompt with its inputs, messages and models. Missing ids and times are added when it is stored. */
 export type WholePrompt = typeof promptsTable.$inferInsert & {
   inputs?: Part<typeof promptInputsTable>[];
   messages?: Part<typeof promptMessagesTable>[];
@@ -65,12 +65,12 @@ export function storePrompt(connection: Connection, prompt: WholePrompt): typeof
   return row;
 }
 
-/** Parts to be stored once more, for another prompt. */
-export function asNew<Row extends { id: string }>(parts: Row[] = []): Omit<Row, 'id'>[] {
+/** Copies of a prompt's parts without their ids, to be stored with another prompt. */
+export function withoutIds<Row extends { id: string }>(parts: Row[] = []): Omit<Row, 'id'>[] {
   return parts.map(({ id: _, ...part }) => part);
 }
 
-/** An input that has no key goes by its name. */
+/** Fills in the key of an input, which is derived from its name when missing. */
 export function withKey<Input extends { key?: string | null; name: string }>(input: Input): Input {
   return { ...input, key: inputKeyOf(input) || null };
 }

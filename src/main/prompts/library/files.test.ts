@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Two prompts, of which the first uses the second. Tests replace single files, or leave them out with null. */
+/** Two prompts; the first includes the second. Tests replace single files, or leave them out with null. */
 const files = {
   'manifest.yaml': 'schemaVersion: 1\ndefaultLocale: en\nlocales: [en, uk]\nprompts: [scene-beat, style]',
   'prompts/scene-beat/prompt.yaml': `

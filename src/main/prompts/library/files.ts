@@ -14,16 +14,16 @@ import {
   LibraryPromptLocale,
   LibraryPromptMeta,
   PromptLibraryManifest,
-} from './format';
+} from './file-schemas';
 
 type Row<Table extends { $inferInsert: unknown }> = Table['$inferInsert'] & { id: string };
 type InputRow = Omit<Row<typeof promptLibraryInputsTable>, 'settings'> & { settings: unknown };
 type MessageRow = Row<typeof promptLibraryMessagesTable>;
 
-/** The library as rows, in the order of its manifest. */
+/** The database rows of the library, in the order of its manifest. */
 export interface PromptLibraryFiles {
   promptLibraryPrompts: Row<typeof promptLibraryTable>[];
-  /** Their settings are values here; the table holds them as JSON text. */
+  /** `settings` is not yet the JSON text that the table stores. */
   promptLibraryInputs: InputRow[];
   promptLibraryMessages: MessageRow[];
   promptLibraryDependencies: Row<typeof promptLibraryDependenciesTable>[];
@@ -31,7 +31,7 @@ export interface PromptLibraryFiles {
 
 const PROMPT_LIBRARY_FOLDER = 'prompt-library';
 
-/** The library in the first of the folders that has one. */
+/** The library's folder: the first one that exists. */
 export function findPromptLibrary(folders: string[]): string {
   const library = folders
     .map((folder) => join(folder, PROMPT_LIBRARY_FOLDER))
@@ -64,7 +64,7 @@ export function loadPromptLibraryFiles(root: string): PromptLibraryFiles {
   };
 }
 
-/** One prompt of the library and the folder that it lies in. */
+/** Reads one prompt of the library from its folder. */
 class Entry {
   private readonly promptLibraryId: string;
 

@@ -7,7 +7,7 @@ const library = loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])
 const { promptLibraryPrompts, promptLibraryInputs, promptLibraryMessages, promptLibraryDependencies } =
   library;
 
-/** What a template may name besides the inputs of its prompt. */
+/** Names that a template may use besides the inputs of its prompt. */
 const functions =
   'include local wordCount lowercase removeWhitespace and or not ifs isEqual isGreaterThan isLessThan isGreaterOrEqual isLessOrEqual';
 const ofChats = `novel pov ${functions}`.split(' ');
@@ -24,7 +24,7 @@ const textOf = (libraryId: string) =>
     .map(({ content }) => content)
     .join('\n');
 
-/** The template with everything that it includes, directly or through others. */
+/** The template with all included components, also indirect ones. */
 function wholeText(libraryId: string): string {
   const text = textOf(libraryId);
   return [text, ...extractIncludeReferences(text).map(wholeText)].join('\n');
@@ -69,16 +69,16 @@ test.each(promptLibraryPrompts)('$libraryId is a template that can be read', ({ 
   }
 });
 
-test('the library holds what the program asks it for', () => {
+test('the library has the prompts that the program looks up by name or id', () => {
   const added = promptLibraryPrompts.filter(({ autoAdd }) => autoAdd);
   const ofType = (type: string) =>
     added
       .filter((prompt) => prompt.type === type)
       .map(({ name }) => name)
       .sort();
-  // A new beat looks for this prompt by its name.
+  // A new beat finds this prompt by its name.
   expect(ofType('scene_beat_completion')).toEqual(['General Prose Generation']);
-  // Making a passage longer or shorter takes the first.
+  // The commands "longer" and "shorter" use the first rewriting prompt.
   expect(ofType('text_enhancement')[0]).toBe('Rewrite');
   const ids = promptLibraryPrompts.map(({ id }) => id);
   for (const name of ['chat_system_default', 'chat_character_default', 'dialogue_line_default']) {

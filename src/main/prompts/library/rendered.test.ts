@@ -8,9 +8,9 @@ import { buildChatPromptContext } from '../../chat/prompt-scope';
 import { putLanguageName } from '../../story/languages';
 import { findComponents } from '../components';
 import { ContextDataLoader, type PromptContext } from '../context';
+import { findMissingContext } from '../missing-context';
 import { PromptLibraryModel } from '../prompt-library';
 import { TamberPromptService } from '../render';
-import { findUntold } from '../untold';
 
 const { db, story, scenes, novelId } = createSampleNovel();
 const library = new PromptLibraryModel(db).list({ perPage: 500 }).data;
@@ -50,13 +50,13 @@ async function render(prompt: LibraryPrompt, context: PromptContext) {
   const service = new TamberPromptService(db);
   const { messages, ...problems } = await service.render(prompt, context, {}, { validate: true });
   expect(problems, prompt.name).toEqual({ warnings: [], missingComponents: [] });
-  expect(findUntold(prompt, findComponents(db, prompt).values()), prompt.name).toEqual([]);
+  expect(findMissingContext(prompt, findComponents(db, prompt).values()), prompt.name).toEqual([]);
   return messages.map(({ content }) => content);
 }
 
 const modes: StructureMode[] = ['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'];
 test.each(modes)(
-  'every prompt of the library is whole and tidy as it is sent, with the novel in %s',
+  'every prompt of the library renders without gaps or leftovers, with the novel in %s',
   async (mode) => {
     putLanguageName({ id: story.novels.getOne(novelId)!.language, name: 'English' });
     story.novels.update(novelId, { structureMode: mode });

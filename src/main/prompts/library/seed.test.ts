@@ -14,10 +14,10 @@ const bundled = loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])
 const prose = 'prompt_lib_general_prose_generation';
 
 let db: ReturnType<typeof createTestDatabase>['db'];
-let said: ReturnType<typeof vi.spyOn>;
+let logged: ReturnType<typeof vi.spyOn>;
 beforeEach(() => {
   ({ db } = createTestDatabase());
-  said = vi.spyOn(DeferredLogger.prototype, 'info').mockImplementation(() => {});
+  logged = vi.spyOn(DeferredLogger.prototype, 'info').mockImplementation(() => {});
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -39,14 +39,14 @@ const withoutProse: PromptLibraryFiles = {
   promptLibraryDependencies: withoutPartsOfProse(bundled.promptLibraryDependencies),
 };
 
-test('a new database gets the library, and the writer the prompts meant for everyone', () => {
+test('a new database gets the library, and the writer copies of the automatic prompts', () => {
   seedPromptLibrary(db, bundled);
   const [copy] = proseCopies();
   expect(copy).toMatchObject({ name: 'General Prose Generation', libraryPromptVersion: 1 });
   const { inputs, messages, models } = new PromptsModel(db, new UndoHistoryModel(db)).getOne(copy!.id)!;
   expect(messages?.map(({ role }) => role)).toEqual(['system', 'user']);
   expect(models).toEqual([]);
-  // The beats of the first story are filled in with these.
+  // The beats of the sample novel use these inputs and options.
   expect(inputs).toMatchObject([
     {
       key: 'words',
@@ -63,7 +63,7 @@ test('a new database gets the library, and the writer the prompts meant for ever
   expect(names).toHaveLength(bundled.promptLibraryPrompts.filter(({ autoAdd }) => autoAdd).length);
 });
 
-test('what the writer has deleted stays deleted, whatever a new version of the library brings', () => {
+test('a prompt that the writer has deleted does not come back with a new version of the library', () => {
   seedPromptLibrary(db, withoutProse);
   expect(proseCopies()).toEqual([]);
   seedPromptLibrary(db, bundled);
@@ -71,7 +71,7 @@ test('what the writer has deleted stays deleted, whatever a new version of the l
 
   new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, bundled);
-  expect(said).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
+  expect(logged).toHaveBeenLastCalledWith('[seedPromptLibrary] Prompt library up-to-date; skipping seed.');
   seedPromptLibrary(db, changed({ version: 2, name: 'Prose' }));
   expect(proseCopies()).toEqual([]);
   expect(new PromptLibraryModel(db).getOne(prose)).toMatchObject({ name: 'Prose', version: 2 });
@@ -84,7 +84,7 @@ test('lost parts of the library are brought back', () => {
   expect(new PromptLibraryModel(db).getOne(prose)?.messages).toHaveLength(2);
 });
 
-test('a prompt that has left the library stays for its copies, and is given to nobody any more', () => {
+test('a prompt that was removed from the library stays for its copies, and nobody gets new ones', () => {
   seedPromptLibrary(db, bundled);
   new PromptsModel(db, new UndoHistoryModel(db)).remove(proseCopies()[0]!.id);
   seedPromptLibrary(db, withoutProse);

@@ -13,23 +13,23 @@ import type { PromptLibraryFiles } from './files';
 
 const log = logger.child('PROMPT_LIBRARY');
 
-const say = (message: string, ...details: [unknown?]) =>
+const logInfo = (message: string, ...details: [unknown?]) =>
   log.info(`[seedPromptLibrary] ${message}`, ...details);
 
-/** Brings the stored library in step with the program's, and gives the writer the prompts meant for everyone. */
+/** Updates the stored library to the bundled one, and gives the writer copies of new automatic prompts. */
 export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): void {
   const stored = readVersions(db);
-  if (isInStep(db, stored, library)) return;
+  if (isUpToDate(db, stored, library)) return;
   try {
     const added = db.transaction((tx) => {
       replaceLibrary(tx, library);
-      // What the library had before, the writer has seen: a copy that is missing was deleted.
-      const news = library.promptLibraryPrompts.filter(({ libraryId }) => !stored.has(libraryId));
-      const forEveryone = news.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
+      // Only prompts that are new in the library are copied: of the others, the writer has deleted the missing copies.
+      const newPrompts = library.promptLibraryPrompts.filter(({ libraryId }) => !stored.has(libraryId));
+      const forEveryone = newPrompts.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
       return addMissingCopies(tx, forEveryone);
     });
-    say('Seeded the library.', countRows(db));
-    say(`Added ${added.length} prompt(s) to the writer's own.`, added);
+    logInfo('Seeded the library.', countRows(db));
+    logInfo(`Added ${added.length} prompt(s) to the writer's own.`, added);
   } catch (error) {
     log.error('[seedPromptLibrary] Failed to seed library tables', error);
     throw error;
@@ -42,9 +42,9 @@ function readVersions(db: Database): Map<string, number> {
   return new Map(prompts.map((prompt) => [prompt.libraryId, prompt.version]));
 }
 
-function isInStep(db: Database, stored: Map<string, number>, library: PromptLibraryFiles): boolean {
+function isUpToDate(db: Database, stored: Map<string, number>, library: PromptLibraryFiles): boolean {
   if (stored.size === 0) {
-    say('Prompt library empty; seeding from bundled data.');
+    logInfo('Prompt library empty; seeding from bundled data.');
     return false;
   }
   const bundled = new Map(
@@ -54,7 +54,7 @@ function isInStep(db: Database, stored: Map<string, number>, library: PromptLibr
   const extra = [...stored.keys()].filter((id) => !bundled.has(id)).length;
   const otherVersion = [...bundled].filter(([id, version]) => (stored.get(id) ?? version) !== version).length;
   if (missing || extra || otherVersion) {
-    say('Prompt library out of date; reseeding from bundled data.', { missing, extra, otherVersion });
+    logInfo('Prompt library out of date; reseeding from bundled data.', { missing, extra, otherVersion });
     return false;
   }
   const expected = {
@@ -65,8 +65,9 @@ function isInStep(db: Database, stored: Map<string, number>, library: PromptLibr
   };
   const existing = countRows(db);
   const isWhole = Object.entries(expected).every(([part, rows]) => existing[part] === rows);
-  if (isWhole) say('Prompt library up-to-date; skipping seed.');
-  else say('Prompt library child tables out of sync; reseeding from bundled data.', { expected, existing });
+  if (isWhole) logInfo('Prompt library up-to-date; skipping seed.');
+  else
+    logInfo('Prompt library child tables out of sync; reseeding from bundled data.', { expected, existing });
   return isWhole;
 }
 
@@ -82,7 +83,7 @@ function countRows(db: Database): Record<string, number> {
   return Object.fromEntries(Object.entries(tables).map(([part, table]) => [part, rowsIn(table)]));
 }
 
-/** A prompt keeps its row, which the writer's copies refer to. */
+/** Replaces the library's rows. A prompt's own row is updated in place, since the writer's copies refer to it. */
 function replaceLibrary(tx: Transaction, library: PromptLibraryFiles): void {
   const now = new Date().toISOString();
   for (const { id, ...prompt } of library.promptLibraryPrompts) {

@@ -26,7 +26,7 @@ export class ActView extends HeadingView<StoryAct> {
     return buildActAttributeList(this.part);
   }
 
-  /** The act as its chapters and scenes mention it. */
+  /** The act as chapters and scenes refer to it; null when the novel shows no acts. */
   get mention(): StoryObject | null {
     return this.isShown ? this.reference : null;
   }
@@ -35,7 +35,7 @@ export class ActView extends HeadingView<StoryAct> {
     return { ...super.members(), ...this.neighbours() };
   }
 
-  /** The outline of its scenes, with their summaries. */
+  /** The act's outline, with the summaries of its scenes. */
   summary() {
     return renderOutline([this.part], {
       ...this.story.outlineOptions,
@@ -44,7 +44,7 @@ export class ActView extends HeadingView<StoryAct> {
     });
   }
 
-  /** The texts of its scenes, each line of them indented. */
+  /** The texts of the act's scenes, indented. */
   async fullText() {
     const { showsActs, showsChapters } = this.story;
     const indent = showsActs ? '    ' : '  ';
@@ -53,7 +53,7 @@ export class ActView extends HeadingView<StoryAct> {
     for (const [fallbackIndex, chapter] of this.part.chapters.entries()) {
       const attributes = buildChapterAttributeList({ ...chapter, fallbackIndex });
       if (showsChapters) lines.push(`${indent}<${['chapter', ...attributes].join(' ')}>`);
-      lines.push(...(await this.story.throughScenes(chapter.scenes, (scene) => this.write(scene))));
+      lines.push(...(await this.story.mapScenes(chapter.scenes, (scene) => this.write(scene))));
       if (showsChapters) lines.push(`${indent}</chapter>`);
     }
     if (showsActs) lines.push('  </act>');

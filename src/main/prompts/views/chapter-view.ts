@@ -10,7 +10,7 @@ export class ChapterView extends HeadingView<StoryChapter> {
     return this.story.showsChapters && this.part.id !== '';
   }
 
-  /** A chapter's neighbours are those in its act. */
+  /** The chapters of the same act. */
   protected get siblings() {
     return this.part.act.chapters;
   }
@@ -20,7 +20,7 @@ export class ChapterView extends HeadingView<StoryChapter> {
     return chapter && this.views.chapter(chapter);
   }
 
-  /** "Chapter 12" tells a number too. */
+  /** Reads a heading such as "Chapter 12", which also gives the number. */
   protected readPlain(text: string): Heading {
     const number = toNumber(text.match(/\d+/)?.[0]);
     const isNumber = String(Number(text)) === text;
@@ -31,7 +31,7 @@ export class ChapterView extends HeadingView<StoryChapter> {
     return buildChapterAttributeList({ ...this.part, order: 'title-first' });
   }
 
-  /** The chapter as its scenes mention it: the number first. */
+  /** The chapter as its scenes refer to it, with the number first. */
   get mention(): StoryObject | null {
     const attributes = buildChapterAttributeList(this.part);
     const element = `<${['chapter', ...attributes].join(' ')}/>`;
@@ -46,7 +46,7 @@ export class ChapterView extends HeadingView<StoryChapter> {
     return { ...super.ownMembers(), ...this.neighbours() };
   }
 
-  /** The summaries of its scenes. */
+  /** The summaries of the chapter's scenes. */
   summary() {
     const indent = this.isShown ? '  ' : '';
     const summaries = this.part.scenes.flatMap((scene) => this.views.scene(scene).summary() ?? []);
@@ -54,11 +54,11 @@ export class ChapterView extends HeadingView<StoryChapter> {
     return this.wrap(lines.map((line) => line && indent + line));
   }
 
-  /** The texts of its scenes. What follows on a scene's first line stands one step further in. */
+  /** The texts of the chapter's scenes. All lines of a scene after its first are indented one step further. */
   async fullText() {
     const indent = this.isShown ? '  ' : '';
     const write = (line: string, index: number) => line && indent + (index ? '  ' : '') + line;
-    const scenes = await this.story.throughScenes(this.part.scenes, (scene) =>
+    const scenes = await this.story.mapScenes(this.part.scenes, (scene) =>
       this.views.scene(scene).element().split('\n').map(write).join('\n'),
     );
     return this.wrap(scenes);

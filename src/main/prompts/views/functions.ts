@@ -5,17 +5,17 @@ import { LoreList } from './lore-view';
 import { ContentSelection, readSelection } from './selection';
 import type { Members } from './story-object';
 import type { StoryViews } from './story-views';
-import { firstWords, lastWords, withoutEvery } from './words';
+import { firstWords, lastWords, removeAll } from './words';
 
-/** What is asked for, and where. */
-export interface PlaceOfPrompt {
+/** The writer's instruction, and the text before it. */
+export interface BeatRequest {
   message: string;
   textBefore: string;
   proseBefore?: string;
 }
 
-/** What a template can call beside the functions of its language. */
-export function storyFunctions(views: StoryViews, place: PlaceOfPrompt): Members {
+/** Functions that templates can call besides those of the language itself. */
+export function storyFunctions(views: StoryViews, place: BeatRequest): Members {
   const calling = (call: (...args: ReadyValue[]) => string | Promise<string>) => () =>
     new TemplateObject({ call });
   const { fields } = views.story.codex;
@@ -28,12 +28,12 @@ export function storyFunctions(views: StoryViews, place: PlaceOfPrompt): Members
   };
 }
 
-/** A selection without lore that stands elsewhere already, or a text without every place where another one stands. */
+/** Removes lore entries from a selection, or every occurrence of one text from another. */
 async function without(
   from: ReadyValue,
   removed: ReadyValue,
   views: StoryViews,
-  { textBefore, proseBefore = textBefore }: PlaceOfPrompt,
+  { textBefore, proseBefore = textBefore }: BeatRequest,
 ): Promise<string> {
   const selected = Array.isArray(from) ? readSelection(from, views) : from;
   const ids = new Set(idsOf(removed));
@@ -49,9 +49,9 @@ async function without(
   }
   const text = await textOf(from);
   if (!text.trim()) return '';
-  // Of a scene its rest is left, however often the words before it come again.
+  // The text before the beat is removed only at the start of the scene. The same words may occur again later.
   if (part === textBefore && text.startsWith(proseBefore)) return text.slice(proseBefore.length).trim();
-  return part.trim() ? withoutEvery(text, part).trim() : text;
+  return part.trim() ? removeAll(text, part).trim() : text;
 }
 
 function idsOf(value: ReadyValue): string[] {

@@ -3,31 +3,31 @@ import { positionToNumber } from '#shared/scene-labels';
 import { parseElementAttributes } from '../xml/index';
 import { PartView } from './part-view';
 import type { StoryAct, StoryChapter, StoryPart } from './story';
-import { askable, type Members, readOnce, StoryObject } from './story-object';
+import { callableMember, type Members, memoizeMembers, StoryObject } from './story-object';
 
-/** What a text says of an act or a chapter. */
+/** The heading of an act or a chapter, as far as a text gives it. */
 export interface Heading {
   name?: string | null;
   title?: string;
   number?: number | null;
 }
 
-/** What acts and chapters have beyond scenes: a name that may be missing, and a number that may be hidden. */
+/** The common part of acts and chapters. Unlike scenes, they may have no name, and their number may be hidden. */
 export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends PartView<Part> {
   protected abstract readonly word: 'Act' | 'Chapter';
-  /** Not in every structure mode, and not around a note. */
+  /** False when the novel's structure has no such level, and for notes. */
   abstract readonly isShown: boolean;
   abstract readonly attributes: string[];
 
   abstract summary(): TemplateValue;
   abstract fullText(): TemplateValue;
-  /** The act, or the chapter, that a part belongs to. */
+  /** The view of the act or chapter that contains a part. */
   protected abstract viewOf(part: StoryPart): HeadingView<Part> | undefined;
-  /** What a text says that is no element. */
+  /** Reads a heading from plain text, which is not an XML element. */
   protected abstract readPlain(text: string): Heading;
 
-  /** Long texts, each written once however often a template asks for it. */
-  private readonly texts = readOnce({ summary: () => this.summary(), fullText: () => this.fullText() });
+  /** Long texts, which are written at most once per request. */
+  private readonly texts = memoizeMembers({ summary: () => this.summary(), fullText: () => this.fullText() });
 
   get name(): string | null {
     return this.part.title.trim() || null;
@@ -47,7 +47,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
 
   protected members(): Members {
     const heading = (field: keyof Heading) => () =>
-      askable(
+      callableMember(
         () => (this.isShown ? this[field] : ''),
         async (asked) => (this.isShown ? ((await this.headingOf(asked))[field] ?? '') : ''),
       );
@@ -61,7 +61,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
 
   protected ownMembers(): Members {
     const text = (field: 'summary' | 'fullText') => () =>
-      askable(
+      callableMember(
         () => (this.part.id ? this.texts[field]() : ''),
         async (asked) => (await this.find(asked))?.texts[field]() ?? null,
       );
@@ -89,7 +89,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     return { name, number, title: name ?? (number ? `${this.word} ${number}` : undefined) };
   }
 
-  /** The one that is meant, among this one and those beside it. */
+  /** Finds the act or chapter that a template refers to, among the siblings of this one. */
   private async find(asked: ReadyValue): Promise<HeadingView<Part> | undefined> {
     const views = this.siblings.map((part) => this.viewOf(part)!);
     if (asked instanceof StoryObject) {
@@ -104,7 +104,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     const isCalled = (view: HeadingView<Part>) =>
       [view.name, view.title].some((own) => own?.toLowerCase() === called);
     const isNumbered = (view: HeadingView<Part>) => number != null && view.number === number;
-    // An element must fit in all that it says.
+    // An XML element must match in both title and number.
     if (isElement) return views.find((view) => (!called || isCalled(view)) && (!number || isNumbered(view)));
     return (
       views.find(({ part }) => part.id === text.trim()) ?? views.find(isCalled) ?? views.find(isNumbered)
@@ -112,7 +112,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   }
 }
 
-/** The number that a text is, counted as positions are. */
+/** Parses a number; undefined when the text is none. */
 export function toNumber(text: string | undefined): number | undefined {
   const number = text?.trim() ? Number(text) : Number.NaN;
   return Number.isFinite(number) ? positionToNumber(number) : undefined;

@@ -8,7 +8,7 @@ import type { CodexEntry } from '../../story/codex-for-ai';
 import { formatLoreEntriesXml } from '../xml/index';
 import type { Story, StoryScene } from './story';
 
-/** Lore entries as a template holds them. Functions such as `without` know which ones they are. */
+/** Lore entries as a template value. Functions such as `without` can read the entries behind the text. */
 export class LoreList extends TemplateObject {
   constructor(
     readonly entries: readonly CodexEntry[],
@@ -18,7 +18,7 @@ export class LoreList extends TemplateObject {
   }
 }
 
-/** The codex as templates see it. */
+/** The codex for templates. */
 export class LoreView {
   constructor(
     private readonly connection: Connection,
@@ -34,12 +34,12 @@ export class LoreView {
     });
   }
 
-  /** What the writer has linked to the scenes by hand, each entry once. */
+  /** The entries that the writer has linked to the scenes. */
   linkedTo(scenes: readonly StoryScene[]): CodexEntry[] {
     return this.entriesOf(scenes.flatMap(({ loreEntryIds }) => loreEntryIds));
   }
 
-  /** The entry that goes by a name, compared as mentions are. */
+  /** The entry with this name or alias. Case and the kind of apostrophe do not matter, as in mentions. */
   named(name: string): CodexEntry | undefined {
     const wanted = plainApostrophes(name.trim().toLowerCase());
     const isCalled = (entry: CodexEntry) => namesOf(entry).some((own) => own.toLowerCase() === wanted);
@@ -65,31 +65,31 @@ export class LoreView {
   }
 
   /**
-   * What matters for the scene: what is linked to it or always told, who sees, and what the scene and the request
-   * name. Null when there is nothing.
+   * The entries for the prompt's context: those linked to the scene, always included, mentioned in the scene or the
+   * request, and the point-of-view character. Null when there are none.
    */
   relevantTo(scene: StoryScene, request: string): LoreList | null {
     const { entries } = this.story.codex;
-    const isToldUnasked = (id: string) =>
+    const isIncludedAutomatically = (id: string) =>
       entries.some((entry) => entry.id === id && entry.aiVisibility !== 'manual');
-    const teller = this.story.povOf(scene)?.characterId;
+    const povCharacter = this.story.povOf(scene)?.characterId;
     const lowered = plainApostrophes(request.toLowerCase());
-    // A pattern of all the names of a codex takes long to make.
+    // Only names that occur in the request are searched for, since a pattern of all names takes long to build.
     const possible = entries.filter((entry) =>
       namesOf(entry).some((name) => lowered.includes(name.toLowerCase())),
     );
     const named = findLoreMentions(request, possible).map(({ loreEntryId }) => loreEntryId);
-    const told = this.entriesOf([
+    const relevant = this.entriesOf([
       ...scene.loreEntryIds,
-      ...(teller && !isToldUnasked(teller) ? [teller] : []),
+      ...(povCharacter && !isIncludedAutomatically(povCharacter) ? [povCharacter] : []),
       ...entries.filter(({ aiVisibility }) => aiVisibility === 'always').map(({ id }) => id),
-      ...[...this.namedIn(scene), teller ?? '', ...named].filter(isToldUnasked),
+      ...[...this.mentionedIn(scene), povCharacter ?? '', ...named].filter(isIncludedAutomatically),
     ]);
-    return told.length ? this.list(told) : null;
+    return relevant.length ? this.list(relevant) : null;
   }
 
-  /** Whom and what the manuscript names, and what the writer has marked as named elsewhere. */
-  private namedIn(scene: StoryScene): string[] {
+  /** The entries that are mentioned in the scene's text, or marked by the writer as mentioned. */
+  private mentionedIn(scene: StoryScene): string[] {
     const { loreEntryId, sceneId, sourceType, isManual } = loreMatchesTable;
     return this.connection
       .select({ loreEntryId })
@@ -99,7 +99,7 @@ export class LoreView {
       .map((match) => match.loreEntryId);
   }
 
-  /** Each once, in the order of the ids. */
+  /** The entries with these ids, without duplicates. */
   private entriesOf(ids: string[]): CodexEntry[] {
     const { entries } = this.story.codex;
     return [...new Set(ids)].flatMap((id) => entries.find((entry) => entry.id === id) ?? []);

@@ -19,8 +19,8 @@ export function writeOutline(story: Story): string {
 }
 
 /**
- * The scenes before the present one that have a summary, or all that come after it. What the writer has taken out of
- * the context is in neither.
+ * The outline of the scenes before the present one that have a summary, or of all scenes after it. Scenes that the
+ * writer has excluded from the context are left out.
  */
 export function writeOutlineAround(
   story: Story,
@@ -40,7 +40,7 @@ export function writeOutlineAround(
   });
 }
 
-/** The novel with the text of every scene. */
+/** The whole text of the novel. */
 export async function writeNovel(views: StoryViews): Promise<string> {
   const { showsActs, showsChapters, scenes, acts } = views.story;
   const [chapterIndent, sceneIndent] = [
@@ -48,7 +48,7 @@ export async function writeNovel(views: StoryViews): Promise<string> {
     ' '.repeat(2 + 2 * (+showsActs + +showsChapters)),
   ];
   const write = (scene: StoryScene) => [scene, sceneIndent + views.scene(scene).element()] as const;
-  const written = new Map(await views.story.throughScenes(scenes, write));
+  const written = new Map(await views.story.mapScenes(scenes, write));
 
   const writeChapter = (chapter: StoryChapter, fallbackIndex: number) => {
     const lines = chapter.scenes.map((scene) => written.get(scene)!);
@@ -64,11 +64,11 @@ export async function writeNovel(views: StoryViews): Promise<string> {
   return ['<novel>', ...acts.flatMap(writeAct), '</novel>'].join('\n');
 }
 
-/** The parts of the novel, each with its length in words. */
-export async function writeSizes(story: Story, attributes: string[]): Promise<string> {
+/** The outline of the novel with word counts. */
+export async function writeOutlineStats(story: Story, attributes: string[]): Promise<string> {
   const { showsActs, showsChapters, scenes, acts, novel, codex } = story;
   const counts = new Map(
-    await story.throughScenes(scenes, (scene) => [scene, countWords(story, scene)] as const),
+    await story.mapScenes(scenes, (scene) => [scene, countWords(story, scene)] as const),
   );
   const wordsOf = (part: readonly StoryScene[]) => part.reduce((sum, scene) => sum + counts.get(scene)!, 0);
 
@@ -111,7 +111,7 @@ export async function writeSizes(story: Story, attributes: string[]): Promise<st
   return [`<${opening}>`, ...lines, '</novel>'].join('\n');
 }
 
-/** As the writer counts them: also what is hidden from models. */
+/** Counts words as the editor does, including text that is hidden from models. */
 function countWords(story: Story, scene: StoryScene): number {
   return countWhitespaceWords(
     docToPlainText(story.contentOf(scene), { excludeWordCountExcludedSections: true }),

@@ -1,18 +1,18 @@
 import { TemplateObject } from '#shared/prompts/language/index';
 import { getLanguageName } from '../../story/languages';
 import { xmlAttribute } from '../xml/index';
-import { writeNovel, writeOutline, writeSizes } from './novel-texts';
+import { writeNovel, writeOutline, writeOutlineStats } from './novel-texts';
 import type { Story } from './story';
-import { readOnce } from './story-object';
+import { memoizeMembers } from './story-object';
 import type { StoryViews } from './story-views';
 
-/** The whole novel. */
+/** The novel as a template value. */
 export class NovelContext extends TemplateObject {
   constructor(views: StoryViews) {
     const { story } = views;
     const { id, title, author, tense, language, seriesId } = story.novel;
     super({
-      members: readOnce({
+      members: memoizeMembers({
         id: () => id,
         title: () => title,
         author: () => author,
@@ -20,7 +20,7 @@ export class NovelContext extends TemplateObject {
         language: () => getLanguageName(language),
         hasSeries: () => (seriesId ? true : null),
         outline: () => writeOutline(story),
-        outlineStats: () => writeSizes(story, novelAttributes(story)),
+        outlineStats: () => writeOutlineStats(story, novelAttributes(story)),
         fullText: () => writeNovel(views),
       }),
       text: () => `<novel ${novelAttributes(story).join(' ')}/>`,

@@ -3,8 +3,8 @@ import { type Members, StoryObject } from './story-object';
 import type { StoryViews } from './story-views';
 
 /**
- * What a template sees of an act, a chapter or a scene. All three have a number, a title, a summary, a text and
- * neighbours, and answer for other parts of the novel as well: `chapter.title(scene.next)`.
+ * An act, a chapter or a scene as a template value. Its members also work for other parts of the novel:
+ * `chapter.title(scene.next)`.
  */
 export abstract class PartView<Part extends StoryPart> {
   constructor(
@@ -12,16 +12,16 @@ export abstract class PartView<Part extends StoryPart> {
     readonly part: Part,
   ) {}
 
-  /** What it shows wherever a template comes upon it. */
+  /** Members of every part, also of one that is reached through another part. */
   protected abstract members(): Members;
-  /** What it shows besides where the prompt is. */
+  /** Further members of the part in which the prompt is. */
   protected abstract ownMembers(): Members;
-  /** How it reads where a template writes it. */
+  /** The text that a template writes for the part. */
   abstract element(): string;
-  /** Those among which it has neighbours. */
+  /** The parts among which `previous` and `next` are looked up. */
   protected abstract readonly siblings: readonly Part[];
 
-  /** The act, the chapter or the scene at which the prompt is. */
+  /** The template value for the part in which the prompt is. */
   get own(): StoryObject {
     return new StoryObject(this.part, { ...this.members(), ...this.ownMembers() }, () => this.ownElement());
   }
@@ -30,7 +30,7 @@ export abstract class PartView<Part extends StoryPart> {
     return this.element();
   }
 
-  /** The part as another one leads to it. */
+  /** The template value when the part is reached through another one. */
   get reference(): StoryObject {
     return new StoryObject(this.part, this.members(), () => this.element());
   }

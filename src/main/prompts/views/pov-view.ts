@@ -2,9 +2,9 @@ import type { StoredPointOfView } from '#shared/point-of-view';
 import { TemplateObject } from '#shared/prompts/language/index';
 import { xmlAttribute } from '../xml/index';
 import type { Story } from './story';
-import { askable, readOnce, StoryObject } from './story-object';
+import { callableMember, memoizeMembers, StoryObject } from './story-object';
 
-/** Who tells the scene, and how. */
+/** The scene's point of view: its type and its character. */
 export class PovContext extends TemplateObject {
   constructor(story: Story, pov: StoredPointOfView | undefined) {
     const type = pov?.type ?? '';
@@ -14,12 +14,12 @@ export class PovContext extends TemplateObject {
       ...(character ? [xmlAttribute('character', character)] : []),
     ];
     const element = `<pointOfView ${attributes.join(' ')}/>`;
-    const whenTold = (isSo: boolean) => () => (isSo ? element : null);
+    const elementIf = (isSo: boolean) => () => (isSo ? element : null);
     super({
-      members: readOnce({
-        /** `character(scene.previous)` is who tells that scene. */
+      members: memoizeMembers({
+        /** `character(scene.previous)` is the point-of-view character of that scene. */
         character: () =>
-          askable(
+          callableMember(
             () => character,
             (asked) =>
               asked instanceof StoryObject && asked.part.kind === 'scene'
@@ -27,11 +27,11 @@ export class PovContext extends TemplateObject {
                 : null,
           ),
         type: () => type.replaceAll('_', ' '),
-        isFirstPerson: whenTold(type === 'first_person'),
-        isSecondPerson: whenTold(type === 'second_person'),
-        isThirdPerson: whenTold(type.startsWith('third_')),
-        isOmniscient: whenTold(type === 'third_person_omniscient'),
-        isLimited: whenTold(type === 'third_person_limited'),
+        isFirstPerson: elementIf(type === 'first_person'),
+        isSecondPerson: elementIf(type === 'second_person'),
+        isThirdPerson: elementIf(type.startsWith('third_')),
+        isOmniscient: elementIf(type === 'third_person_omniscient'),
+        isLimited: elementIf(type === 'third_person_limited'),
         xml: () => element,
       }),
       text: () => element,
@@ -39,7 +39,7 @@ export class PovContext extends TemplateObject {
   }
 }
 
-/** Null when nobody sees in particular, or somebody of whom the model must not know. */
+/** The name of the point-of-view character; null when there is none or it is hidden from models. */
 export function characterOf({ codex }: Story, pov: StoredPointOfView | undefined): string | null {
   const entry = codex.entries.find(({ id }) => id === pov?.characterId);
   return entry?.name.trim() || null;

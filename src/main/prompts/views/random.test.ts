@@ -13,7 +13,7 @@ const members =
     ' ',
   );
 
-/** The same numbers in every run. */
+/** Pseudo-random numbers that are the same in every run. */
 let seed = 7;
 const upTo = (limit: number) => {
   seed = (seed * 48271) % 2147483647;
@@ -32,7 +32,7 @@ function expression(depth = 0): string {
   return `${path}(${Array.from({ length: upTo(3) }, () => expression(depth + 1)).join(', ')})`;
 }
 
-test('a thousand random templates end with a text, or with a sentence of the language', async () => {
+test('a thousand random templates give a text or a readable error', async () => {
   const { db, scenes } = createSampleNovel();
   const request = { sceneId: scenes[4]!.id, beatNodeId: '', promptId: '', inputValues: {} };
   const scope = buildScope(db, new ContextDataLoader(db).fetchContext(request), [], {}, {});

@@ -6,10 +6,10 @@ import { toNumber } from './heading-view';
 import { PartView } from './part-view';
 import { characterOf } from './pov-view';
 import type { StoryScene } from './story';
-import { askable, type Members, scenesOf } from './story-object';
+import { callableMember, type Members, scenesOf } from './story-object';
 import { withSubtitle } from './words';
 
-/** What a scene is called, in the pieces that a template can ask for. */
+/** The title of a scene, in the pieces that a template can ask for. */
 interface Titles {
   title?: string;
   fullTitle?: string;
@@ -22,8 +22,8 @@ export class SceneView extends PartView<StoryScene> {
     return this.story.scenes;
   }
 
-  /** What it says of itself in its tag. */
-  attributes(pointOfView = this.story.tellerOf(this.part)): string[] {
+  /** The attributes of the scene's XML element. */
+  attributes(pointOfView = this.story.povNameOf(this.part)): string[] {
     const { chapter, position, subtitle, number } = this.part;
     return buildSceneAttributes({
       source: 'chapter-structural',
@@ -47,10 +47,13 @@ export class SceneView extends PartView<StoryScene> {
     return this.inTag(this.story.proseOf(this.part));
   }
 
-  /** Where the prompt is, the teller is named only as a character: how it is told stands in `pov`. */
+  /**
+   * The element of the scene in which the prompt is. Its point of view is only a character's name, because the type is
+   * in `pov`.
+   */
   protected override ownElement(): string {
-    const teller = characterOf(this.story, this.story.povOf(this.part)) ?? '';
-    return this.inTag(this.story.proseOf(this.part), this.attributes(teller));
+    const povCharacter = characterOf(this.story, this.story.povOf(this.part)) ?? '';
+    return this.inTag(this.story.proseOf(this.part), this.attributes(povCharacter));
   }
 
   inTag(text: string, attributes = this.attributes()): string {
@@ -68,19 +71,19 @@ export class SceneView extends PartView<StoryScene> {
       const { type, characterId } = this.story.povOf(scene) ?? {};
       return `${type} ${characterId ?? ''}`;
     };
-    const isToldAlike = (scene: StoryScene) => povOf(scene) === povOf(this.part);
+    const hasSamePov = (scene: StoryScene) => povOf(scene) === povOf(this.part);
     return {
       id: () => this.part.id,
       ...this.titleMembers(true),
-      fullText: () => askable(() => this.element(), textOf),
+      fullText: () => callableMember(() => this.element(), textOf),
       plainText: () => this.story.proseOf(this.part),
       summary: () => this.summary(),
       act: () => this.views.act(chapter.act).mention,
       chapter: () => this.views.chapter(chapter).mention,
       previous: neighbour(-1),
       next: neighbour(1),
-      previousSamePOV: neighbour(-1, isToldAlike),
-      nextSamePOV: neighbour(1, isToldAlike),
+      previousSamePOV: neighbour(-1, hasSamePov),
+      nextSamePOV: neighbour(1, hasSamePov),
     };
   }
 
@@ -94,7 +97,7 @@ export class SceneView extends PartView<StoryScene> {
       hasSummary: () => (this.summary() ? this.reference : null),
       hasText: () => (this.story.proseOf(this.part) ? this.reference : null),
       labels: () =>
-        askable(
+        callableMember(
           () => writeLabels([this.part]),
           (asked) => {
             const part = this.views.partOf(asked);
@@ -102,7 +105,7 @@ export class SceneView extends PartView<StoryScene> {
           },
         ),
       references: () =>
-        askable(
+        callableMember(
           () => lore.list(lore.linkedTo([this.part]), ', '),
           (asked) => {
             const part = this.views.partOf(asked);
@@ -120,11 +123,11 @@ export class SceneView extends PartView<StoryScene> {
     };
   }
 
-  /** `title`, `fullTitle`, `number` and `subtitle`, each of which can be asked about something else. */
+  /** The members `title`, `fullTitle`, `number` and `subtitle`, each of which can also be called with another part. */
   private titleMembers(includeChapter: boolean): Members {
     const own = this.titles(includeChapter);
     const title = (field: keyof Titles) => () =>
-      askable(
+      callableMember(
         () => own[field] ?? '',
         async (asked) => (await this.titlesOf(asked))[field] ?? '',
       );
@@ -146,7 +149,7 @@ export class SceneView extends PartView<StoryScene> {
     };
   }
 
-  /** Any other text than a scene's is a title itself. */
+  /** The titles of a part, or of a text that refers to one. A text that is no scene element is itself the title. */
   private async titlesOf(asked: ReadyValue): Promise<Titles> {
     const part = this.views.partOf(asked);
     if (part?.kind === 'scene') return this.views.scene(part).titles();
@@ -164,7 +167,7 @@ export class SceneView extends PartView<StoryScene> {
     return { title, subtitle, number, fullTitle: withSubtitle(title ?? '', subtitle) };
   }
 
-  /** Scenes that were looked for. They tell only what is special about their own point of view. */
+  /** The scenes that a search has found. Their point of view is given only where it differs from the novel's. */
   private list(scenes: readonly StoryScene[]): TemplateObject | null {
     if (!scenes.length) return null;
     const write = (scene: StoryScene) => {
@@ -175,7 +178,7 @@ export class SceneView extends PartView<StoryScene> {
       );
     };
     return new TemplateObject({
-      text: async () => (await this.story.throughScenes(scenes, write)).join('\n'),
+      text: async () => (await this.story.mapScenes(scenes, write)).join('\n'),
     });
   }
 }

@@ -5,13 +5,13 @@ import type { StoryPart } from './story';
 import { actOf } from './story-object';
 import type { StoryViews } from './story-views';
 
-/** A part of the story that the writer has put into an input. */
+/** One item that the writer has chosen for an input. */
 export interface ContentSelectionItem {
   type: string;
   id: string;
 }
 
-/** What the writer has put into an input, as one text: the lore first, then everything in its order. */
+/** The items chosen for an input. As text, lore comes first and the rest keeps its order. */
 export class ContentSelection extends TemplateObject {
   constructor(
     readonly items: readonly ContentSelectionItem[],
@@ -21,7 +21,7 @@ export class ContentSelection extends TemplateObject {
   }
 }
 
-/** An input's value as a page sends it. Nothing chosen is an empty text. */
+/** Reads an input's value as a page sends it. An empty choice is an empty text. */
 export function readSelection(value: unknown, views: StoryViews): ContentSelection | '' {
   const items = [value].flat().filter(isItem);
   return items.length ? new ContentSelection(items, views) : '';
@@ -42,7 +42,7 @@ async function writeItems(items: readonly ContentSelectionItem[], views: StoryVi
   return parts.filter((part) => part.trim()).join('\n\n');
 }
 
-/** The ways to choose lore. */
+/** Item types that select lore entries, with the test for each. */
 const loreKinds = new Map<string, (entry: CodexEntry, id: string) => boolean>([
   ['lore_entry', (entry, id) => entry.id === id],
   ['lore_type', (entry, id) => entry.type === id],
@@ -58,7 +58,7 @@ async function writeItem(item: ContentSelectionItem, views: StoryViews): Promise
   return text || asXml({ ...item }, 'selectionItem');
 }
 
-/** A part of the novel within the parts that it belongs to. */
+/** The text of a part, wrapped in the elements of its chapter and act. */
 async function writePart(part: StoryPart, views: StoryViews): Promise<string | null> {
   if (part.kind === 'act') return views.act(part).fullText();
   const act = ['act', ...views.act(actOf(part)).attributes].join(' ');
@@ -68,7 +68,7 @@ async function writePart(part: StoryPart, views: StoryViews): Promise<string | n
     return text && inAct(indent(text, 4));
   }
   const scene = views.scene(part).element();
-  if (part === views.here) return scene;
+  if (part === views.currentScene) return scene;
   const chapter = ['chapter', ...views.chapter(part.chapter).attributes].join(' ');
   return inAct(`    <${chapter}>\n${indent(scene, 6)}\n    </chapter>`);
 }

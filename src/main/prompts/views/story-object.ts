@@ -3,19 +3,21 @@ import type { StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
 
 export type Members = Record<string, () => TemplateValue>;
 
-/** What a template holds of an act, a chapter or a scene. Handed to a function, it stands for that part of the novel. */
+/** An act, a chapter or a scene as a template value. Functions can read which part it is. */
 export class StoryObject extends TemplateObject {
   constructor(
     readonly part: StoryPart,
     members: Members,
     text: () => string,
   ) {
-    super({ members: readOnce(members), text });
+    super({ members: memoizeMembers(members), text });
   }
 }
 
-/** The same members, each worked out once. */
-export function readOnce<Name extends string>(members: Record<Name, () => TemplateValue>): typeof members {
+/** Computes each member at most once. */
+export function memoizeMembers<Name extends string>(
+  members: Record<Name, () => TemplateValue>,
+): typeof members {
   return Object.fromEntries(
     Object.entries<() => TemplateValue>(members).map(([name, read]) => {
       let kept: { value: TemplateValue } | undefined;
@@ -30,10 +32,10 @@ export function readOnce<Name extends string>(members: Record<Name, () => Templa
   ) as typeof members;
 }
 
-/** A member that is read, as in `title`, or asked about something else, as in `title(scene.next)`. */
-export function askable(
+/** A member that can be read, as in `title`, or called with another part, as in `title(scene.next)`. */
+export function callableMember(
   own: () => TemplateValue,
-  about: (asked: ReadyValue) => TemplateValue,
+  about: (target: ReadyValue) => TemplateValue,
 ): TemplateObject {
   return new TemplateObject({
     autoInvoke: true,

@@ -2,16 +2,16 @@ import { type ReadyValue, TemplateObject, type TemplateValue, textOf } from '#sh
 import type { Connection } from '../../storage/database';
 import { ActView } from './act-view';
 import { ChapterView } from './chapter-view';
-import { type PlaceOfPrompt, storyFunctions } from './functions';
+import { type BeatRequest, storyFunctions } from './functions';
 import { LoreList, LoreView } from './lore-view';
 import { writeOutlineAround } from './novel-texts';
 import { NovelContext } from './novel-view';
 import { PovContext } from './pov-view';
 import { SceneView } from './scene-view';
 import type { Story, StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
-import { askable, type Members, readOnce, StoryObject, scenesOf } from './story-object';
+import { callableMember, type Members, memoizeMembers, StoryObject, scenesOf } from './story-object';
 
-/** All views of one story. Each part of the novel has one. */
+/** The template values of one story. Each part of the novel has one view. */
 export class StoryViews {
   readonly lore: LoreView;
   readonly novel: TemplateObject;
@@ -21,8 +21,8 @@ export class StoryViews {
   constructor(
     connection: Connection,
     readonly story: Story,
-    /** The scene at which the prompt is. */
-    readonly here?: StoryScene,
+    /** The scene in which the prompt is. */
+    readonly currentScene?: StoryScene,
   ) {
     this.lore = new LoreView(connection, story);
     this.novel = new NovelContext(this);
@@ -42,30 +42,31 @@ export class StoryViews {
     return this.viewOf(scene, () => new SceneView(this, scene));
   }
 
-  /** What a template can name of the story, when the prompt is at a scene and asks for this. */
-  members(request: PlaceOfPrompt): Members {
+  /** The names for templates that come from the story, for a prompt in this scene. */
+  members(request: BeatRequest): Members {
     const { story, lore } = this;
-    const here = this.here!;
+    const currentScene = this.currentScene!;
     const loreOf = (target: ReadyValue) => {
       if (target instanceof LoreList) return target.entries;
       const part = this.partOf(target);
       return part ? lore.linkedTo(scenesOf(part)) : story.codex.entries.filter(({ id }) => id === target);
     };
     return {
-      storySoFar: () => writeOutlineAround(story, here, 'storySoFar'),
-      storyToCome: () => writeOutlineAround(story, here, 'storyToCome'),
+      storySoFar: () => writeOutlineAround(story, currentScene, 'storySoFar'),
+      storyToCome: () => writeOutlineAround(story, currentScene, 'storyToCome'),
       novel: () => this.novel,
-      act: () => this.act(here.chapter.act).own,
-      chapter: () => this.chapter(here.chapter).own,
-      scene: () => this.scene(here).own,
-      pov: () => new PovContext(story, story.scenes.includes(here) ? story.povOf(here) : undefined),
+      act: () => this.act(currentScene.chapter.act).own,
+      chapter: () => this.chapter(currentScene.chapter).own,
+      scene: () => this.scene(currentScene).own,
+      pov: () =>
+        new PovContext(story, story.scenes.includes(currentScene) ? story.povOf(currentScene) : undefined),
       lore: () =>
         new TemplateObject({
-          members: readOnce({
-            context: () => lore.relevantTo(here, request.message),
+          members: memoizeMembers({
+            context: () => lore.relevantTo(currentScene, request.message),
             all: () => {
               const all = lore.list(story.codex.entries);
-              return askable(
+              return callableMember(
                 () => textOf(all),
                 (target) => textOf(lore.list(loreOf(target))),
               );
@@ -76,7 +77,7 @@ export class StoryViews {
     };
   }
 
-  /** The part of the novel that a value stands for, as an object or by its id. */
+  /** The part that a template value refers to, as an object or by its id. */
   partOf(value: TemplateValue): StoryPart | undefined {
     if (value instanceof StoryObject) return value.part;
     return typeof value === 'string' ? this.parts.get(value.trim()) : undefined;

@@ -30,15 +30,15 @@ type Shown = 'id' | 'position' | 'subtitle' | 'summary' | 'pov' | 'includeInCont
 export interface StoryScene extends Readonly<Pick<SceneRow, Shown>> {
   kind: 'scene';
   chapter: StoryChapter;
-  /** Counted within its chapter. */
+  /** The scene's number within its chapter. */
   number: number;
   labels: string[];
   /** The lore entries that the writer has linked to the scene. */
   loreEntryIds: string[];
 }
 
-/** A note, or a text of the codex, in place of a scene. */
-export interface LoosePage {
+/** A note or a codex text that takes the place of the scene in a request. */
+export interface StandaloneText {
   id: string;
   subtitle: string | null;
   prose: string;
@@ -47,13 +47,13 @@ export interface LoosePage {
 export type StoryPart = StoryAct | StoryChapter | StoryScene;
 
 /**
- * A novel as one request sees it, read once and shared by everything that the request shows of it. Only the texts
- * wait until they are asked for.
+ * The novel for one request. Everything but the scenes' texts is read at once; texts are read when a template needs
+ * them.
  */
 export class Story {
   readonly novel: typeof novelsTable.$inferSelect;
   readonly acts: StoryAct[];
-  /** In the order in which they are read. */
+  /** All scenes in reading order. */
   readonly scenes: StoryScene[];
   readonly codex: CodexForAi;
   private readonly proses = new Map<string, string>();
@@ -79,17 +79,17 @@ export class Story {
     return this.novel.structureMode !== 'scenes_only';
   }
 
-  /** A scene without a point of view of its own is told like the novel. */
+  /** The scene's own point of view, or the novel's. */
   povOf(scene: StoryScene): StoredPointOfView | undefined {
     return effectivePov(scene.pov, this.novel.pov);
   }
 
-  /** Who tells the scene, or else how it is told. */
-  tellerOf(scene: StoryScene): string {
+  /** The name of the point-of-view character, or the kind of narration when there is none. */
+  povNameOf(scene: StoryScene): string {
     return resolvePointOfViewName(this.povOf(scene), this.codex.entries) ?? '';
   }
 
-  /** How outlines of the novel are written, whatever part of it they tell. */
+  /** Options that all outlines of the novel share. */
   get outlineOptions(): OutlineOptions {
     return {
       structureMode: this.novel.structureMode,
@@ -100,8 +100,8 @@ export class Story {
     };
   }
 
-  /** The scene at which a request is. A loose page becomes one that belongs to no chapter. */
-  placeOf(place: { id: string } | LoosePage): StoryScene {
+  /** The scene of a request. A note or codex text becomes a scene without a chapter. */
+  sceneOf(place: { id: string } | StandaloneText): StoryScene {
     if (!('prose' in place)) return this.scenes.find(({ id }) => id === place.id)!;
     const { id, subtitle, prose } = place;
     const heading = { id: '', title: '', position: 0, numerate: false };
@@ -128,8 +128,8 @@ export class Story {
     return prose;
   }
 
-  /** For whatever reads the texts of many scenes: a long novel holds more than the program may read in one go. */
-  async throughScenes<Result>(
+  /** Reads many scenes in slices, so that a long novel does not block the program. */
+  async mapScenes<Result>(
     scenes: readonly StoryScene[],
     read: (scene: StoryScene) => Result,
   ): Promise<Result[]> {

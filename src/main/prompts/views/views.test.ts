@@ -25,7 +25,7 @@ const section = { type: 'collapsible', attrs: {}, content: [...text('She waits.'
 
 let db: ReturnType<typeof createTestDatabase>['db'];
 
-/** Two acts; the second has neither a name nor a number, and neither has the second chapter of the first. */
+/** Two acts. The second act and the second chapter have neither a name nor a number. */
 beforeEach(() => {
   ({ db } = createTestDatabase());
   const [novelId, chapterId] = ['novel', 'water'];
@@ -108,7 +108,7 @@ interface Place {
   values?: Record<string, unknown>;
 }
 
-/** What each template says, with the prompt at a scene. */
+/** The rendered templates, with the prompt in one scene. */
 async function read(templates: string[], { sceneId = 's2', mode, inputs = [], values = {} }: Place = {}) {
   if (mode) db.update(novelsTable).set({ structureMode: mode }).run();
   const request = { sceneId, beatNodeId: 'beat', promptId: '', inputValues: {} };
@@ -118,14 +118,14 @@ async function read(templates: string[], { sceneId = 's2', mode, inputs = [], va
   return Object.fromEntries((await Promise.all(texts)).map((text, index) => [templates[index]!, text]));
 }
 
-/** Every template says what stands beside it. */
+/** Expects each template to render to its value. */
 async function expectTexts(expected: Record<string, string>, place?: Place) {
   expect(await read(Object.keys(expected), place)).toEqual(expected);
 }
 
 const water = 'Chapter 1: Water & Ice';
 
-test('acts, chapters and scenes tell of themselves, their neighbours and whatever they are asked about', async () => {
+test('acts, chapters and scenes give their own titles, those of their neighbours and those of other parts', async () => {
   await expectTexts({
     '{act} {act.title} {act.name} {act.number}': '<act number="1" title="One"/> One One 1',
     '{act.next} {act.next.title}|{act.next.name}{act.next.number}|{act.previous}': '<act/> Act 2||',
@@ -162,7 +162,7 @@ test('a scene is its prose: neither beats nor hidden sections are in any of its 
     '{lastWords(scene.plainText, 2)}': 'waits.\n\nLater.',
     '{firstWords("one two  three", 2)} {lastWords("one two three", 2)} {lastWords("one", 0)}':
       'one two two three ',
-    // Scenes that were looked for tell only what is special about their point of view.
+    // Scenes found by a search show a point of view only where it differs from the novel's.
     '{scene.hasLabel(" r&d ")}': `<scene title="Chapter 1: Water &amp; Ice - Scene 2" number="2">She waits.\n\nLater.</scene>
 <scene title="Chapter 2 - Scene 1" number="1" pointOfView="first person"/>`,
     '{scene.hasSubtitle("END")}':
@@ -178,7 +178,7 @@ test('a scene is its prose: neither beats nor hidden sections are in any of its 
   expect(Object.values(await read([everything]))[0]).not.toMatch(/drowned|Murder|Dam|Bob comes/);
 });
 
-test('lore comes when it is linked, always told, sees, or is named, and never when it is kept back', async () => {
+test('the context has the lore that is linked, always included, mentioned or the point of view, but never hidden lore', async () => {
   const [ann, bob] = ['<character name="Ann"/>', '<character name="Bob" aliases="Öl-Bob"/>'];
   const [mill, style] = ['<location name="The Mill"/>', '<other name="Style"/>'];
   await expectTexts({
@@ -194,7 +194,7 @@ test('lore comes when it is linked, always told, sees, or is named, and never wh
   await expectTexts({ '{lore.context}': [bob, style].join('\n') }, { sceneId: 's3' });
 });
 
-test('what the writer has chosen stands in its input, without what stands elsewhere', async () => {
+test('an input renders the chosen items, and `without` removes those that are in the prompt already', async () => {
   const input = {
     id: 'i',
     promptId: 'p',
@@ -238,7 +238,7 @@ Later.</scene>
   await expectTexts({ '{#if more}some{#else}none{#endif}': 'none' }, { ...place, values: { i: [] } });
 });
 
-test('nothing of the program is within reach of a template', async () => {
+test('a template cannot reach any object of the program', async () => {
   const owners =
     'novel act chapter scene pov lore scene.previous scene.title lore.context scene.references input asXml message'.split(
       ' ',
@@ -259,8 +259,8 @@ test('nothing of the program is within reach of a template', async () => {
   for (const [template, text] of Object.entries(texts)) expect(text).toBe(template);
 });
 
-test('a template from a stranger cannot keep the program busy for ever', async () => {
-  // Two texts that nearly agree everywhere.
+test('an imported template cannot block the program with slow text searches', async () => {
+  // Two long texts that almost match at every position.
   const long = `{local("a", "aaaaaaaaaaaaaaaa")}${'{local("a", local("a") + local("a"))}'.repeat(13)}`;
   const part = 'local("a") + "b" + local("a")';
   await expectTexts({
@@ -325,7 +325,7 @@ const modes: Record<StructureMode, Record<string, string>> = {
     </chapter>
   </act>
 </storyToCome>`,
-    // Words are counted as the writer counts them, hidden ones and instructions included.
+    // Word counts include hidden text and instructions, as in the editor.
     '{novel.outlineStats}': `<novel title="The Weir" tense="past" pov="Ann" word_count="18">
   <act number="1" title="One" chapters_count="2" words_count="16">
     <chapter number="1" title="Water &amp; Ice" scene_count="2" word_count="13"/>

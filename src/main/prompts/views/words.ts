@@ -1,33 +1,33 @@
 import { parseElementAttributes } from '../xml/index';
 
-/** A title that holds its subtitle already stays as it is. */
+/** Adds the subtitle to a title, unless it is already part of it. */
 export function withSubtitle(title: string, subtitle = ''): string {
   const added = subtitle.trim();
-  return added && withoutEvery(title, added) === title ? `${title}: ${added}` : title;
+  return added && removeAll(title, added) === title ? `${title}: ${added}` : title;
 }
 
 /**
- * The text without every place where the part stands. It looks at each letter once: the searches of JavaScript take
- * hours when a template hands them two long texts that nearly agree.
+ * Removes every occurrence of a part (Knuth-Morris-Pratt). It is linear in the length of the text; JavaScript's own
+ * search can take hours when a template passes two long texts that almost match.
  */
-export function withoutEvery(text: string, part: string): string {
+export function removeAll(text: string, part: string): string {
   if (!part) return text;
-  /** For as much of the part as was found: how much of its beginning stands at the end of that. */
-  const shorter = new Uint32Array(part.length + 1);
-  const foundWith = (found: number, letter: number) => {
-    while (found && part.charCodeAt(found) !== letter) found = shorter[found]!;
-    return part.charCodeAt(found) === letter ? found + 1 : 0;
+  /** The failure table: for each matched length, the longest fallback match that ends at the same place. */
+  const fallback = new Uint32Array(part.length + 1);
+  const extendMatch = (matched: number, letter: number) => {
+    while (matched && part.charCodeAt(matched) !== letter) matched = fallback[matched]!;
+    return part.charCodeAt(matched) === letter ? matched + 1 : 0;
   };
-  for (let at = 1; at < part.length; at++) shorter[at + 1] = foundWith(shorter[at]!, part.charCodeAt(at));
+  for (let at = 1; at < part.length; at++) fallback[at + 1] = extendMatch(fallback[at]!, part.charCodeAt(at));
 
   let left = '';
   let start = 0;
-  for (let at = 0, found = 0; at < text.length; at++) {
-    found = foundWith(found, text.charCodeAt(at));
-    if (found < part.length) continue;
-    left += text.slice(start, at + 1 - found);
+  for (let at = 0, matched = 0; at < text.length; at++) {
+    matched = extendMatch(matched, text.charCodeAt(at));
+    if (matched < part.length) continue;
+    left += text.slice(start, at + 1 - matched);
     start = at + 1;
-    found = 0;
+    matched = 0;
   }
   return left + text.slice(start);
 }
@@ -37,7 +37,7 @@ export const lastWords = (text: string, count: unknown) => someWords(text, count
 
 type End = 'first' | 'last';
 
-/** Of a scene's element the words of its text, below its title. */
+/** The first or last words of a text. For a scene element these are the words of its content, below its title. */
 function someWords(text: string, wanted: unknown, end: End): string {
   const count = Math.trunc(Number(wanted));
   if (!Number.isFinite(count) || count < 1) return '';
@@ -60,12 +60,15 @@ function findScene(text: string): { title: string; text: string } | undefined {
   return { title: withSubtitle(title, attributes?.get('subtitle')), text: element.slice(open + 1, close) };
 }
 
-/** Looks at no more of the text than it has to: it may be a whole novel. Its paragraphs stay apart. */
+/**
+ * Takes words from one end, and reads no more of the text than necessary: it may be a whole novel. Paragraph breaks are
+ * kept.
+ */
 function take(text: string, count: number, end: End): string {
   for (let length = count * 16; ; length *= 2) {
     const part = end === 'first' ? text.slice(0, length) : text.slice(-length);
     const words = part.match(/\S+\s*/g) ?? [];
-    // A word at the cut may be half a word.
+    // The word at the cut may be incomplete, so one more word than needed must fit.
     if (words.length <= count && length < text.length) continue;
     const taken = end === 'first' ? words.slice(0, count) : words.slice(-count);
     return taken

@@ -10,7 +10,7 @@ interface Heading {
   order?: AttributeOrder;
 }
 
-/** What an act or a chapter says of itself in its tag. */
+/** The attributes of an act's or a chapter's element. */
 export function buildNumberTitleAttributes({
   number,
   numerate,
@@ -25,7 +25,7 @@ export function buildNumberTitleAttributes({
 
 interface PlacedHeading extends Heading {
   position?: number | null;
-  /** The place in its list, for one without a position. */
+  /** The index in its list, which replaces a missing position. */
   fallbackIndex?: number | null;
 }
 
@@ -35,7 +35,7 @@ export function buildActAttributeList({ position, fallbackIndex, ...heading }: P
 
 export const buildChapterAttributeList = buildActAttributeList;
 
-/** Where the title of a scene comes from: its place in the novel, its number and subtitle, or the caller. */
+/** The source of a scene's title: its place in the novel, its number and subtitle, or the caller. */
 export type SceneTitleSource = { includeSubtitleAttr?: boolean; pointOfView?: string | null } & (
   | {
       source: 'chapter-structural';
@@ -65,7 +65,7 @@ export interface SceneAttributes {
   pointOfView?: string;
 }
 
-/** What a scene says of itself in its tag. */
+/** The attributes of a scene's element, and the values in them. */
 export function buildSceneAttributes(scene: SceneTitleSource): SceneAttributes {
   const { title, number, subtitle, pointOfView } = titleOf(scene);
   const attrs = [xmlAttribute('title', title)];

@@ -1,7 +1,7 @@
 import { toCamelCase } from '#shared/prompts/input-keys';
 
-// A model reads these texts, no XML parser does: attributes are escaped, what stands in an element is not.
-// Templates hand texts of any length to them, so each looks at every character once.
+// Models read this XML, not a parser: attributes are escaped, the content of elements is not. Templates may pass texts
+// of any length, so every function is linear.
 
 const ESCAPES: Record<string, string> = {
   '&': '&amp;',
@@ -20,7 +20,7 @@ export function unescapeXml(text: string): string {
   return text.replace(/&(?:amp|quot|apos|lt|gt);/g, (escaped) => CHARACTERS[escaped]!);
 }
 
-/** One step deeper. Blank lines stay as they are. */
+/** Indents all lines but blank ones. */
 export function indentXmlLines(text: string): string {
   return text
     .split('\n')
@@ -28,14 +28,14 @@ export function indentXmlLines(text: string): string {
     .join('\n');
 }
 
-/** A short content stands between its tags; several lines stand below the first, indented. */
+/** Wraps content in an element. Content of several lines is indented on lines of its own. */
 export function wrapXmlElement(tag: string, content: string): string {
   return content.includes('\n')
     ? `<${tag}>\n${indentXmlLines(content)}\n</${tag}>`
     : `<${tag}>${content}</${tag}>`;
 }
 
-/** An element of elements, each on lines of its own. */
+/** An element with child elements, each on its own lines. */
 export function nestXmlElements(
   tag: string,
   children: readonly string[],
@@ -50,7 +50,7 @@ export function xmlAttribute(name: string, value: unknown): string {
   return `${name}="${escapeXml(value)}"`;
 }
 
-/** The attributes of the element with which the text begins, by their names in small letters. */
+/** The attributes of the element at the start of a text, by their lower-case names. */
 export function parseElementAttributes(text: string, tag: string): Map<string, string> | undefined {
   const element = text.trimStart();
   const opening = element.slice(0, tag.length + 2);
@@ -65,7 +65,10 @@ export function parseElementAttributes(text: string, tag: string): Map<string, s
   );
 }
 
-/** "eye color" becomes `eyeColor`. A tag cannot begin with a digit, so the fallback then stands before it. */
+/**
+ * Converts a key such as "eye color" to a tag name, `eyeColor`. A tag cannot begin with a digit, so the fallback is put
+ * before it.
+ */
 export function xmlTagNameFromKey(key: string | null | undefined, fallback: string): string {
   const words = key
     ?.replace(/[^\w\s-]/g, ' ')

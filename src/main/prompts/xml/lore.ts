@@ -4,7 +4,7 @@ import { toCamelCase } from '#shared/prompts/input-keys';
 import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
 import { nestXmlElements, wrapXmlElement, xmlAttribute } from './elements';
 
-/** A lore entry, be it from the codex for models or a stored row with its details. */
+/** A lore entry from the codex for models, or a stored row with its details. */
 export interface LoreForPrompt {
   id: string;
   name?: string | null;
@@ -13,12 +13,12 @@ export interface LoreForPrompt {
   aliases?: readonly string[] | null;
   description?: string | null;
   aiVisibility?: LoreAiVisibility | null;
-  /** What it says in the custom details, by their ids. */
+  /** The values of custom details, by the detail's id. */
   fields?: Readonly<Record<string, unknown>>;
   loreEntriesToLoreFields?: readonly { loreFieldId: string; content?: unknown }[];
 }
 
-/** A custom detail. One that is only for NSFW prompts must be left out for all others. */
+/** A custom detail of lore entries. Callers must leave out NSFW details where the prompt is not NSFW. */
 export interface LoreDetail {
   id: string;
   name: string;
@@ -28,12 +28,15 @@ export interface LoreDetail {
   selectOptions?: readonly { id: string; label: string }[];
 }
 
-/** `auto` is what goes into a prompt unasked; what a writer names by hand is `any` or `manual`. */
+/**
+ * `auto` selects the entries that are included without a request. Entries that the writer has named use `any` or
+ * `manual`.
+ */
 export type LoreMode = 'any' | 'auto' | 'manual';
 
 interface LoreOptions {
   mode?: LoreMode;
-  /** Also those that the writer hides from models, never archived ones. */
+  /** Includes entries that are hidden from models, but never archived ones. */
   allowHidden?: boolean;
 }
 
@@ -47,7 +50,7 @@ export function filterLoreByVisibility<Entry extends LoreForPrompt>(
   });
 }
 
-/** Each entry once, with its stored details in `fields`. */
+/** Removes duplicates, and converts stored details to `fields`. */
 export function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
   entries: readonly (Entry | null)[] | null | undefined,
   mode: LoreMode = 'any',
@@ -75,7 +78,7 @@ function read(content: unknown): unknown {
   }
 }
 
-/** One element for each entry that a model may know. */
+/** One XML element for each entry that models may see. */
 export function formatLoreEntriesXml(
   entries: readonly LoreForPrompt[],
   details: readonly LoreDetail[],
@@ -93,7 +96,7 @@ export function formatLoreEntriesXml(
     const description = richTextToMarkdown(richTextForAi(entry.description));
     if (description) children.push(wrapXmlElement('description', description));
     for (const detail of known) {
-      const told = tellDetail(detail, entry.fields?.[detail.id], names);
+      const told = writeDetail(detail, entry.fields?.[detail.id], names);
       if (told?.attribute !== undefined)
         attributes.push(xmlAttribute(toCamelCase(detail.name), told.attribute));
       if (told?.child) children.push(told.child);
@@ -102,7 +105,7 @@ export function formatLoreEntriesXml(
   });
 }
 
-type Told = { attribute: string; child?: undefined } | { child: string; attribute?: undefined };
+type WrittenDetail = { attribute: string; child?: undefined } | { child: string; attribute?: undefined };
 
 interface DetailContent {
   textarea?: { contents?: string };
@@ -110,12 +113,12 @@ interface DetailContent {
   reference?: { entryIds?: string[] };
 }
 
-/** Short details are attributes of the entry, long ones and references stand inside it. */
-function tellDetail(
+/** Writes a detail: a short one as an attribute, long texts and references as child elements. */
+function writeDetail(
   { name, type, selectOptions }: LoreDetail,
   content: unknown,
   names: ReadonlyMap<string, string | null | undefined>,
-): Told | undefined {
+): WrittenDetail | undefined {
   const { textarea, select, reference } = (content ?? {}) as DetailContent;
   const text = textarea?.contents && richTextForAi(textarea.contents);
   const tag = toCamelCase(name);
@@ -143,7 +146,7 @@ function tellDetail(
   return { child: nestXmlElements(tag, refs) };
 }
 
-/** All of them as one `<lore>` element, or nothing. */
+/** All entries in one `<lore>` element, or an empty text. */
 export function formatLoreAsXml(
   entries: readonly (LoreForPrompt | null)[] | null | undefined,
   details: readonly LoreDetail[],

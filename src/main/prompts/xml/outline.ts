@@ -55,27 +55,27 @@ export interface OutlineScene {
   pointOfView?: string;
 }
 
-/** Which scenes the outline tells of. */
-interface OutlineChoice {
-  /** Absent: all of them. */
+/** The choice of scenes and headings. */
+interface OutlineFilter {
+  /** Without this set, all scenes are included. */
   includedSceneIds?: ReadonlySet<string>;
-  /** Only those that the writer has not taken out of the context. */
+  /** Leaves out scenes that the writer has excluded from the context. */
   includeInContext?: boolean;
   requireSummary?: boolean;
   includeEmptyActs?: boolean;
   includeEmptyChapters?: boolean;
 }
 
-/** How it is written. */
-interface OutlineLook {
+/** The format of the outline's XML. */
+interface OutlineFormat {
   rootTagName?: string;
-  /** The levels that are shown. The tree has all three in every mode. */
+  /** The levels that are written. The tree always has all three. */
   structureMode?: StructureMode;
   includeSceneSubtitleAttr?: boolean;
   includeScenePointOfViewAttr?: boolean;
 }
 
-export interface OutlineOptions extends OutlineChoice, OutlineLook {
+export interface OutlineOptions extends OutlineFilter, OutlineFormat {
   loreEntries?: readonly { id?: string | null; name?: string | null }[];
   loreNameById?: ReadonlyMap<string, string>;
   defaultPov?: StoredPointOfView | null;
@@ -106,7 +106,7 @@ export function buildOutlineTree(
   const outlineChapter = (chapter: OutlineSourceChapter, index: number): OutlineChapter => {
     const numbers = wholeNovel ?? buildSceneNumbers(chapter.scenes);
     const scenes = chapter.scenes
-      .filter((scene) => isTold(scene, options))
+      .filter((scene) => isIncluded(scene, options))
       .map((scene) => outlineScene(chapter, scene, numbers))
       .sort((a, b) => a.number - b.number);
     return { ...outlineHeading(chapter, index), scenes };
@@ -128,7 +128,7 @@ function namesOf(entries: NonNullable<OutlineOptions['loreEntries']>): ReadonlyM
   return names;
 }
 
-/** Without chapters the numbers run on through the whole novel. */
+/** Numbers all scenes of the novel in one sequence, for novels without chapters. */
 function numberAllScenes(acts: readonly OutlineSourceAct[]): SceneNumbers {
   const numbers = new Map<string, number>();
   for (const { chapters } of acts)
@@ -137,9 +137,9 @@ function numberAllScenes(acts: readonly OutlineSourceAct[]): SceneNumbers {
   return numbers;
 }
 
-function isTold(
+function isIncluded(
   { id, summary, includeInContext }: OutlineSourceScene,
-  { includedSceneIds, includeInContext: onlyContext, requireSummary }: OutlineChoice,
+  { includedSceneIds, includeInContext: onlyContext, requireSummary }: OutlineFilter,
 ): boolean {
   if (includedSceneIds && !includedSceneIds.has(id)) return false;
   if (onlyContext && includeInContext === false) return false;
@@ -154,7 +154,7 @@ function outlineHeading({ position, title, numerate }: SourceHeading, index: num
   };
 }
 
-export function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineLook = {}): string {
+export function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineFormat = {}): string {
   if (!acts.length) return '';
   const { rootTagName = 'outline', structureMode = 'acts_chapters_scenes' } = look;
   const scenesOf = ({ scenes }: OutlineChapter) => scenes.map((scene) => sceneElement(scene, look));
@@ -169,7 +169,7 @@ export function renderOutlineXml(acts: readonly OutlineAct[], look: OutlineLook 
   return [`<${rootTagName}>`, ...lines.map(indent), `</${rootTagName}>`].join('\n');
 }
 
-/** The elements inside go one step deeper; the lines of a summary stay as the writer broke them. */
+/** An element with indented children. Further lines of a summary are not indented, to keep the writer's line breaks. */
 function nested(tag: string, heading: OutlineHeading, elements: string[]): string[] {
   const opening = [tag, ...buildNumberTitleAttributes(heading)].join(' ');
   return [`<${opening}>`, ...elements.map(indent), `</${tag}>`];
@@ -177,7 +177,7 @@ function nested(tag: string, heading: OutlineHeading, elements: string[]): strin
 
 const indent = (element: string) => `  ${element}`;
 
-function sceneElement(scene: OutlineScene, look: OutlineLook): string {
+function sceneElement(scene: OutlineScene, look: OutlineFormat): string {
   const { attrs } = buildSceneAttributes({
     source: 'custom-title',
     title: scene.title,
@@ -190,7 +190,7 @@ function sceneElement(scene: OutlineScene, look: OutlineLook): string {
   return scene.summary ? `<${opening}>${scene.summary}</scene>` : `<${opening}/>`;
 }
 
-/** One scene with its chapter and act, as a query gives it. */
+/** A query's row: one scene with its chapter and act. */
 export interface OutlineRow {
   actId: string;
   actPosition?: number | null;
@@ -208,7 +208,7 @@ export interface OutlineRow {
   includeInContext?: boolean | null;
 }
 
-/** The rows stand in the order of the story. */
+/** Groups rows, which must be in the order of the story, to acts and chapters. */
 export function groupOutlineRows(rows: readonly OutlineRow[]): OutlineSourceAct[] {
   const acts = new Map<string, OutlineSourceAct>();
   const chapters = new Map<string, OutlineSourceChapter>();

@@ -2,7 +2,7 @@ import { TemplateObject, type TemplateValue } from '#shared/prompts/language/val
 import { nestXmlElements, xmlTagNameFromKey } from './elements';
 import { isWellFormedXml } from './well-formed';
 
-/** Any value as elements: the members of a record and the items of a list stand inside it. */
+/** Converts any value to XML. The members of a record and the items of a list become child elements. */
 export function valueToXml(value: unknown, key: string | null, path = new Set<object>()): string {
   if (value === null || value === undefined || typeof value === 'function') return '';
   const tag = xmlTagNameFromKey(key, 'item');
@@ -20,7 +20,7 @@ export function valueToXml(value: unknown, key: string | null, path = new Set<ob
   );
 }
 
-/** What a template writes as XML. Something with a text form of its own, as a scene, is that text. */
+/** The template function `asXml`. A value with a text form of its own, such as a scene, keeps that text. */
 export async function asXml(value: TemplateValue, root: string | null = 'data'): Promise<string> {
   const data = await toData(value);
   if (typeof data === 'string' && isWellFormedXml(data)) return data;

@@ -1,4 +1,4 @@
-/** What begins with these goes on to its end, whatever stands in it. */
+/** Sections whose content is skipped, with their start and end. */
 const SKIPPED = [
   ['<!--', '-->'],
   ['<![CDATA[', ']]>'],
@@ -7,7 +7,7 @@ const SKIPPED = [
 
 const NAME = /[A-Za-z_][\w.:-]*/y;
 
-/** Whether a text is made of elements that are all closed. Their attributes are not looked at. */
+/** Whether a text consists of closed elements. Attributes are not checked. */
 export function isWellFormedXml(value: unknown): boolean {
   if (typeof value !== 'string') return false;
   const text = value.trim();
@@ -23,7 +23,7 @@ export function isWellFormedXml(value: unknown): boolean {
   return !open.length;
 }
 
-/** Notes in `open` what the tag opens or closes. False when it has no name, or closes what is not open. */
+/** Updates the list of open elements. False when the tag has no name, or closes an element that is not open. */
 function followTag(tag: string, open: string[]): boolean {
   NAME.lastIndex = /^\/*\s*/.exec(tag)![0].length;
   const name = NAME.exec(tag)?.[0];

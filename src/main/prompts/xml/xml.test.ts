@@ -18,7 +18,7 @@ import {
   xmlTagNameFromKey,
 } from './index';
 
-test('what stands in an attribute comes back as it was', () => {
+test('an attribute’s value survives escaping and parsing', () => {
   const text = `"Salt" & 'silt' <b> &amp; &quot;`;
   const element = `  <Scene title="${escapeXml(text)}" pointOfView = 'Ann'>…</Scene>`;
   expect(parseElementAttributes(element, 'scene')).toEqual(
@@ -31,7 +31,7 @@ test('what stands in an attribute comes back as it was', () => {
   expect(parseElementAttributes('<scenery title="x">', 'scene')).toBeUndefined();
 });
 
-test('several lines stand indented in their element, a blank one as it is', () => {
+test('several lines are indented in their element, blank ones are not', () => {
   expect(wrapXmlElement('note', 'one')).toBe('<note>one</note>');
   expect(wrapXmlElement('note', 'one\n \ntwo')).toBe('<note>\n  one\n \n  two\n</note>');
 });
@@ -41,7 +41,7 @@ test.each([
   ['2nd place', 'item2ndPlace'],
   ['?!', 'item'],
   [null, 'item'],
-])('a member called %j stands in <%s>', (key, tag) => {
+])('the key %j becomes the tag <%s>', (key, tag) => {
   expect(xmlTagNameFromKey(key, 'item')).toBe(tag);
 });
 
@@ -84,7 +84,7 @@ describe('a value of a template as XML', () => {
   });
 });
 
-test('a scene is called by its place, by its number and subtitle, or by its subtitle', () => {
+test('a scene’s title comes from its place, its number and subtitle, or its subtitle', () => {
   const titleOf = (scene: Parameters<typeof buildSceneAttributes>[0]) => buildSceneAttributes(scene).attrs[0];
   const arrival = { source: 'scene-title', sceneNumber: 4, subtitle: ' Arrival ' } as const;
   expect(titleOf({ ...arrival, mode: 'scene-number-with-subtitle' })).toBe('title="Scene 4: Arrival"');
@@ -134,7 +134,7 @@ describe('the outline', () => {
       defaultPov: { type: 'third_person_limited' },
     });
 
-  test('shows the levels of its novel, numbers what is numbered and drops what is empty', () => {
+  test('shows the levels of the novel’s structure, and leaves out empty chapters and hidden numbers', () => {
     expect(outline('acts_chapters_scenes')).toBe(`<novel>
   <act number="1" title="Salt">
     <chapter number="1">
@@ -156,7 +156,7 @@ It rains.</scene>
 </novel>`);
   });
 
-  test('of nothing is nothing', () => {
+  test('of no scenes is an empty text', () => {
     expect(renderOutline(groupOutlineRows(rows), { includedSceneIds: new Set() })).toBe('');
   });
 });
@@ -186,7 +186,7 @@ describe('lore', () => {
   const bo: LoreForPrompt = { id: 'bo', name: 'Bo', type: '' };
   const cy: LoreForPrompt = { id: 'cy', name: 'Cy', type: 'character', aiVisibility: 'hidden' };
 
-  test('tells short details in the tag, long ones inside, and what the writer keeps back not at all', () => {
+  test('has short details as attributes and long ones as elements, without hidden ones', () => {
     expect(formatLoreAsXml([ann, bo, ann, cy], details)).toBe(`<lore>
   <character name="Ann" aliases="Annie A." eyeColor="Grey" homeTown="Odesa">
     <description>A pilot</description>
@@ -203,7 +203,7 @@ describe('lore', () => {
 </lore>`);
   });
 
-  test('shows hidden entries on demand, archived ones never', () => {
+  test('includes hidden entries on demand, but never archived ones', () => {
     expect(formatLoreAsXml([cy], details)).toBe('');
     expect(formatLoreAsXml([cy], details, { allowHidden: true })).toContain('name="Cy"');
     expect(formatLoreAsXml([{ ...cy, state: 'archived' }], details, { allowHidden: true })).toBe('');

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { PromptCategory, PromptInputType, PromptMessageRole, PromptType } from '#shared/records/prompts';
 
-/** What the files of the prompt library say. */
+/** Schemas of the files in the prompt library. */
 
 const filled = z.string().min(1);
 
@@ -9,7 +9,7 @@ export const PromptLibraryManifest = z.object({
   schemaVersion: z.int(),
   defaultLocale: filled,
   locales: z.array(filled).min(1),
-  /** The library ids: each names a folder under `prompts`. */
+  /** Library ids, each of which is a folder under `prompts`. */
   prompts: z.array(filled),
 });
 
@@ -29,10 +29,10 @@ export const LibraryPromptMeta = z.object({
   type: PromptType,
   category: PromptCategory,
   nsfw: z.boolean().default(false),
-  /** A new version makes every installation read the library again. */
+  /** A higher version makes every installation load the library again. */
   version: z.int().default(1),
   changelog: z.string().default(''),
-  /** The writer gets a copy without asking for it. */
+  /** Every writer gets a copy of the prompt at the first start. */
   autoAdd: z.boolean().default(false),
   /** The components that the prompt includes. */
   dependencies: z.array(filled).default([]),

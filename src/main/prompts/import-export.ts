@@ -18,17 +18,20 @@ import { findComponent } from './components';
 import type { WholePrompt } from './stored-prompts';
 
 /**
- * A prompt as one line of text, to be sent to another writer: JSON, gzipped, in base64. What every studio could read
- * stands at the top; what only this one knows lies under a key of its own.
+ * Prompts as one line of text that writers send to each other: JSON, gzipped, in base64. Fields that other programs
+ * understand are at the top level; those of this program are under the key `tamberlyn`.
  */
 
 const log = logger.child('PROMPTS_MODEL');
 
-/** No prompt is so long; a line that unpacks to more is not one. */
-const LONGEST_DOCUMENT = 20_000_000;
+/** The size limit for an unpacked prompt. It stops a short text that unpacks to gigabytes. */
+const MAX_DOCUMENT_BYTES = 20_000_000;
 
-/** Of messages, inputs or models. A short line unpacks to any number of them, and each is stored and shown by itself. */
-const MOST_PARTS = 500;
+/**
+ * The limit for the number of messages, inputs or models. Each one is stored and shown, and a short text can unpack to
+ * any number of them.
+ */
+const MAX_PARTS = 500;
 
 const text = z.string().nullish();
 const inputNames = { key: z.string().min(1).optional(), name: z.string().min(1), description: text };
@@ -89,8 +92,8 @@ const PromptExchangeDocument = z.looseObject({
 });
 export type PromptExchangeDocument = z.infer<typeof PromptExchangeDocument>;
 
-/** The kinds of content that an input can ask for, each with its word in an exchanged prompt. */
-const contentWords = {
+/** Names of content types in an exported prompt. */
+const EXPORTED_TYPE_NAMES = {
   full_novel: 'full_novel',
   act: 'act',
   chapter: 'chapter',
@@ -99,11 +102,11 @@ const contentWords = {
   lore_entry: 'lore',
   label: 'label',
 } as const;
-type ContentKind = keyof typeof contentWords;
+type ContentKind = keyof typeof EXPORTED_TYPE_NAMES;
 type ContentSelectionSettings = Partial<Record<ContentKind, { enabled: boolean }>>;
 
-/** What else has to be allowed for a kind of content to be offered whole. */
-const everythingOf: Partial<Record<ContentKind, object>> = {
+/** Further settings that allow everything of a content type. */
+const ALLOW_ALL_SETTINGS: Partial<Record<ContentKind, object>> = {
   full_novel: { allowOutline: true, allowFullText: true },
   lore_entry: {
     allowedEntryTypes: [
@@ -134,7 +137,7 @@ const CONTENT_SELECTION_KIND_ALIASES = new Map<string, ContentKind>(
   }),
 );
 
-// Writing
+// Export
 
 export function encodePrompt(prompt: Prompt, libraryId: string | null): string {
   const { name, description = null, type, nsfw, inputs = [], messages = [] } = prompt;
@@ -171,8 +174,10 @@ function toSimpleInput(input: PromptInput): SimpleInput {
   const names = namesOf(input);
   if (input.type !== 'content_selection') return names;
   const settings = (input.settings ?? {}) as ContentSelectionSettings;
-  const kinds = Object.keys(contentWords) as ContentKind[];
-  const types = kinds.filter((kind) => settings[kind]?.enabled === true).map((kind) => contentWords[kind]);
+  const kinds = Object.keys(EXPORTED_TYPE_NAMES) as ContentKind[];
+  const types = kinds
+    .filter((kind) => settings[kind]?.enabled === true)
+    .map((kind) => EXPORTED_TYPE_NAMES[kind]);
   return {
     ...names,
     mode: input.allowMultiple ? 'multiple' : undefined,
@@ -185,23 +190,23 @@ function toFullInput(input: PromptInput): FullInput {
   return { ...namesOf(input), type, required, allowMultiple, showInTweakerOnly, settings };
 }
 
-// Reading
+// Import
 
 export function decodePrompt(encoded: string): PromptExchangeDocument {
   const line = z.string().parse(encoded).replace(/\s/g, '');
   if (!line) throw new Error('Import string is empty. Please paste the copied value from the other service.');
-  const json = attempt(
-    () => gunzipSync(Buffer.from(line, 'base64'), { maxOutputLength: LONGEST_DOCUMENT }).toString('utf8'),
+  const json = withReadableError(
+    () => gunzipSync(Buffer.from(line, 'base64'), { maxOutputLength: MAX_DOCUMENT_BYTES }).toString('utf8'),
     'Failed to decode imported prompt string.',
     'Unable to decode prompt import. Double-check that you copied the entire value.',
   );
-  const value = attempt(
+  const value = withReadableError(
     () => JSON.parse(json),
     'Imported prompt JSON parsing failed.',
     'The imported data is not valid JSON. Please ensure you copied the correct string.',
   );
   refuseTooMany(value);
-  return attempt(
+  return withReadableError(
     () => {
       refuseTooDeep(value);
       return PromptExchangeDocument.parse(value);
@@ -215,14 +220,14 @@ function refuseTooMany(value: unknown) {
   const { messages, inputs, tamberlyn } = Object(value);
   const lists = [messages, inputs, ...Object.values(Object(tamberlyn))].filter(Array.isArray);
   const most = Math.max(0, ...lists.map(({ length }) => length));
-  if (most > MOST_PARTS)
+  if (most > MAX_PARTS)
     throw new Error(
-      `The imported prompt has ${most} parts. ${MOST_PARTS} are the most that a prompt can have.`,
+      `The imported prompt has ${most} parts. ${MAX_PARTS} are the most that a prompt can have.`,
     );
 }
 
-/** The log gets the cause, the writer a sentence. */
-function attempt<Result>(step: () => Result, logged: string, message: string): Result {
+/** Runs a step whose error goes to the log. The writer gets a readable message instead. */
+function withReadableError<Result>(step: () => Result, logged: string, message: string): Result {
   try {
     return step();
   } catch (error) {
@@ -231,8 +236,8 @@ function attempt<Result>(step: () => Result, logged: string, message: string): R
   }
 }
 
-/** The prompt that a document describes, linked to what this installation has of its library and its models. */
-export function readExchangedPrompt(connection: Connection, document: PromptExchangeDocument): WholePrompt {
+/** Converts an imported document to a prompt, linked to the library prompts and connections of this installation. */
+export function toImportedPrompt(connection: Connection, document: PromptExchangeDocument): WholePrompt {
   const { description, nsfw, messages = [], inputs = [], tamberlyn } = document;
   const fullInputs = tamberlyn?.inputs ?? [];
   const type = normalizePromptType(document.type);
@@ -255,7 +260,10 @@ export function readExchangedPrompt(connection: Connection, document: PromptExch
   };
 }
 
-/** Other prompts include components by name: a stranger's text must not take the place of one that they have. */
+/**
+ * Finds an unused name. Prompts include components by name, so an imported one must not replace a component that the
+ * writer has.
+ */
 function freeComponentName(connection: Connection, name: string): string {
   let free = name;
   for (let copy = 2; findComponent(connection, free); copy += 1) free = `${name} (${copy})`;
@@ -292,7 +300,7 @@ function parseImportedContentTypes(words: string[]): ContentSelectionSettings | 
   const entries = words.flatMap((word) => {
     const kind = CONTENT_SELECTION_KIND_ALIASES.get(word.toLowerCase());
     if (!kind) log.warn(`Unknown kind of content "${word}" in an imported prompt.`);
-    return kind ? [[kind, { enabled: true, ...everythingOf[kind] }] as const] : [];
+    return kind ? [[kind, { enabled: true, ...ALLOW_ALL_SETTINGS[kind] }] as const] : [];
   });
   return entries.length ? Object.fromEntries(entries) : null;
 }
@@ -309,7 +317,10 @@ function resolveImportedLibraryPrompt(
   return found ? { libraryPromptId: found.id, libraryPromptVersion } : {};
 }
 
-/** Connections have other ids in every installation, so that a name must do where the id is unknown. */
+/**
+ * Matches the models to this installation's connections. Their ids differ between installations, so the name is tried
+ * next.
+ */
 function resolveImportedModelRecords(
   connection: Connection,
   models: ModelChoice[],
