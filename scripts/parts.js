@@ -80,7 +80,7 @@ export const bridge = {
 const programs = {
   main: 'src/main/main.ts',
   program: 'src/main/app/program.ts',
-  browser: 'src/host/browser.ts',
+  browser: 'src/host/find-browser.ts',
   'textcheck-worker': 'src/main/textcheck/worker.ts',
 };
 
