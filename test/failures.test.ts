@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { PROVIDER_KEYS } from '#shared/records/models';
-import {
-  BROKEN_OFF,
-  CUT_OFF,
-  NO_SERVICE,
-  ServiceFault,
-  STRANGE,
-  TOO_LONG,
-} from '../src/main/llm/errors/fault';
 import { toUserFacingError } from '../src/main/llm/errors/messages';
+import {
+  ANSWER_TOO_LONG,
+  ANSWER_TRUNCATED,
+  CONNECTION_LOST,
+  NOT_A_MODEL_SERVER,
+  ServiceError,
+  UNKNOWN_FORMAT,
+} from '../src/main/llm/errors/service-error';
 import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
 import { createTexts } from '../src/ui/i18n';
 import { inWritersLanguage } from '../src/ui/i18n/failures';
@@ -22,7 +22,9 @@ test('whatever fails at a model, the writer reads it in their language', () => {
     'model not found',
     'out of memory',
     'timed out',
-    ...[BROKEN_OFF, CUT_OFF, NO_SERVICE, STRANGE, TOO_LONG].map((words) => new ServiceFault(words)),
+    ...[CONNECTION_LOST, ANSWER_TRUNCATED, NOT_A_MODEL_SERVER, UNKNOWN_FORMAT, ANSWER_TOO_LONG].map(
+      (words) => new ServiceError(words),
+    ),
   ];
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
   const failures = PROVIDER_KEYS.flatMap((providerKey) =>
@@ -38,7 +40,7 @@ test('whatever fails at a model, the writer reads it in their language', () => {
 });
 
 test('what a service itself says stays as it was said', () => {
-  const error = new ServiceFault('Incorrect API key provided.');
+  const error = new ServiceError('Incorrect API key provided.');
   const { message } = toUserFacingError({ providerKey: 'openai', error });
   expect(inWritersLanguage(message, ukrainian)).toMatch(/^Запит до OpenAI .* Incorrect API key provided\.$/);
   expect(inWritersLanguage('Nobody knows this sentence.', ukrainian)).toBe('Nobody knows this sentence.');

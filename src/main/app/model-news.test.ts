@@ -44,9 +44,9 @@ test('who has changed a connection, a model or a prompt finds that all windows k
   ]);
   const modelsCache = { fetchedAt: '', chat: [{ id: 'a', name: 'A' }] };
   const tested = await connections.accessTo(one);
-  const keepTest = () =>
-    connections.keepTest(tested, { lastStatus: 'connected', lastTestedAt: '2026-01-01', modelsCache });
-  expect(await news(keepTest)).toEqual([{ reason: 'tested', providerId: one }]);
+  const storeTestResult = () =>
+    connections.storeTestResult(tested, { lastStatus: 'connected', lastTestedAt: '2026-01-01', modelsCache });
+  expect(await news(storeTestResult)).toEqual([{ reason: 'tested', providerId: one }]);
   expect(await news(() => overrides.upsert({ ...ofOne, overrides: {} }))).toEqual([
     { reason: 'model-overrides', providerId: one },
   ]);

@@ -1,6 +1,6 @@
 import { Secrets } from '#host';
+import { LlmProviderConnectionTester } from '../llm/connecting/connection-tester';
 import { LlmProviderHealthScheduler } from '../llm/connecting/health';
-import { LlmProviderConnectionTester } from '../llm/connecting/tester';
 import { LlmProvidersModel } from '../llm/connections';
 import { createLlmService } from '../llm/service';
 import { ModelAvailabilityModel, ModelOverridesModel } from '../llm/stored-models';
@@ -14,7 +14,7 @@ export function buildModels({ db, dataFolder, isScripted, startedAt, onWillQuit 
   const llm = createLlmService(llmProviders, modelOverrides, modelAvailability);
   const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) => {
     const tested = llmProviders.getById(id);
-    if (tested) modelAvailability.offerFirst(tested);
+    if (tested) modelAvailability.enableFirstModel(tested);
   });
   if (!isScripted) {
     const health = new LlmProviderHealthScheduler(llmProviders, connectionTester);

@@ -8,7 +8,7 @@ import { LlmProvidersModel } from './connections';
 import { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-connections-'));
-// With a key of its own it leaves the machine's keyring alone.
+// With this key file the machine's keyring is not used.
 writeFileSync(join(folder, 'key'), 'k'.repeat(43));
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 
 const chat = [{ id: 'm', name: 'M' }];
-/** As a successful test leaves it. */
+/** Sets the columns that a successful test sets. */
 function markTested(id: string) {
   const cache = JSON.stringify({ fetchedAt: '2026-01-01T00:00:00.000Z', chat });
   sqlite
@@ -34,7 +34,7 @@ function markTested(id: string) {
     .run(cache, id);
 }
 
-test('what the writer leaves blank is as the catalogue has it', async () => {
+test('blank settings take the provider’s defaults', async () => {
   const first = await connections.create({
     providerKey: 'ollama',
     name: ' ',
@@ -55,7 +55,7 @@ test('what the writer leaves blank is as the catalogue has it', async () => {
   await expect(connections.update('nobody', {})).rejects.toThrow('LLM provider connection nobody not found.');
 });
 
-test('a key is used and never seen', async () => {
+test('a key is stored encrypted and never sent to a page', async () => {
   const { id, ...created } = await connections.create({
     providerKey: 'openai',
     settings: { apiKey: ` ${KEY} ` },
@@ -83,16 +83,16 @@ test('a key is used and never seen', async () => {
   expect((await connections.accessTo(id)).secrets).toEqual({});
 });
 
-test('a key that cannot be opened now is not set, and there again tomorrow', async () => {
+test('a key that cannot be decrypted counts as missing, but stays stored', async () => {
   const { id } = await connections.create({ providerKey: 'openai', settings: { apiKey: KEY } });
   const today = new LlmProvidersModel(db, locked);
-  await today.tryKeys();
+  await today.checkKeys();
   expect(today.list()).toMatchObject([{ id, hasApiKey: false }]);
   await today.update(id, { settings: { defaultModel: 'other' } });
   expect((await connections.accessTo(id)).secrets).toEqual({ apiKey: KEY });
 });
 
-test('the password of an address is kept like a key, for its own server', async () => {
+test('the password in an address is encrypted, and kept only for the same host', async () => {
   const address = {
     host: 'http://ann:pw@models.example',
     settings: { endpoint: 'http://ann:pw@models.example:1/' },
@@ -110,7 +110,7 @@ test('the password of an address is kept like a key, for its own server', async 
   expect((await connections.accessTo(id)).secrets).toEqual({});
 });
 
-test('what a run learns about a model is kept with it', async () => {
+test('traits that a run has detected are stored with the model', async () => {
   const { id } = await connections.create({ providerKey: 'lmstudio' });
   expect(connections.updateModelTraits(id, 'm', { family: 'f' })).toBeNull();
   markTested(id);
@@ -125,7 +125,7 @@ test('what a run learns about a model is kept with it', async () => {
   expect(connections.updateModelContextLength(id, 'gone', 1)).toBeNull();
 });
 
-test('the order is the writer’s, and a damaged list of models hides nothing', async () => {
+test('connections keep the writer’s order, and one with a damaged list of models is still listed', async () => {
   const [a, b, c] = await Promise.all(
     (['lmstudio', 'ollama', 'openai'] as const).map((providerKey) => connections.create({ providerKey })),
   );
@@ -138,7 +138,7 @@ test('the order is the writer’s, and a damaged list of models hides nothing', 
   ]);
 });
 
-test('a model has one record of each kind, and they go with the connection', async () => {
+test('a model has one override and one availability record, which are deleted with the connection', async () => {
   const { id: providerId } = await connections.create({ providerKey: 'lmstudio' });
   const model = { providerId, modelId: 'm' };
   const overrides = new ModelOverridesModel(db);

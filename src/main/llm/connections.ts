@@ -17,7 +17,7 @@ import { given } from '../records/patches';
 import type { Connection, Database } from '../storage/database';
 import { llmProvidersTable } from '../storage/schema';
 import { splitAddress } from './connecting/addresses';
-import { findLocked, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connecting/secrets';
+import { findUnreadable, keepSecrets, openSecrets, sealSecrets, withoutSecrets } from './connecting/secrets';
 import { filled, hasProviderSettingsChanged, mergeSettings } from './connecting/settings';
 import type { Access } from './services/client';
 
@@ -31,9 +31,9 @@ const notFound = (id: string) => new GoneError(`LLM provider connection ${id} no
 export class LlmProvidersModel {
   private readonly db: Database;
   private readonly secrets: Pick<Secrets, 'seal' | 'open'>;
-  /** Names a connection that leads to another service from now on, or is gone. */
-  readonly redirected = new Signal<string>();
-  /** Keys, as they are stored, that could not be opened when they were last tried. */
+  /** Emits the id of a connection that was deleted or now leads to another service. */
+  readonly serviceChanged = new Signal<string>();
+  /** Encrypted keys that could not be decrypted at the last check. */
   private locked: string[] = [];
 
   constructor(db: Database, secrets: Pick<Secrets, 'seal' | 'open'>) {
@@ -41,15 +41,15 @@ export class LlmProvidersModel {
     this.secrets = secrets;
   }
 
-  /** In the writer's order. */
+  /** All connections in the writer's order. */
   list(): ProviderConnection[] {
     return this.rows().map((row) => this.read(row));
   }
 
-  /** Finds out which keys can be opened now. Until then every stored key counts as one. */
-  async tryKeys(): Promise<void> {
+  /** Checks which keys can be decrypted. Before the first check, every stored key counts as usable. */
+  async checkKeys(): Promise<void> {
     const keys = this.rows().flatMap(({ settings }) => settings.apiKey ?? []);
-    this.locked = await findLocked(keys, this.secrets);
+    this.locked = await findUnreadable(keys, this.secrets);
   }
 
   getById(id: string): ProviderConnection | null {
@@ -57,7 +57,7 @@ export class LlmProvidersModel {
     return row ? this.read(row) : null;
   }
 
-  /** What it takes to call the service. */
+  /** The connection with its decrypted secrets. */
   async accessTo(id: string): Promise<Access & { sealed: Settings }> {
     const row = this.find(this.db, id);
     if (!row) throw notFound(id);
@@ -66,8 +66,8 @@ export class LlmProvidersModel {
     return { connection, secrets, sealed: row.settings };
   }
 
-  /** Null when the settings are no longer those that were tested. */
-  keepTest(tested: Access & { sealed: Settings }, result: TestResult): ProviderConnection | null {
+  /** Stores the result of a test. Null when the settings have changed since the test began. */
+  storeTestResult(tested: Access & { sealed: Settings }, result: TestResult): ProviderConnection | null {
     const { id } = tested.connection;
     const row = this.db.transaction((tx) => {
       const stored = this.find(tx, id);
@@ -101,31 +101,31 @@ export class LlmProvidersModel {
     return this.read(row);
   }
 
-  /** Settings that lead to another service make its models unknown. */
+  /** Updates a connection. When it now leads to another service, its list of models and its status are reset. */
   async update(id: string, patch: ProviderConnectionPatch): Promise<ProviderConnection> {
     const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
     const sealed =
       settings && (await sealSecrets(settings, this.find(this.db, id)?.settings ?? {}, this.secrets));
-    const { row, leadsElsewhere } = this.db.transaction((tx) => {
+    const { row, isOtherService } = this.db.transaction((tx) => {
       const stored = this.find(tx, id);
       if (!stored) throw notFound(id);
       const merged = sealed && mergeSettings(stored.providerKey, keepSecrets(sealed, stored.settings));
-      const leadsElsewhere = merged && hasProviderSettingsChanged(stored.settings, merged);
+      const isOtherService = merged && hasProviderSettingsChanged(stored.settings, merged);
       const edits = given({
-        ...(leadsElsewhere && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),
+        ...(isOtherService && { modelsCache: null, lastTestedAt: null, lastStatus: 'disconnected' as const }),
         ...given({ ...fields, ...formValues(fields) }),
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
       });
-      return { row: edits ? this.write(tx, id, edits) : stored, leadsElsewhere };
+      return { row: edits ? this.write(tx, id, edits) : stored, isOtherService };
     });
-    if (leadsElsewhere) this.redirected.emit(id);
+    if (isOtherService) this.serviceChanged.emit(id);
     return this.read(row);
   }
 
   remove(id: string): void {
     this.db.delete(llmProvidersTable).where(eq(llmProvidersTable.id, id)).run();
-    this.redirected.emit(id);
+    this.serviceChanged.emit(id);
   }
 
   reorder(request: ProviderReorderRequest): ProviderConnection[] {
@@ -138,7 +138,7 @@ export class LlmProvidersModel {
     return this.list();
   }
 
-  /** What a run has shown about a model. Null when the connection does not list it. */
+  /** Stores traits that a run has detected. Null when the connection does not list the model. */
   updateModelTraits(id: string, modelId: string, traits: ModelTraits) {
     return this.updateModel(id, modelId, (model) => ({
       traits: mergeModelTraits(model.traits, traits),
@@ -153,7 +153,7 @@ export class LlmProvidersModel {
     );
   }
 
-  /** `describe` answers null when the stored model says it all already. */
+  /** Updates a listed model. `describe` returns null when nothing changes. */
   private updateModel(
     id: string,
     modelId: string,
@@ -208,7 +208,7 @@ export class LlmProvidersModel {
   }
 }
 
-/** What the connection's form keeps beside the settings. */
+/** The values of the connection's form that have columns of their own. */
 function formValues({ host, port, url }: Pick<ProviderConnectionPatch, 'host' | 'port' | 'url'>) {
   const stored = (text?: string) => (text === undefined ? text : splitAddress(text.trim()).address || null);
   return given({ host: stored(host), port: stored(port), url: stored(url) });

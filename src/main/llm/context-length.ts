@@ -1,11 +1,11 @@
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmProvidersModel } from './connections';
-import type { RuntimeConfig } from './runtime';
+import type { RuntimeConfig } from './runtime-resolver';
 import { contextLengthIn, fetchOllamaModelDetails } from './services/ollama/details';
 
 type ContextLength = Pick<TokenEstimate, 'contextLength' | 'contextLengthSource'>;
 
-/** How much the model can read at once. What Ollama has to be asked for is kept with the connection. */
+/** The context length of a model. Ollama has to be asked for it, so its answer is stored with the connection. */
 export async function resolveContextLength(
   runtime: Omit<RuntimeConfig, 'traits'>,
   connections: LlmProvidersModel,

@@ -2,11 +2,11 @@ import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage, Refusal, TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig, ReasoningEffort } from '#shared/records/models';
 
-/** Runs messages on a model of the writer's connections. */
+/** Sends messages to a model of the writer's connections. */
 export interface LlmService {
   /**
-   * Ends when the run has ended. Everything that comes of it, a failure too, arrives through the callbacks. Without
-   * a selection the first connection that can run decides.
+   * Resolves when the run has ended. Its results and errors arrive through the callbacks. Without a selection the first
+   * usable connection is taken.
    */
   generate(
     messages: LlmMessage[],
@@ -16,15 +16,17 @@ export interface LlmService {
     options?: GenerateOptions,
   ): Promise<void>;
 
-  /** Null without messages. Fails like a run when there is no model to ask; see `isMissingProviderConfigError`. */
+  /** Null without messages. Throws when no model is configured; see `isMissingProviderConfigError`. */
   estimateTokens(request: TokenEstimateRequest): Promise<TokenEstimate | null>;
 }
 
-/** What a run tells its caller, in the order in which it happens. The last call is one of the last two. */
+/** The events of a run. The last call is always `onComplete` or `onError`. */
 export interface GenerationCallbacks {
   onData: (piece: { text: string }) => void;
   onReasoning?: (piece: { text: string }) => void;
-  /** True when the model begins to reason, false when its answer begins or the run ends. Never twice the same. */
+  /**
+   * True when reasoning begins, false when the answer begins or the run ends. Never called twice with the same value.
+   */
   onThinking?: (isThinking: boolean) => void;
   onTool?: (event: ToolChunk) => void;
   onUsage?: (usage: TokenUsage) => void;
@@ -33,36 +35,36 @@ export interface GenerationCallbacks {
 }
 
 export interface CompletionOpts {
-  /** Null asks for the model's own default; without the field nothing is asked for. */
+  /** Null asks for the model's default effort. When the field is missing, the request names none. */
   reasoningEffort?: ReasoningEffort | null;
   abortSignal?: AbortSignal;
-  /** False keeps the run's tools from the model. */
+  /** False runs without tools. */
   tools?: boolean;
   toolChoice?: { type: 'none' | 'auto' | 'required' } | { type: 'tool'; name: string };
-  /** Looks at each call before it runs, and answers why it must not. */
+  /** Checks each tool call before it runs, and returns the reason to refuse it. */
   toolExecutionValidation?: (call: ToolCallRequest) => Refusal | null | Promise<Refusal | null>;
   structuredOutput?: { name: string; structure: unknown };
   maxTokens?: number;
   temperature?: number;
   top_p?: number;
   top_k?: number;
-  /** How much the model is to say. Only OpenAI knows it. */
+  /** The length of the answer. Only OpenAI supports it. */
   verbosity?: 'low' | 'medium' | 'high';
-  /** Further fields of a request to OpenAI. They take the place of the program's own. */
+  /** Further fields of a request to OpenAI, which replace the program's own. */
   customOpts?: Record<string, unknown> & { reasoning?: object };
 }
 
 export interface GenerateOptions {
-  /** The tools of this run alone. The first entry serves them; a run without one has no tools. */
+  /** The tools of this run. Only the first provider is used. */
   plugins?: ToolProvider[];
-  /** The whole answer in one piece, whatever the connection prefers. */
+  /** Returns the answer in one piece, even if the connection streams. */
   forceNonStreaming?: boolean;
 }
 
-/** Tools as a model sees them, and the one place where its calls arrive. */
+/** Describes the tools to the model and runs its calls. */
 export interface ToolProvider {
   getTools(): ToolSchema[] | Promise<ToolSchema[]>;
-  /** What it throws is told to the model as the call's result, and the run goes on. */
+  /** Errors go to the model as the result of the call, and the run goes on. */
   execute(context: object, call: ToolCallRequest): Promise<unknown>;
 }
 
@@ -79,7 +81,7 @@ export interface ToolSchema {
 export interface TokenEstimateRequest {
   messages: LlmMessage[];
   modelSelection?: ModelConfig | null;
-  /** The parts of the messages that are also counted by themselves. */
+  /** Parts of the messages that are also counted separately. */
   messageText?: string | null;
   attachmentText?: string | null;
   systemText?: string | null;

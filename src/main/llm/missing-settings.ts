@@ -6,7 +6,7 @@ export const ALL_DISABLED =
   'All AI connections are disabled. Enable one in LLM Providers settings to continue.';
 const NO_MODEL = 'has no enabled model available for this connection';
 
-/** The writer has not yet set up a model: nothing has failed. */
+/** Whether an error only means that no model is set up yet. */
 export function isMissingProviderConfigError(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   const { message } = error;
@@ -19,7 +19,7 @@ export function noModelFor({ displayName }: ProviderDefinition): Error {
   );
 }
 
-/** Those that the writer has switched on, in the writer's order. Fails when there is none. */
+/** The enabled connections in the writer's order. Throws when there are none. */
 export function enabledConnections<Connection extends { enabled: boolean }>(
   connections: Connection[],
 ): [Connection, ...Connection[]] {

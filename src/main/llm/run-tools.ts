@@ -1,18 +1,18 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
-import { LONGEST_ANSWER, type RunReport } from './report';
+import { MAX_ANSWER_LENGTH, type RunReport } from './run-report';
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
-/** A call as the model wrote it. */
+/** A tool call as the model wrote it. */
 export interface ToolCall {
   id: string;
   name: string;
   parameters: unknown;
 }
 
-/** The tools of one run. Calls are carried out one after the other, and what becomes of them is reported. */
+/** The tools of one run. Calls run one after the other, and each is reported. */
 export class RunTools {
   readonly schemas: ToolSchema[];
   private readonly provider: ToolProvider;
@@ -34,7 +34,7 @@ export class RunTools {
     this.validate = validate;
   }
 
-  /** Null when the provider has nothing to offer. */
+  /** Null when the provider has no tools. */
   static async open(
     provider: ToolProvider,
     report: RunReport,
@@ -46,12 +46,15 @@ export class RunTools {
     return schemas.length > 0 ? new RunTools(schemas, provider, report, signal, validate) : null;
   }
 
-  /** What the model reads of it. A call that fails tells it why; nothing is begun for a run that was cancelled. */
+  /**
+   * Runs a call and returns the text for the model, which is the reason when it failed. Throws when the run was
+   * cancelled.
+   */
   async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
     this.signal.throwIfAborted();
     if (isTooDeep(parameters))
       return this.refuse({ id, name, parameters: null }, 'The parameters are nested too deeply.');
-    if (JSON.stringify(parameters ?? null).length > LONGEST_ANSWER)
+    if (JSON.stringify(parameters ?? null).length > MAX_ANSWER_LENGTH)
       return this.refuse({ id, name, parameters: null }, 'The parameters are too long.');
     const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
@@ -74,7 +77,7 @@ export class RunTools {
     }
   }
 
-  /** For a call that cannot be carried out. */
+  /** Reports a call that cannot run, and returns the reason for the model. */
   refuse({ id, name, parameters: params }: ToolCall, reason: string) {
     const call = { params, result: null };
     this.report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });

@@ -4,7 +4,7 @@ import type { LlmMessage, ToolChunk } from '#shared/records/generation';
 import { PROVIDER_KEYS, type ProviderKey, type ReasoningEffort } from '#shared/records/models';
 import { createTestDatabase } from '../../../test/support/database';
 import { type Setting, startModels } from '../../../test/support/models';
-import { testConnection } from './connecting/testing';
+import { testConnection } from './connecting/test-connection';
 import { LlmProvidersModel } from './connections';
 import type { CompletionOpts, GenerateOptions, LlmService, ToolProvider } from './generation';
 import { createLlmService } from './service';
@@ -33,7 +33,7 @@ beforeEach(() => {
   models.asked.length = 0;
 });
 
-/** However a run ends, nobody keeps a service busy. */
+/** No run may leave a request open, however it ends. */
 afterEach(() => expect.poll(() => models.answering.size).toBe(0));
 
 const question: LlmMessage[] = [
@@ -41,7 +41,7 @@ const question: LlmMessage[] = [
   { role: 'user', content: 'Who goes there?' },
 ];
 
-/** All that a run tells, in a row; neighbouring pieces of text in one. */
+/** All events of a run in order, with consecutive pieces of text joined. */
 async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = question) {
   const heard: [string, unknown][] = [];
   const add = (kind: string) => (what: unknown) => {
@@ -81,7 +81,7 @@ const bothWays = services.flatMap((service) => [
 ]);
 
 test.each(bothWays)(
-  '$service thinks, then answers; streaming: $isStreaming',
+  '$service reports reasoning, then the answer; streaming: $isStreaming',
   async ({ service, isStreaming }) => {
     await connections.create(models.connection(service));
     models.setting.play = ({ messages }) => ({
@@ -119,7 +119,7 @@ const toolbox = (execute: ToolProvider['execute']): GenerateOptions => ({
 });
 
 test.each(bothWays)(
-  '$service asks twice before it answers; streaming: $isStreaming',
+  '$service calls tools in two turns before it answers; streaming: $isStreaming',
   async ({ service, isStreaming }) => {
     await connections.create(models.connection(service));
     models.setting.play = ({ messages, tools }) => {
@@ -161,7 +161,7 @@ test.each(bothWays)(
   },
 );
 
-test.each(services)('%s is silent at once when it is told to stop', async (service) => {
+test.each(services)('a cancelled run of %s ends at once', async (service) => {
   await connections.create(models.connection(service));
   models.setting.play = () => ({ text: 'And then '.repeat(1000) });
   models.setting.pace = 5;
@@ -247,7 +247,7 @@ test.each(
   await expect.poll(() => connections.list()[0]?.lastStatus).toBe('error');
 });
 
-test('without a connection that can run nothing is tried', async () => {
+test('without a usable connection no request is sent', async () => {
   expect((await run()).error?.message).toContain('No AI connections configured.');
   const { id } = await connections.create({ providerKey: 'openai', enabled: true });
   expect((await run()).error?.message).toBe(
@@ -259,7 +259,7 @@ test('without a connection that can run nothing is tried', async () => {
   expect(error).not.toHaveProperty('kind');
 });
 
-test('LM Studio is asked by plain request for an effort, and over its own line for a conversation', async () => {
+test('LM Studio gets requests with a reasoning effort over HTTP, and conversations over its socket', async () => {
   const { id } = await connections.create(models.connection('lmstudio'));
   await testConnection(connections, id);
   models.setting.play = ({ messages }) => ({
@@ -284,7 +284,7 @@ test('LM Studio is asked by plain request for an effort, and over its own line f
   expect(paths()).toEqual(['/llm']);
 });
 
-test('a model that LM Studio unloads before it has said anything is asked again, once', async () => {
+test('a model that LM Studio unloads before the first word is asked once more', async () => {
   await connections.create(models.connection('lmstudio'));
   const { load } = models.loaded;
   let loads = 0;
@@ -298,7 +298,7 @@ test('a model that LM Studio unloads before it has said anything is asked again,
   models.loaded.load = load;
 });
 
-test('the tokens of a loaded model are counted by the model, and no model is loaded for it', async () => {
+test('tokens are counted by the model if it is loaded, and estimated otherwise', async () => {
   await connections.create(models.connection('lmstudio'));
   const request = {
     messages: question,
@@ -315,7 +315,7 @@ test('the tokens of a loaded model are counted by the model, and no model is loa
   expect(models.loaded.list()).toEqual([]);
   models.loaded.load('model-a');
   expect(await llm.estimateTokens(request)).toMatchObject({
-    // The template has a word of its own for each turn.
+    // The prompt template adds one word to each turn.
     promptTokens: 2 + 2 + 3 + 2,
     messageTokens: 3,
     attachmentTokens: null,
@@ -379,7 +379,7 @@ test.each<[ProviderKey, string, ReasoningEffort, object]>([
   expect(models.asked.at(-1)!.body).toMatchObject(asked);
 });
 
-test('a model of Ollama that knows no tools answers without them', async () => {
+test('an Ollama model without tool support gets no tools', async () => {
   const { id } = await connections.create(models.connection('ollama'));
   models.setting.abilities = ['completion'];
   await testConnection(connections, id);
@@ -387,7 +387,7 @@ test('a model of Ollama that knows no tools answers without them', async () => {
   expect((await run({}, toolbox(vi.fn()))).heard[0]).toEqual(['data', 'tools: 0']);
 });
 
-test('a prompt that Ollama would cut off gets the room that it needs, and no more than the model has', async () => {
+test('a long prompt gets a larger context from Ollama, up to the model’s limit', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'Yes.' });
   const roomFor = async (letters: number) => {
@@ -397,7 +397,7 @@ test('a prompt that Ollama would cut off gets the room that it needs, and no mor
   expect(await roomFor(1000)).toBeUndefined();
   expect(await roomFor(5000)).toBe(8192);
   expect(await roomFor(50_000)).toBe(9000);
-  // Ollama would load the model again for a smaller one. After five minutes it has to, anyway.
+  // A smaller context would make Ollama load the model again. After five minutes it is unloaded anyway.
   expect(await roomFor(1000)).toBe(9000);
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 301_000);
   expect(await roomFor(1000)).toBeUndefined();
@@ -410,7 +410,7 @@ test.each<[ProviderKey, string, object]>([
   ['lmstudio', 'model-a', { max_output_tokens: 120, reasoning: 'off' }],
   ['openai', 'gpt-5-mini', { max_output_tokens: 8312 }],
   ['openai', 'gpt-4o-mini', { max_output_tokens: 120 }],
-])('%s: what %s thinks takes nothing from the length of its answer', async (service, model, asked) => {
+])('%s: the reasoning of %s does not count against the answer’s length', async (service, model, asked) => {
   models.setting.models = [model];
   const { settings, ...connection } = models.connection(service);
   const { id } = await connections.create({
@@ -422,7 +422,7 @@ test.each<[ProviderKey, string, object]>([
   expect(models.asked.at(-1)!.body).toMatchObject(asked);
 });
 
-test('how a model marks its thoughts is learnt once and kept with it', async () => {
+test('the format of a model’s reasoning is detected and stored', async () => {
   const { id } = await connections.create(models.connection('ollama'));
   await testConnection(connections, id);
   models.setting.play = () => ({ text: '<thinking>Hm.</thinking>Yes.' });
@@ -431,7 +431,7 @@ test('how a model marks its thoughts is learnt once and kept with it', async () 
   expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
 });
 
-test('a default model that the service does not have gives way to one that the writer has switched on', async () => {
+test('an enabled model is used when the service does not have the default one', async () => {
   const { settings, ...connection } = models.connection('openai');
   const { defaultModel, ...others } = settings!;
   const { id } = await connections.create({ ...connection, settings: others });
@@ -452,7 +452,7 @@ async function connectThinkingModel() {
   await testConnection(connections, id);
 }
 
-test('OpenAI gets the wishes that only it knows, and the rest of the request stays', async () => {
+test('options that only OpenAI supports are added to its request', async () => {
   await connectThinkingModel();
   const customOpts = { reasoning: { summary: 'detailed' }, service_tier: 'flex', max_output_tokens: 99 };
   await run({ verbosity: 'low', maxTokens: 5, reasoningEffort: 'high', customOpts });
@@ -465,7 +465,7 @@ test('OpenAI gets the wishes that only it knows, and the rest of the request sta
   });
 });
 
-test('an account that may not read thoughts still gets answers', async () => {
+test('an account without access to reasoning summaries still gets answers', async () => {
   await connectThinkingModel();
   models.asked.length = 0;
   const message = 'Your organization must be verified to generate reasoning summaries.';
@@ -481,7 +481,7 @@ test('an account that may not read thoughts still gets answers', async () => {
   ]);
 });
 
-test('a call that must not be made is refused before it runs, and the model hears why', async () => {
+test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = ({ messages }) => {
     const answer = messages.find(({ role }) => role === 'tool');
@@ -498,7 +498,7 @@ test('a call that must not be made is refused before it runs, and the model hear
   expect(execute).not.toHaveBeenCalled();
 });
 
-test('who cannot take what a model writes hears that the run has ended', async () => {
+test('a run whose callback throws ends with an error', async () => {
   await connections.create(models.connection('lmstudio'));
   const onError = vi.fn();
   const onData = () => {
@@ -508,7 +508,7 @@ test('who cannot take what a model writes hears that the run has ended', async (
   expect(onError).toHaveBeenCalledOnce();
 });
 
-test('a model that does not stop by itself is cut off after more words than any novel has', async () => {
+test('an endless answer is cut off at the length limit', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'On and on. '.repeat(100_000) });
   const { heard, error } = await run({}, { forceNonStreaming: true });
@@ -517,7 +517,7 @@ test('a model that does not stop by itself is cut off after more words than any 
 });
 
 test.each(services.filter((service) => service !== 'lmstudio'))(
-  'a line without end is none of an answer: %s',
+  'a response with an endless line fails: %s',
   async (service) => {
     await connections.create(models.connection(service));
     models.setting.fault = 'endless line';
@@ -525,7 +525,7 @@ test.each(services.filter((service) => service !== 'lmstudio'))(
   },
 );
 
-test('a call with more words than any novel has is refused, and the model hears why', async () => {
+test('a tool call with endless parameters is refused, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = ({ messages }) => {
     const answer = messages.find(({ role }) => role === 'tool');
@@ -538,7 +538,7 @@ test('a call with more words than any novel has is refused, and the model hears 
   expect(execute).not.toHaveBeenCalled();
 });
 
-test.each(services)('%s may be silent for long, and the writer can leave at any moment', async (service) => {
+test.each(services)('%s may be silent for long, and can be cancelled meanwhile', async (service) => {
   await connections.create(models.connection(service));
   models.setting.fault = 'silent';
   const stop = new AbortController();
@@ -549,7 +549,7 @@ test.each(services)('%s may be silent for long, and the writer can leave at any 
   await expect.poll(() => models.answering.size, { timeout: 10_000 }).toBe(0);
 });
 
-test('a service that is silent until the time is up has failed', async () => {
+test('a service that is silent until the time limit has failed', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.fault = 'silent';
   expect((await run({ abortSignal: AbortSignal.timeout(50) })).error).toMatchObject({ kind: 'timeout' });

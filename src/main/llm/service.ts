@@ -4,12 +4,12 @@ import { targetOf } from '#shared/models/settings';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
-import { MockLlmService } from '../scripted/model';
+import { MockLlmService } from '../scripted/mock-llm-service';
 import { logger } from '../storage/logging';
 import type { LlmProvidersModel } from './connections';
 import { resolveContextLength } from './context-length';
-import { UnfinishedAnswer, withoutKeys } from './errors/fault';
 import { toUserFacingError } from './errors/messages';
+import { IncompleteAnswerError, redactKeys } from './errors/service-error';
 import { collectErrorTexts } from './errors/texts';
 import type {
   CompletionOpts,
@@ -18,43 +18,43 @@ import type {
   LlmService,
   TokenEstimateRequest,
 } from './generation';
-import { RunReport } from './report';
+import { RunReport } from './run-report';
 import { RunTools } from './run-tools';
-import { type RuntimeConfig, Runtimes } from './runtime';
+import { type RuntimeConfig, RuntimeResolver } from './runtime-resolver';
 import type { RunOptions } from './services/client';
 import { clientFor } from './services/clients';
-import { untilAborted } from './services/until-aborted';
+import { rejectOnAbort } from './services/reject-on-abort';
 import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-models';
 import { estimateByLength } from './token-estimate';
 
 const log = logger.child('LLM_SERVICE');
 
-/** In milliseconds. A guess at once is better than the truth too late. */
-const TIME_FOR_COUNT = 5000;
+/** The time limit for a model to count tokens. After it, they are estimated. */
+const COUNT_TIMEOUT_MS = 5000;
 
-const wasStopped = () => new DOMException('Chat generation aborted.', 'AbortError');
-/** A request whose time is up has failed; nobody has stopped it. */
-const isStopped = (signal?: AbortSignal) => signal?.aborted && signal.reason?.name !== 'TimeoutError';
+const cancelledError = () => new DOMException('Chat generation aborted.', 'AbortError');
+/** Whether the run was cancelled. A timeout also aborts the signal, but counts as a failure. */
+const isCancelled = (signal?: AbortSignal) => signal?.aborted && signal.reason?.name !== 'TimeoutError';
 
 type Status = 'connected' | 'error';
 
-/** In a scripted run a model answers that needs no server. */
+/** The service for the writer's connections; in a scripted run, a mock that needs no server. */
 export function createLlmService(
   providersModel: LlmProvidersModel,
   modelOverridesModel: ModelOverridesModel,
   modelAvailabilityModel: ModelAvailabilityModel,
 ): LlmService {
   if (process.env.E2E === '1') return new MockLlmService(providersModel);
-  const runtimes = new Runtimes(providersModel, modelOverridesModel, modelAvailabilityModel);
+  const runtimes = new RuntimeResolver(providersModel, modelOverridesModel, modelAvailabilityModel);
   return new ConnectedLlmService(providersModel, runtimes);
 }
 
-/** Runs messages on the servers and services that the writer has connected. */
+/** Sends messages to the servers and services that the writer has connected. */
 class ConnectedLlmService implements LlmService {
   private readonly connections: LlmProvidersModel;
-  private readonly runtimes: Runtimes;
+  private readonly runtimes: RuntimeResolver;
 
-  constructor(connections: LlmProvidersModel, runtimes: Runtimes) {
+  constructor(connections: LlmProvidersModel, runtimes: RuntimeResolver) {
     this.connections = connections;
     this.runtimes = runtimes;
   }
@@ -69,24 +69,24 @@ class ConnectedLlmService implements LlmService {
     const run = new AbortController();
     const { abortSignal } = completionOpts;
     const signal = abortSignal ? AbortSignal.any([abortSignal, run.signal]) : run.signal;
-    const stopped = untilAborted(signal);
+    const stopped = rejectOnAbort(signal);
     let runtime: RuntimeConfig;
     try {
       runtime = await Promise.race([this.runtimes.resolve(modelSelection), stopped]);
     } catch (error) {
       log.warn('No model could be chosen for a generation.', toError(error));
-      return callbacks.onError(isStopped(abortSignal) ? wasStopped() : toError(error));
+      return callbacks.onError(isCancelled(abortSignal) ? cancelledError() : toError(error));
     }
     const learn = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, learn, signal);
     try {
       const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
-      await Promise.race([answered, report.refused, stopped]);
+      await Promise.race([answered, report.callbackFailed, stopped]);
       report.complete();
-      this.remember(runtime, 'connected');
+      this.storeStatus(runtime, 'connected');
     } catch (error) {
-      if (isStopped(abortSignal)) return report.fail(wasStopped());
-      this.remember(runtime, error instanceof UnfinishedAnswer ? 'connected' : 'error');
+      if (isCancelled(abortSignal)) return report.fail(cancelledError());
+      this.storeStatus(runtime, error instanceof IncompleteAnswerError ? 'connected' : 'error');
       report.fail(this.normalizeError(error, runtime));
     } finally {
       run.abort();
@@ -98,11 +98,11 @@ class ConnectedLlmService implements LlmService {
     const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
     const asked = traits.supportsTools === false ? { ...request, toolText: null } : request;
-    // No other service counts for others, and a library that is not needed takes its time to load.
+    // Only LM Studio counts tokens. The other clients are not loaded for this.
     const counter = connection.providerKey === 'lmstudio' ? await clientFor('lmstudio') : null;
-    const signal = AbortSignal.timeout(TIME_FOR_COUNT);
+    const signal = AbortSignal.timeout(COUNT_TIMEOUT_MS);
     const counting = counter?.countTokens?.(runtime, asked, signal);
-    const counted = await Promise.race([counting, untilAborted(signal)]).catch((error) => {
+    const counted = await Promise.race([counting, rejectOnAbort(signal)]).catch((error) => {
       log.warn('Failed to estimate tokens with the model; using heuristic.', {
         modelId,
         error: toError(error).message,
@@ -163,13 +163,13 @@ class ConnectedLlmService implements LlmService {
       userFacingMessage: told.message,
     });
     const { apiKey, credentials } = secrets;
-    const texts = collectErrorTexts(error).map((text) => withoutKeys(text, [apiKey, credentials]));
+    const texts = collectErrorTexts(error).map((text) => redactKeys(text, [apiKey, credentials]));
     log.trace('What the service has said.', { texts });
     return told;
   }
 
-  /** What the run has shown of its connection. */
-  private remember({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
+  /** Stores the connection's status after a run. */
+  private storeStatus({ connection: { id: providerId } }: RuntimeConfig, status: Status) {
     this.connections
       .update(providerId, { lastStatus: status })
       .catch((error) =>

@@ -17,7 +17,7 @@ const AvailabilityInput = OfModel.extend({ enabled: z.boolean() });
 
 type Kept = typeof llmProviderModelOverridesTable | typeof llmProviderModelAvailabilityTable;
 
-/** One record for each model of a connection. It may name a model that the service no longer has. */
+/** One record for each model of a connection. The service may no longer have the model. */
 abstract class StoredForModels<Stored> {
   constructor(
     protected readonly db: Database,
@@ -25,7 +25,7 @@ abstract class StoredForModels<Stored> {
     private readonly record: z.ZodType<Stored>,
   ) {}
 
-  /** Damaged rows are left out. */
+  /** All records but damaged ones. */
   list(providerId?: string): Stored[] {
     const { table } = this;
     const rows = this.db
@@ -70,20 +70,20 @@ abstract class StoredForModels<Stored> {
   }
 }
 
-/** What the writer knows better about a model than its service. */
+/** The writer's corrections of a model's traits. */
 export class ModelOverridesModel extends StoredForModels<ProviderModelOverride> {
   constructor(db: Database) {
     super(db, llmProviderModelOverridesTable, ProviderModelOverride);
   }
 
-  /** The given traits take the place of the earlier ones. */
+  /** Replaces all earlier overrides of the model. */
   upsert(input: z.input<typeof OverrideInput>): ProviderModelOverride {
     const { overrides, ...model } = OverrideInput.parse(input);
     return this.store(model, { overrides });
   }
 }
 
-/** Which models the writer has switched on. One without a record is off. */
+/** The models that the writer has enabled. One without a record is disabled. */
 export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailability> {
   constructor(db: Database) {
     super(db, llmProviderModelAvailabilityTable, ProviderModelAvailability);
@@ -97,8 +97,10 @@ export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailab
     return this.store(model, { enabled, proposed: false });
   }
 
-  /** A connection whose models are known can be used at once: its first one is on until the writer chooses another. */
-  offerFirst(connection: ProviderConnection): void {
+  /**
+   * Enables the first model of a new connection, so that it can be used at once. The writer's first choice replaces it.
+   */
+  enableFirstModel(connection: ProviderConnection): void {
     const models = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
     const { id: providerId } = connection;
     const hasDefault = models.includes(defaultModelOf(connection, []) ?? '');

@@ -1,12 +1,12 @@
 import type { TokenEstimate } from '#shared/records/chat';
 import type { TokenEstimateRequest } from './generation';
 
-/** Four letters to a token, which holds for prose in most models. */
+/** Estimates four characters to a token, which fits prose in most models. */
 export function estimateTokenCount(text?: string | null): number {
   return Math.ceil((text?.length ?? 0) / 4);
 }
 
-/** What a prompt takes, without asking a model. */
+/** Estimates the tokens of a request without asking a model. */
 export function estimateByLength(request: TokenEstimateRequest): TokenEstimate {
   const countPart = (text?: string | null) => estimateTokenCount(text?.trim());
   const toolTokens = countPart(request.toolText);

@@ -12,7 +12,7 @@ export interface FixtureConversation {
   title: string;
   createdAt: string;
   updatedAt: string;
-  /** The first one is shown. */
+  /** The first branch is the active one. */
   branches: {
     title: string;
     createdAt: string;
@@ -24,7 +24,7 @@ export function minutesAgo(minutes: number): string {
   return new Date(Date.now() - minutes * 60_000).toISOString();
 }
 
-/** Answers the ids of the conversation and of its branches. */
+/** Returns the ids of the conversation and its branches. */
 export function insertConversation(
   connection: Connection,
   { branches, ...conversation }: FixtureConversation,

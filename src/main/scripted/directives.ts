@@ -6,7 +6,7 @@ const commands = {
   'create-beats': 'createSceneBeats',
 } as const;
 
-/** What the scripted model does with the tools of a chat. */
+/** Commands in a chat message that make the scripted model call tools. */
 export type E2ECommandKind = (typeof commands)[keyof typeof commands];
 
 export function parseE2ECommand(text: string): E2ECommandKind | null {
@@ -14,16 +14,16 @@ export function parseE2ECommand(text: string): E2ECommandKind | null {
   return named?.[1] ?? null;
 }
 
-const USUAL_DELAY = 20;
+const DEFAULT_DELAY_MS = 20;
 
-/** How fast the scripted model writes, in milliseconds. */
+/** The delays with which the scripted model writes, in milliseconds. */
 export function parseE2EStreamConfig(text: string) {
   const delay = (name: string) =>
-    Number(new RegExp(`\\[e2e-chat:${name}=(\\d+)\\]`, 'i').exec(text)?.[1] ?? USUAL_DELAY);
+    Number(new RegExp(`\\[e2e-chat:${name}=(\\d+)\\]`, 'i').exec(text)?.[1] ?? DEFAULT_DELAY_MS);
   return { firstChunkDelay: delay('first-chunk-delay'), chunkDelay: delay('chunk-delay') };
 }
 
-/** Without what was said about the pace. */
+/** The text without the directives for delays. */
 export function stripE2EDirectives(text: string): string {
   return text.replace(/\[e2e-chat:(?:first-)?chunk-delay=\d+\]/gi, '').trim();
 }

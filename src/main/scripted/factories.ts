@@ -24,7 +24,7 @@ export function documentOf(text: string): EditorDocument {
   return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] };
 }
 
-/** Makes rows out of what a fixture cares about; the rest has defaults. Each answers the row as it is stored. */
+/** Factories that insert rows. Fields that a fixture does not give have defaults. */
 export function createTestFactories(connection: Connection) {
   function insert<Table extends SQLiteTable>(table: Table, row: Fields<Table>): Table['$inferSelect'] {
     return connection

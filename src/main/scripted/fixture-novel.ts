@@ -17,7 +17,7 @@ import {
 } from '../storage/schema';
 import { rewriteBeatPromptRefs, SAMPLE_SEED_DATA } from '../storage/seed';
 
-/** Copies the novel that a development build starts with, with lore entries of its own. */
+/** Inserts the sample novel of development builds, with new ids for its lore entries. */
 export function insertFixtureNovel(connection: Connection): void {
   const novel = SAMPLE_SEED_DATA.novels.find(({ title }) => title === 'My New Novel');
   if (!novel) return;
@@ -67,13 +67,13 @@ export function insertFixtureNovel(connection: Connection): void {
   );
 }
 
-/** The writer's copies by the library prompts that they were made from. */
+/** The ids of the writer's prompts, by the library prompt that they were copied from. */
 function readPromptCopies(connection: Connection): Map<string, string> {
   const copies = connection.select().from(promptsTable).where(isNotNull(promptsTable.libraryPromptId)).all();
   return new Map(copies.map(({ id, libraryPromptId }) => [libraryPromptId!, id]));
 }
 
-/** A copy of a document in which the inputs of its beats name the entries by their new ids. */
+/** Copies a document and replaces the ids of lore entries in the inputs of its beats. */
 function remapFixtureLoreIds<Document extends DocumentNode>(
   document: Document,
   newIds: ReadonlyMap<string, string>,

@@ -6,7 +6,7 @@ import type { EntitySearchIndexService } from '../story/search/entity-index';
 import { insertConversation } from './conversations';
 import { documentOf } from './factories';
 
-/** Gives a novel a note, a lore entry and a chat that one search finds: each of them speaks of lantern moss. */
+/** Adds a note, a lore entry and a chat that all contain "lantern moss", for tests of the global search. */
 export function seedGlobalSearchFixtures(
   db: Database,
   entitySearchIndex: EntitySearchIndexService,

@@ -5,7 +5,10 @@ import { LoreMentionService } from '../story/lore-mentions';
 import { EntitySearchIndexService } from '../story/search/entity-index';
 import { NovelSearchIndexService } from '../story/search/novel-index';
 
-/** What the story services keep about every text that is written through them: its mentions, its search documents. */
+/**
+ * Builds the mentions and search documents of all texts. The fixtures are inserted directly, without the services that
+ * would do this.
+ */
 export function indexEverything(db: Database, tx: Transaction): void {
   const idsIn = (table: SQLiteTable & { id: SQLiteColumn }) =>
     tx

@@ -3,7 +3,7 @@ import type { Connection } from '../storage/database';
 import { loreEntriesToLoreFields } from '../storage/schema';
 import type { TestFactories } from './factories';
 
-/** The entries have the same ids in every run, so that a driver can name them. */
+/** Ids of the entries. They are the same in every run, so that tests can use them. */
 const fixtureId = (number: number) => `c3a1e5b0-7d42-4f6e-8b19-5e0d2a9f4c0${number}`;
 
 export const FIRST_CHARACTER_ID = fixtureId(1);
@@ -49,7 +49,6 @@ const fields: FixtureField[] = [
   { name: 'Character Allegiance', type: 'line', aiContext: 'always', collects: ['character'] },
 ];
 
-/** A harbor town whose lighthouse has begun to point inland. */
 const entriesOfNovel = [
   {
     id: FIRST_CHARACTER_ID,
@@ -106,7 +105,7 @@ const entriesOfSeries = [
   },
 ];
 
-/** Fills the codex of a novel and of its series. */
+/** Adds lore entries to a novel and its series. */
 export function seedLore(
   connection: Connection,
   { loreFieldFactory, loreFieldSelectOptionFactory, loreEntryFactory }: TestFactories,

@@ -15,7 +15,7 @@ import { seedTestDatabase } from './seed';
 let handles: ReturnType<typeof createTestDatabase>;
 let before: Record<string, number>;
 
-/** What a driver finds, besides the prompts that the library has brought. */
+/** The number of rows that the fixtures add, without the prompt library. */
 const fixtures = {
   llm_providers: 5,
   llm_provider_model_availability: 3,
@@ -70,7 +70,7 @@ test('a scripted run finds the fixtures, and they cannot be seeded twice', () =>
   expect(getLanguageName('en-GB')).toBe('British English');
   expect(() => seedTestDatabase(handles.db)).toThrow('UNIQUE');
   expect(Object.fromEntries(seeded())).toEqual(fixtures);
-  // Every prompt can be read, with its parts.
+  // Listing parses every prompt with its parts.
   expect(buildStory(handles).prompts.list({ perPage: 500 }).total).toBe(before.prompts! + 10);
 });
 
@@ -91,7 +91,7 @@ test('the copied novel refers to its own lore and to the writer’s prompt', () 
   for (const id of named) expect(known).toContain(id);
 });
 
-test('what has been seeded can be searched', () => {
+test('the fixtures can be searched', () => {
   const { id: novelId } = novelTitled('Novel with Multiple Acts');
   const manuscript = new NovelSearchIndexService(handles.db);
   expect(manuscript.searchNovel({ novelId, query: 'pre-seeded' }).totalMatches).toBe(2);

@@ -22,7 +22,7 @@ const languages = [
   { id: 'en-GB', name: 'British English', position: 1 },
 ];
 
-/** Fills the fresh database of a scripted run, so that its driver knows what it will find. */
+/** Fills the new database of a scripted run with fixtures. */
 export function seedTestDatabase(db: Database): void {
   db.transaction((tx) => {
     const factories = createTestFactories(tx);
@@ -39,7 +39,7 @@ export function seedTestDatabase(db: Database): void {
   console.log('Seeded the database for a scripted run.');
 }
 
-/** One connection of each kind. The first is connected and has models. */
+/** Adds one connection of each kind. The first is connected and has models. */
 function seedProviders(connection: Connection): void {
   const now = new Date().toISOString();
   const times = { createdAt: now, updatedAt: now };

@@ -4,7 +4,7 @@ import { insertConversation, minutesAgo } from './conversations';
 import { documentOf, type TestFactories } from './factories';
 import { FIRST_CHARACTER_ID, seedLore } from './lore';
 
-/** A series with a novel in each structure mode, and one that is empty. */
+/** Adds a series with a novel in each structure mode, and an empty one. */
 export function seedStories(connection: Connection, factories: TestFactories): void {
   const { seriesFactory, novelFactory } = factories;
   const labels = seedLabels(factories);
@@ -68,10 +68,10 @@ function seedLabels({ labelFactory }: TestFactories): Map<string, string> {
   return new Map(labels.map((label) => [label.label, labelFactory(label).id]));
 }
 
-/** The scenes of each chapter of each act, by their titles. */
+/** The scenes of a novel, by the titles of their act and chapter. */
 type Structure = Record<string, Record<string, { summary?: string; text?: string }[]>>;
 
-/** Answers the ids of the scenes in reading order. */
+/** Returns the ids of the scenes in reading order. */
 function seedStructure(
   { actFactory, chapterFactory, sceneFactory }: TestFactories,
   novelId: string,

@@ -1,10 +1,10 @@
 import type { GenerationCallbacks, ToolProvider } from '../llm/generation';
 import type { E2ECommandKind } from './directives';
 
-/** Calls one tool and answers what came of it. */
+/** Calls a tool and returns its result. */
 type Call = (id: string, tool: string, parameters: object) => Promise<unknown>;
 
-/** Each does its work with the chat's own tools and answers the sentence that begins the reply. */
+/** The tool calls of each command. The returned sentence begins the answer. */
 const commands: Record<E2ECommandKind, (call: Call) => Promise<string>> = {
   createOutline: async (call) => {
     await call('e2e-apply-outline', 'apply_outline_blueprint', {

@@ -8,7 +8,7 @@ export function registerModels(router: Router, services: Services): void {
 
   const connections = channels.llmProviders;
   answerData(router, connections.list, async () => {
-    await llmProviders.tryKeys();
+    await llmProviders.checkKeys();
     return llmProviders.list();
   });
   answerData(router, connections.create, (input) => llmProviders.create(input));

@@ -15,7 +15,7 @@ test.each([
   expect(normalizeEndpoint(text, 'http')).toBe(request);
 });
 
-test('what is no address fails', () => {
+test('a text that is no address fails', () => {
   expect(() => normalizeEndpoint('http://', 'ws')).toThrow('Invalid URL');
 });
 

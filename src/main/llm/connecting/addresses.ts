@@ -1,26 +1,26 @@
-/** The settings that hold one. */
+/** Names of the settings that hold an address. */
 export const ADDRESSES = ['endpoint', 'baseUrl', 'url'];
 
-/** How a server is spoken to: through a socket that stays open, or request by request. */
-type Family = 'ws' | 'http';
+/** The protocol of a server: a WebSocket, or single HTTP requests. */
+type Transport = 'ws' | 'http';
 
-const SCHEMES: Record<Family, Record<string, string>> = {
+const SCHEMES: Record<Transport, Record<string, string>> = {
   ws: { 'http:': 'ws:', 'https:': 'wss:', 'wss:': 'wss:' },
   http: { 'wss:': 'https:', 'https:': 'https:' },
 };
 
-/** The server's address in one of the two ways. Fails on text that is no address. */
-export function normalizeEndpoint(text: string, family: Family): string {
+/** Converts an address to the URL for a transport. Throws when the text is no address. */
+export function normalizeEndpoint(text: string, transport: Transport): string {
   const address = new URL(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `ws://${text}`);
-  // A scheme that browsers know cannot be exchanged by assignment for one that they do not.
-  const scheme = SCHEMES[family][address.protocol] ?? `${family}:`;
+  // The URL is put together by hand: assigning `protocol` cannot change between standard and other schemes.
+  const scheme = SCHEMES[transport][address.protocol] ?? `${transport}:`;
   const path = /^\/v1\/?$/.test(address.pathname) ? '/' : address.pathname;
   return `${scheme}//${address.host}${path}${address.search}`.replace(/\/$/, '');
 }
 
 const NAME_AND_PASSWORD = /^([a-z][a-z\d+.-]*:\/\/)?([^/?#]*)@/i;
 
-/** An address as it may be shown and logged, and the name and password that stood in it. */
+/** Separates the name and password from an address, so that the rest can be shown and logged. */
 export function splitAddress(text: string): { address: string; credentials?: string } {
   const credentials = NAME_AND_PASSWORD.exec(text)?.[2];
   const address = text.replace(NAME_AND_PASSWORD, '$1');
@@ -35,7 +35,7 @@ function decode(text: string): string {
   }
 }
 
-/** Two spellings of one address are the same text. */
+/** Normalizes an address, so that two spellings of it compare as equal. */
 export function comparableAddress(text: string): string {
   try {
     const { protocol, host, pathname, search } = new URL(text);
@@ -45,7 +45,7 @@ export function comparableAddress(text: string): string {
   }
 }
 
-/** The server behind an address; a password is for nobody else. */
+/** The host of an address. A password may only be sent to the host for which it was entered. */
 export function hostOf(text: string | undefined): string {
   return /^(?:[a-z][a-z\d+.-]*:\/\/)?([^/?#]*)/i.exec(text ?? '')?.[1]?.toLowerCase() ?? '';
 }

@@ -1,14 +1,13 @@
 import { toError } from '#shared/errors';
 import { logger } from '../../storage/logging';
 import type { LlmProvidersModel } from '../connections';
-import type { LlmProviderConnectionTester } from './tester';
+import type { LlmProviderConnectionTester } from './connection-tester';
 
 const log = logger.child('LLM_PROVIDERS_HEALTH');
 
-/** In milliseconds. */
-const times = { initialDelay: 10_000, interval: 30 * 60_000 };
+const TIMES_MS = { initialDelay: 10_000, interval: 30 * 60_000 };
 
-/** Keeps states and lists of models up to date without the writer's help. */
+/** Tests all enabled connections in the background, so that their status and lists of models are up to date. */
 export class LlmProviderHealthScheduler {
   private readonly connections: Pick<LlmProvidersModel, 'list'>;
   private readonly tester: Pick<LlmProviderConnectionTester, 'testConnection'>;
@@ -23,13 +22,13 @@ export class LlmProviderHealthScheduler {
     this.tester = tester;
   }
 
-  /** `startedAt`: when the program started, in milliseconds. The first check leaves it time to draw its window. */
+  /** `startedAt` is the start time of the program. The first check waits until the first window is drawn. */
   start(startedAt: number) {
     if (this.timer) return;
-    const delay = Math.max(0, startedAt + times.initialDelay - Date.now());
+    const delay = Math.max(0, startedAt + TIMES_MS.initialDelay - Date.now());
     this.timer = setTimeout(() => {
       void this.runCycle('startup');
-      this.timer = setInterval(() => this.runCycle('scheduled'), times.interval).unref();
+      this.timer = setInterval(() => this.runCycle('scheduled'), TIMES_MS.interval).unref();
     }, delay).unref();
   }
 

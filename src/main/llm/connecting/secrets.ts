@@ -3,42 +3,45 @@ import type { Secrets } from '#host';
 import { ADDRESSES, hostOf, splitAddress } from './addresses';
 
 type Settings = Record<string, string>;
-type Keeper = Pick<Secrets, 'seal' | 'open'>;
+type Encryption = Pick<Secrets, 'seal' | 'open'>;
 
-/** What opens a service. It is never logged and never sent to a page. */
+/** The key and password of a service. They are never logged and never sent to a page. */
 export interface ConnectionSecrets {
   apiKey?: string;
-  /** `name:password`, as they stood in the address. */
+  /** `name:password`, as written in the address. */
   credentials?: string;
 }
 
 const SECRETS = ['apiKey', 'credentials'] as const;
-/** In milliseconds. */
-const PATIENCE = 1000;
+const KEYRING_TIMEOUT_MS = 1000;
 
-/** Stored settings as everybody may see them. */
+/** Stored settings without secrets, for pages and logs. */
 export function withoutSecrets({ apiKey, credentials, ...settings }: Settings): Settings {
   return settings;
 }
 
-/** A key that cannot be opened now counts as none. It stays stored: the keyring may be open tomorrow. */
-export async function openSecrets(stored: Settings, keeper: Keeper): Promise<ConnectionSecrets> {
+/**
+ * Decrypts the secrets. One that cannot be decrypted now is left out, but stays stored: the keyring may only be locked.
+ */
+export async function openSecrets(stored: Settings, encryption: Encryption): Promise<ConnectionSecrets> {
   const secrets: ConnectionSecrets = {};
   for (const name of SECRETS) {
-    const text = stored[name] && (await keeper.open(stored[name]).catch(() => null));
+    const text = stored[name] && (await encryption.open(stored[name]).catch(() => null));
     if (text) secrets[name] = text;
   }
   return secrets;
 }
 
-/** The stored texts that cannot be opened now. A keyring that waits for the writer's password holds up nobody. */
-export async function findLocked(sealed: string[], keeper: Keeper): Promise<string[]> {
+/**
+ * The stored keys that cannot be decrypted now. The time limit is for a keyring that waits for the writer's password.
+ */
+export async function findUnreadable(sealed: string[], encryption: Encryption): Promise<string[]> {
   const tried = sealed.map(async (text) => {
-    const opened = keeper.open(text).then(
+    const opened = encryption.open(text).then(
       () => true,
       () => false,
     );
-    return (await Promise.race([opened, wait(PATIENCE, false, { ref: false })])) ? [] : text;
+    return (await Promise.race([opened, wait(KEYRING_TIMEOUT_MS, false, { ref: false })])) ? [] : text;
   });
   return (await Promise.all(tried)).flat();
 }
@@ -49,12 +52,16 @@ function refuse(cause: unknown): never {
   });
 }
 
-/** What the writer has entered, with nothing left in it that others must not read. */
-export async function sealSecrets(entered: Settings, stored: Settings, keeper: Keeper): Promise<Settings> {
+/** Encrypts the secrets in entered settings, and moves passwords out of addresses. */
+export async function sealSecrets(
+  entered: Settings,
+  stored: Settings,
+  encryption: Encryption,
+): Promise<Settings> {
   const { credentials: _, ...settings } = entered;
   const seal = async (name: keyof ConnectionSecrets, text: string) => {
-    const isStored = stored[name] && (await keeper.open(stored[name]).catch(() => null)) === text;
-    settings[name] = isStored ? stored[name]! : text && (await keeper.seal(text).catch(refuse));
+    const isStored = stored[name] && (await encryption.open(stored[name]).catch(() => null)) === text;
+    settings[name] = isStored ? stored[name]! : text && (await encryption.seal(text).catch(refuse));
   };
   if (settings.apiKey !== undefined) await seal('apiKey', settings.apiKey.trim());
   for (const key of ADDRESSES) {
@@ -65,7 +72,7 @@ export async function sealSecrets(entered: Settings, stored: Settings, keeper: K
   return settings;
 }
 
-/** A key that was not mentioned stays. A password stays with the server for which it was entered. */
+/** Adds the stored secrets that were not entered again. A password is kept only for the same host. */
 export function keepSecrets(entered: Settings, stored: Settings): Settings {
   const isSameServer = ADDRESSES.some((key) => entered[key] && hostOf(entered[key]) === hostOf(stored[key]));
   return {

@@ -4,18 +4,18 @@ import { ADDRESSES, comparableAddress } from './addresses';
 
 type Settings = Record<string, string>;
 
-/** Trimmed, without what is blank. */
+/** Trimmed settings without blank ones. */
 export function filled(settings: Settings): Settings {
   const said = Object.entries(settings).filter(([, value]) => typeof value === 'string' && value.trim());
   return Object.fromEntries(said.map(([key, value]) => [key, value.trim()]));
 }
 
-/** What the writer left blank is as the catalogue has it. */
+/** Fills blank settings with the provider's defaults. */
 export function mergeSettings(providerKey: ProviderKey, settings: Settings): Settings {
   return { ...filled(providerDefinitions[providerKey].defaultSettings), ...filled(settings) };
 }
 
-/** Whether another service may answer now. The choice of a model does not matter, nor how an address is spelled. */
+/** Whether the change may lead to another service. The chosen model and the spelling of an address do not matter. */
 export function hasProviderSettingsChanged(before: Settings, after: Settings): boolean {
   return Object.keys({ ...before, ...after }).some((key) => {
     if (key === 'model' || key === 'defaultModel') return false;

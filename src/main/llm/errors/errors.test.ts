@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { LlmErrorKind } from '#shared/errors';
 import type { ProviderKey } from '#shared/records/models';
-import { lmStudioFault } from '../services/lmstudio/faults';
-import { errorTextOf, ServiceFault } from './fault';
+import { toLmStudioError } from '../services/lmstudio/errors';
 import { toUserFacingError } from './messages';
+import { errorTextOf, ServiceError } from './service-error';
 
 const refused = new TypeError('fetch failed', {
   cause: new AggregateError([Object.assign(new Error('no'), { code: 'ECONNREFUSED' })]),
@@ -33,16 +33,16 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     'Ollama is not reachable at http://here. Start Ollama or check the endpoint in LLM Providers.',
   ],
   [
-    'a machine that has no such name',
+    'an unknown host name',
     'lmstudio',
-    lmStudioFault(Object.assign(new Error('getaddrinfo EAI_AGAIN here'), { syscall: 'getaddrinfo' })),
+    toLmStudioError(Object.assign(new Error('getaddrinfo EAI_AGAIN here'), { syscall: 'getaddrinfo' })),
     'provider_unreachable',
     'LM Studio is not reachable at http://here. Start the local server or check the endpoint in LLM Providers.',
   ],
   [
-    'a model that is gone, in the words of the service',
+    'a missing model, with the service’s own message',
     'openai',
-    new ServiceFault('The model "x" does not exist.'),
+    new ServiceError('The model "x" does not exist.'),
     'model_missing',
     'The selected model is no longer available on OpenAI. Pick another model or reload it in the provider. The model "x" does not exist.',
   ],
@@ -54,21 +54,21 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     'Google Gemini did not respond in time while using "m". Retry the request or check the provider.',
   ],
   [
-    'a framed text',
+    'an error in a drawn frame',
     'lmstudio',
     new Error(frame),
     'model_load_failed',
     'Not enough room for the model: insufficient system resources',
   ],
   [
-    'the text without its frame',
+    'the raw error behind a frame',
     'lmstudio',
     new Error('Failed to load model', { cause: framed }),
     'model_load_failed',
     'Model loading was stopped. Requires 9 GB.',
   ],
   [
-    'too little memory, though the model is also called unloaded',
+    'too little memory comes before "unloaded"',
     'ollama',
     'Model has been unloaded: out of memory',
     'model_load_failed',
@@ -80,10 +80,10 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
   expect(toUserFacingError({ error: told, providerKey: 'openai' })).toBe(told);
 });
 
-test('the words of a service never carry the key', () => {
+test('the key is removed from the messages of a service', () => {
   const said = 'Incorrect API key provided: sk-te***************-key.\nThe key sk-test-key\nis wrong.';
   const { message } = toUserFacingError({
-    error: new ServiceFault(said),
+    error: new ServiceError(said),
     providerKey: 'openai',
     secrets: { apiKey: 'sk-test-key' },
   });
@@ -92,8 +92,8 @@ test('the words of a service never carry the key', () => {
   );
 });
 
-test('a word that stands for a key takes nothing out of other words', () => {
-  const error = new ServiceFault('Model not found, another is needed: key other');
+test('a short word as key is not removed from the middle of other words', () => {
+  const error = new ServiceError('Model not found, another is needed: key other');
   const { message } = toUserFacingError({ error, providerKey: 'openai', secrets: { apiKey: 'other' } });
   expect(message).toContain('Pick another model');
   expect(message).toContain('another is needed: key •••');
@@ -106,6 +106,6 @@ test.each<[unknown, string | undefined]>([
   ['<html><body>Login</body></html>', undefined],
   ['502 <html><h1>Bad Gateway</h1></html>', undefined],
   ['', undefined],
-])('%j says %j', (answer, text) => {
+])('the error text of %j is %j', (answer, text) => {
   expect(errorTextOf(answer)).toBe(text);
 });

@@ -1,8 +1,8 @@
 import type { LlmErrorKind } from '#shared/errors';
 import { collectErrorTexts, onOneLine, stripAnsiColors } from './texts';
 
-/** What services and networks say, in the order in which it counts. */
-const phrases: [LlmErrorKind, string[]][] = [
+/** Phrases in error messages, by the kind of error. The first match counts. */
+const PHRASES: [LlmErrorKind, string[]][] = [
   [
     'model_load_failed',
     [
@@ -63,5 +63,5 @@ const phrases: [LlmErrorKind, string[]][] = [
 
 export function classifyProviderError(error: unknown): LlmErrorKind {
   const text = onOneLine(stripAnsiColors(collectErrorTexts(error).join('\n'))).toLowerCase();
-  return phrases.find(([, said]) => said.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
+  return PHRASES.find(([, said]) => said.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
 }

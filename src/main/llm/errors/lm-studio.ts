@@ -9,14 +9,14 @@ const LOAD_FAILURES = [
 
 const FRAME = /[┌┐└┘─│]/g;
 
-/** LM Studio's client draws its errors in a frame, with the calls that led there. This is what the frame says. */
+/** The message in an error of LM Studio's client, which draws a frame around it and adds a stack trace. */
 export function cleanLmStudioRawError(text: string): string | null {
   const [said = ''] = stripAnsiColors(text).split(/(?:<\/>\s*)?stack trace/i);
   const lines = said.replace(FRAME, ' ').split('\n');
   return onOneLine(lines.filter((line) => !/^\s*at\s/i.test(line)).join(' ')) || null;
 }
 
-/** Why LM Studio could not load a model, in its own words. */
+/** LM Studio's own reason why a model was not loaded. */
 export function extractLmStudioLoadFailure(error: unknown): string | null {
   const clean = (texts: string[]) => texts.flatMap((text) => cleanLmStudioRawError(text) ?? []);
   const [raw] = clean(collectErrorProperty(error, 'lmstudioRawError'));

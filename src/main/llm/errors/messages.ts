@@ -2,36 +2,36 @@ import { type LlmErrorKind, type LlmErrorOrigin, LlmUserFacingError } from '#sha
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderKey } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { ExplainedFault, ServiceFault, withoutKeys } from './fault';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
+import { redactKeys, SelfExplanatoryError, ServiceError } from './service-error';
 import { walk } from './texts';
 
-/** Where something failed. */
+/** An error with the connection and model where it happened. */
 export interface Failure extends LlmErrorOrigin {
   error: unknown;
   providerKey: ProviderKey;
-  /** Nothing of them may be read in the message. */
+  /** Secrets that must not appear in the message. */
   secrets?: ConnectionSecrets;
 }
 
-/** What a failure means for the writer, with what the service itself says of it. */
+/** Converts an error to a message for the writer, with the service's own message added. */
 export function toUserFacingError({ error, secrets = {}, ...origin }: Failure): LlmUserFacingError {
   if (error instanceof LlmUserFacingError) return error;
   const kind = classifyProviderError(error);
   const providerLabel = providerDefinitions[origin.providerKey].displayName;
   const sentence = buildUserFacingErrorMessage(kind, { ...origin, providerLabel, error });
-  // The libraries wrap what their requests throw.
-  const fault = [...walk(error)].find((value) => value instanceof ServiceFault);
+  // The libraries wrap errors of their requests in errors of their own.
+  const fault = [...walk(error)].find((value) => value instanceof ServiceError);
   const words = fault && !sentence.includes(fault.message) ? [fault.message] : [];
-  const said = fault instanceof ExplainedFault ? words : [sentence, ...words];
-  const message = withoutKeys(said.join(' '), [secrets.apiKey, secrets.credentials]);
+  const said = fault instanceof SelfExplanatoryError ? words : [sentence, ...words];
+  const message = redactKeys(said.join(' '), [secrets.apiKey, secrets.credentials]);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }
 
 const describeModel = (modelId?: string) => (modelId?.trim() ? `"${modelId}"` : 'the model');
 
-const WHAT_TO_START: { [Key in ProviderKey]?: string } = {
+const START_ADVICE: { [Key in ProviderKey]?: string } = {
   ollama: 'Start Ollama or check the endpoint in LLM Providers.',
   lmstudio: 'Start the local server or check the endpoint in LLM Providers.',
 };
@@ -44,7 +44,7 @@ function buildUserFacingErrorMessage(
   switch (kind) {
     case 'provider_unreachable': {
       const place = endpoint ? ` at ${endpoint}` : '';
-      const advice = WHAT_TO_START[providerKey] ?? 'Check the connection and try again.';
+      const advice = START_ADVICE[providerKey] ?? 'Check the connection and try again.';
       return `${service} is not reachable${place}. ${advice}`;
     }
     case 'model_missing':

@@ -1,4 +1,4 @@
-/** Every error and plain object inside a thrown value, once each, from the outside in. */
+/** Yields a thrown value and everything inside it, once each, from the outside in. */
 export function* walk(value: unknown, seen = new Set<object>()): Generator<unknown> {
   if (value === null || value === undefined) return;
   if (typeof value === 'object') {
@@ -18,7 +18,7 @@ function partsOf(value: unknown): unknown[] {
   return typeof value === 'object' && value !== null ? Object.values(value) : [];
 }
 
-/** All that a thrown value says about itself and its causes. */
+/** The names, messages and codes of an error and its causes. */
 export function collectErrorTexts(thrown: unknown): string[] {
   return [...walk(thrown)].flatMap((value) => {
     if (value instanceof Error) {
@@ -29,7 +29,7 @@ export function collectErrorTexts(thrown: unknown): string[] {
   });
 }
 
-/** What stands under one name anywhere in a thrown value. */
+/** The values of a property anywhere in a thrown value. */
 export function collectErrorProperty(thrown: unknown, property: string): string[] {
   return [...walk(thrown)].flatMap((value) => {
     const text = typeof value === 'object' ? (value as Record<string, unknown>)[property] : undefined;

@@ -2,27 +2,27 @@ import type { ModelTraits } from '#shared/records/models';
 import {
   ASSISTANT,
   CHANNELS,
-  type Mark,
+  type Marker,
+  type ParserState,
   PLAIN,
-  type Stretch,
+  reasoningBetween,
   THINK,
-  thoughtsBetween,
   UNKNOWN,
-} from './marks';
+} from './markers';
 
-/** What a piece of text turned out to be. */
+/** A piece of text, separated into answer and reasoning. */
 export interface Split {
-  /** Text of the answer. */
+  /** The answer's part of the text. */
   output: string;
   reasoning: string;
-  /** How the model marks its reasoning, once that is known from its text. */
+  /** The format of the model's reasoning, once its text has revealed it. */
   detectedTraits?: ModelTraits;
 }
 
-/** Tells a model's reasoning from its answer as the text streams in. One for each turn of a model. */
+/** Separates a model's reasoning from its answer while the text streams in. Each turn needs a new splitter. */
 export interface ReasoningSplitter {
   process(piece: string): Split;
-  /** What was held back, when nothing more comes. */
+  /** Returns the text that was held back, when the turn has ended. */
   flush(): Split;
 }
 
@@ -32,17 +32,17 @@ export function createReasoningSplitter({ traits }: { traits: ModelTraits }): Re
 
 class Splitter implements ReasoningSplitter {
   private readonly isKnown: boolean;
-  private stretch: Stretch;
-  /** The end of the text so far, while it may still become a mark. */
+  private state: ParserState;
+  /** The end of the text, held back while it may be the beginning of a marker. */
   private held = '';
-  /** What stood outside the channels. Without any channel it was the answer. */
-  private unplaced: string | null = '';
+  /** Text outside the channels. If no channel ever comes, it was the answer. */
+  private outsideChannels: string | null = '';
   private detectedTraits: ModelTraits | undefined;
   private mayBeginWithRole: boolean;
 
   constructor(traits: ModelTraits) {
     this.isKnown = traits.reasoningWrapper !== undefined;
-    this.stretch = firstStretch(traits);
+    this.state = initialState(traits);
     this.mayBeginWithRole = traits.family === 'gpt-oss';
   }
 
@@ -57,8 +57,8 @@ class Splitter implements ReasoningSplitter {
 
   flush(): Split {
     const rest = this.split(this.withoutRole(this.held), true);
-    const output = (this.unplaced ?? '') + rest.output;
-    this.unplaced = null;
+    const output = (this.outsideChannels ?? '') + rest.output;
+    this.outsideChannels = null;
     return { ...rest, output };
   }
 
@@ -67,28 +67,28 @@ class Splitter implements ReasoningSplitter {
     let from = 0;
     let place = 0;
     while (place < text.length) {
-      const met = findMark(this.stretch, text, place);
+      const met = findMarker(this.state, text, place);
       if (met === 'undecided' && !isEnd) break;
       if (met && met !== 'undecided') {
-        found[this.stretch.to] += text.slice(from, place);
+        found[this.state.to] += text.slice(from, place);
         from = place += met.length;
-        this.pass(met.mark);
+        this.enter(met.mark);
       } else place++;
     }
-    found[this.stretch.to] += text.slice(from, place);
+    found[this.state.to] += text.slice(from, place);
     this.held = text.slice(place);
-    if (this.unplaced !== null) this.unplaced += found.nowhere;
+    if (this.outsideChannels !== null) this.outsideChannels += found.nowhere;
     const { output, reasoning } = found;
     return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };
   }
 
-  private pass({ next, traits }: Mark) {
-    this.stretch = next();
-    this.unplaced = null;
+  private enter({ next, traits }: Marker) {
+    this.state = next();
+    this.outsideChannels = null;
     if (!this.isKnown) this.detectedTraits ??= traits;
   }
 
-  /** Some models begin by saying who speaks. */
+  /** Removes the role header with which some models begin. */
   private withoutRole(text: string): string {
     const isFirst = this.mayBeginWithRole && text.startsWith(ASSISTANT);
     this.mayBeginWithRole = false;
@@ -96,16 +96,16 @@ class Splitter implements ReasoningSplitter {
   }
 }
 
-function firstStretch({ reasoningWrapper, reasoningTag }: ModelTraits): Stretch {
+function initialState({ reasoningWrapper, reasoningTag }: ModelTraits): ParserState {
   if (reasoningWrapper === 'harmony') return CHANNELS;
-  if (reasoningWrapper === 'think-tag') return thoughtsBetween(reasoningTag ?? THINK);
+  if (reasoningWrapper === 'think-tag') return reasoningBetween(reasoningTag ?? THINK);
   return reasoningWrapper === 'none' ? PLAIN : UNKNOWN;
 }
 
-/** The mark that stands at a place of the text. */
-function findMark({ marks }: Stretch, text: string, place: number) {
+/** The marker at a place in the text. */
+function findMarker({ markers }: ParserState, text: string, place: number) {
   let isUndecided = false;
-  for (const mark of marks) {
+  for (const mark of markers) {
     const length = mark.lengthAt(text, place);
     if (typeof length === 'number') return { mark, length };
     isUndecided ||= length === 'undecided';

@@ -3,33 +3,33 @@ import type { LlmMessage } from '#shared/records/generation';
 import type { ProviderConnection, ProviderModel, ReasoningEffort } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
 import type { CompletionOpts, TokenEstimateRequest } from '../generation';
-import type { RunReport } from '../report';
+import type { RunReport } from '../run-report';
 import type { RunTools } from '../run-tools';
-import type { RuntimeConfig } from '../runtime';
+import type { RuntimeConfig } from '../runtime-resolver';
 
-/** How the program speaks to one kind of service. Each client loads the library that it needs with its first use. */
+/** The client for one kind of service. */
 export interface ModelClient {
-  /** Ends when the service has said that its answer is finished, and fails in every other case. */
+  /** Resolves when the service has marked its answer as finished, and throws in every other case. */
   generate(run: Run): Promise<void>;
-  /** Counts with the model's own tokenizer. Nothing when that would mean to load the model. */
+  /** Counts tokens with the model's own tokenizer; undefined when the model would have to be loaded for it. */
   countTokens?(
     runtime: RuntimeConfig,
     request: TokenEstimateRequest,
     signal: AbortSignal,
   ): Promise<TokenEstimate | undefined>;
-  /** The models that can hold a conversation, in any order. */
+  /** The models that can chat, in any order. */
   listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]>;
 }
 
-/** What it takes to reach a service. */
+/** A connection with its decrypted secrets. */
 export interface Access {
   connection: ProviderConnection;
   secrets: ConnectionSecrets;
 }
 
-/** What a service tells of a model. The program finds out the rest. */
+/** A model as the service lists it. Its traits are added later. */
 export interface ListedModel extends Omit<ProviderModel, 'traits' | 'traitsDetectedAt'> {
-  /** Other names that may tell what kind of model it is. */
+  /** Further names from which the kind of model can be recognized. */
   alsoKnownAs?: string[];
 }
 
@@ -44,7 +44,7 @@ export interface Run {
 
 export interface RunOptions
   extends Omit<CompletionOpts, 'abortSignal' | 'tools' | 'toolExecutionValidation' | 'reasoningEffort'> {
-  /** One that the model offers; without it nothing is asked for. */
+  /** An effort that the model supports. When missing, the request names none. */
   reasoningEffort?: ReasoningEffort;
   signal: AbortSignal;
 }

@@ -1,7 +1,7 @@
 import type { ProviderKey } from '#shared/records/models';
 import type { ModelClient } from './client';
 
-/** A client's library loads with its first use: the program's start does not wait for any of them. */
+/** Clients are imported at first use, so that their libraries do not slow down the start. */
 const loaders: Record<ProviderKey, () => Promise<ModelClient>> = {
   lmstudio: async () => new (await import('./lmstudio/client')).LmStudioProvider(),
   ollama: async () => new (await import('./ollama/client')).OllamaProvider(),

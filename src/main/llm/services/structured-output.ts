@@ -1,12 +1,12 @@
 import type { CompletionOpts } from '../generation';
 
-/** The shape that an answer is asked for. A schema is left out when any JSON will do. */
-export type AnswerShape = { type: 'json'; schema?: object } | { type: 'gbnf'; grammar: string };
+/** The requested format of an answer. Without a schema any JSON will do. */
+export type OutputFormat = { type: 'json'; schema?: object } | { type: 'gbnf'; grammar: string };
 
-/** Nothing for a validator of the program's own: it checks the answer when it is there. */
-export function answerShapeOf({
+/** The format for the service; null for a validator such as zod, which checks the finished answer instead. */
+export function outputFormatOf({
   structuredOutput,
-}: Pick<CompletionOpts, 'structuredOutput'>): AnswerShape | null {
+}: Pick<CompletionOpts, 'structuredOutput'>): OutputFormat | null {
   const structure = structuredOutput?.structure;
   if (typeof structure !== 'object' || structure === null || 'parse' in structure) return null;
   const { type, jsonSchema, gbnfGrammar } = structure as Record<string, unknown>;

@@ -1,20 +1,20 @@
 import type Anthropic from '@anthropic-ai/sdk';
 import type { ModelInfo } from '@anthropic-ai/sdk/resources/models';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
-import { askOnce } from '../ask-once';
+import { createPromiseCache } from '../promise-cache';
 
-/** What a request has to know of a model. */
+/** The features of a model that a request depends on. */
 export interface Abilities {
-  /** The longest answer, thoughts included. */
+  /** The maximum answer in tokens, including reasoning. */
   maxTokens: number;
-  /** How the model is told to think: as much as it likes, or so many tokens. */
+  /** The way to cached for reasoning: the model decides ('adaptive'), or a token budget. */
   thinking: 'adaptive' | 'budget' | null;
   efforts: ReasoningEffort[];
 }
 
 const ANY_EFFORT: ReasoningEffort[] = ['off', 'low', 'medium', 'high'];
 
-/** What the names tell where the service does not, the first that fits. */
+/** Features by model name, for services that do not report them. The first match counts. */
 const families: { name: RegExp; maxTokens: number; thinking: Abilities['thinking'] }[] = [
   { name: /claude-(?:3-(?:opus|sonnet|haiku)|2|instant)/, maxTokens: 4096, thinking: null },
   { name: /claude-3-5/, maxTokens: 8192, thinking: null },
@@ -43,13 +43,13 @@ export function reasoningOf({ efforts }: Abilities): ReasoningCapability | false
   return efforts.length > 0 && { allowedOptions: efforts, defaultOption: efforts[0] };
 }
 
-const ask = askOnce<Abilities>();
+const cached = createPromiseCache<Abilities>();
 
-/** Services that only speak like Anthropic's may not know their models. */
+/** Reads the model's features from the service. Compatible services may not offer that, so the name decides there. */
 export async function findAbilities({ models, baseURL }: Anthropic, id: string, signal: AbortSignal) {
   try {
     const options = { signal, maxRetries: 0 };
-    return await ask(`${baseURL} ${id}`, async () =>
+    return await cached(`${baseURL} ${id}`, async () =>
       abilitiesOf(id, await models.retrieve(id, null, options)),
     );
   } catch {

@@ -6,9 +6,15 @@ import type {
   ToolResultBlockParam,
 } from '@anthropic-ai/sdk/resources/messages/messages';
 import { settingOf } from '#shared/models/settings';
-import { BROKEN_OFF, CUT_OFF, faultOf, ServiceFault, UnfinishedAnswer } from '../../errors/fault';
+import {
+  ANSWER_TRUNCATED,
+  CONNECTION_LOST,
+  IncompleteAnswerError,
+  ServiceError,
+  toServiceError,
+} from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { FOREVER, patientFetch } from '../patient-fetch';
+import { fetchWithoutTimeout, NO_TIMEOUT } from '../fetch-without-timeout';
 import { abilitiesOf, findAbilities, reasoningOf } from './abilities';
 import { buildRequest } from './request';
 
@@ -19,15 +25,15 @@ export class AnthropicProvider implements ModelClient {
     const request = buildRequest(run, abilities);
     try {
       for (;;) {
-        const message = await hearTurn(service, request, run);
+        const message = await readTurn(service, request, run);
         const results = await runCalls(message, run);
         if (results.length === 0) return;
-        // The model's signed thoughts go back as they came.
+        // Reasoning blocks are signed and must go back unchanged.
         const { role, content } = message;
         request.messages = [...request.messages, { role, content }, { role: 'user', content: results }];
       }
     } catch (error) {
-      throw faultOf(error);
+      throw toServiceError(error);
     }
   }
 
@@ -46,32 +52,35 @@ export class AnthropicProvider implements ModelClient {
         });
       }
     } catch (error) {
-      throw faultOf(error);
+      throw toServiceError(error);
     }
     return models;
   }
 }
 
-/** What is not given here the library would take from the environment. */
+/** Options without a value here would be taken from environment variables by the library. */
 function connect({ connection, secrets }: Access): Anthropic {
   return new Anthropic({
     apiKey: secrets.apiKey ?? null,
     baseURL: settingOf(connection, 'baseUrl'),
-    fetch: patientFetch(secrets),
-    timeout: FOREVER,
+    fetch: fetchWithoutTimeout(secrets),
+    timeout: NO_TIMEOUT,
     streamIdleTimeout: null,
     logLevel: 'off',
   });
 }
 
 const unfinished: { [Reason in StopReason]?: string } = {
-  max_tokens: CUT_OFF,
-  model_context_window_exceeded: CUT_OFF,
+  max_tokens: ANSWER_TRUNCATED,
+  model_context_window_exceeded: ANSWER_TRUNCATED,
   refusal: 'Anthropic has withheld the answer.',
 };
 
-/** Long answers only come as streams, so every answer does. One that is wanted in one piece is told at the end. */
-async function hearTurn(
+/**
+ * Reads one turn. Every request is a stream, since the service refuses long answers otherwise. Without streaming, the
+ * text is reported at the end.
+ */
+async function readTurn(
   { messages }: Anthropic,
   request: MessageStreamParams,
   { opts, isStreaming, report }: Run,
@@ -97,9 +106,9 @@ async function hearTurn(
     usage.input_tokens + (usage.cache_read_input_tokens ?? 0) + (usage.cache_creation_input_tokens ?? 0);
   const { output_tokens: predictedTokens } = usage;
   report.usage({ promptTokens, predictedTokens, totalTokens: promptTokens + predictedTokens });
-  if (!stopReason) throw new ServiceFault(BROKEN_OFF);
+  if (!stopReason) throw new ServiceError(CONNECTION_LOST);
   const words = unfinished[stopReason];
-  if (words) throw new UnfinishedAnswer(words);
+  if (words) throw new IncompleteAnswerError(words);
   return message;
 }
 

@@ -1,12 +1,12 @@
 import type { MessageStreamParams, ThinkingConfigParam } from '@anthropic-ai/sdk/resources/messages/messages';
 import type { ReasoningEffort } from '#shared/records/models';
 import type { CompletionOpts, ToolSchema } from '../../generation';
-import { ROOM_FOR_THOUGHTS } from '../answer-limit';
 import type { Run } from '../client';
-import { splitConversation } from '../turns';
+import { REASONING_TOKENS } from '../max-tokens';
+import { splitConversation } from '../split-conversation';
 import type { Abilities } from './abilities';
 
-/** How many tokens a model may think that does not decide it itself. */
+/** Reasoning budgets in tokens, for models that need one. */
 const budgets: Record<ReasoningEffort, number> = {
   off: 0,
   low: 4096,
@@ -15,7 +15,7 @@ const budgets: Record<ReasoningEffort, number> = {
   high: 32_000,
 };
 
-/** The service knows no temperature and its like any more: a model chooses its words itself. */
+/** Builds the request. Temperature and similar options are left out: newer models refuse them. */
 export function buildRequest(
   { messages, runtime, opts, tools }: Run,
   abilities: Abilities,
@@ -38,14 +38,14 @@ type Effort = Pick<MessageStreamParams, 'max_tokens' | 'output_config'> & { thin
 
 function think({ reasoningEffort: effort, maxTokens }: Run['opts'], abilities: Abilities): Effort {
   const { thinking, maxTokens: limit } = abilities;
-  // Thoughts count as part of the answer: what was asked for is left for the answer itself.
+  // The service counts reasoning as part of the answer, so it gets tokens of its own.
   const limitWith = (thoughts: number) => Math.min((maxTokens ?? limit) + thoughts, limit);
   if (!effort || !thinking) return { max_tokens: limitWith(0) };
   if (effort === 'off') return { max_tokens: limitWith(0), thinking: { type: 'disabled' } };
   if (thinking === 'adaptive') {
     const level = effort === 'on' ? 'medium' : effort;
     return {
-      max_tokens: limitWith(ROOM_FOR_THOUGHTS),
+      max_tokens: limitWith(REASONING_TOKENS),
       thinking: { type: 'adaptive', display: 'summarized' },
       output_config: { effort: level },
     };

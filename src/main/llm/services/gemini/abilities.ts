@@ -1,14 +1,14 @@
 import { type GoogleGenAI, type Model, type ThinkingConfig, ThinkingLevel } from '@google/genai/web';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
-import { askOnce } from '../ask-once';
+import { createPromiseCache } from '../promise-cache';
 
 const NO_CHAT = /embedding|aqa|image|imagen|banana|tts|audio|live|veo|lyria|robotics|computer-use|omni/;
 
-export function holdsConversations({ name = '', supportedActions }: Model): boolean {
+export function canChat({ name = '', supportedActions }: Model): boolean {
   return !NO_CHAT.test(name) && (supportedActions?.includes('generateContent') ?? true);
 }
 
-/** The efforts that a name tells of, the first that fits. The service only says whether a model thinks. */
+/** Reasoning efforts by model name, since the service does not list them. The first match counts. */
 const families: { name: RegExp; efforts: ReasoningEffort[] }[] = [
   { name: /gemini-(?:1|2\.0)/, efforts: [] },
   { name: /gemini-2\.5-pro/, efforts: ['low', 'medium', 'high'] },
@@ -30,7 +30,7 @@ const levels: { [Effort in ReasoningEffort]?: ThinkingLevel } = {
   high: ThinkingLevel.HIGH,
 };
 
-/** Older models are told how many tokens they may think, newer ones how hard. */
+/** The reasoning options: a token budget for older models, a level for newer ones. */
 export function thinkingConfig(modelId: string, effort?: ReasoningEffort): ThinkingConfig | undefined {
   if (/gemini-(?:1|2\.0)/.test(modelId)) return undefined;
   if (!effort) return { includeThoughts: true };
@@ -39,17 +39,17 @@ export function thinkingConfig(modelId: string, effort?: ReasoningEffort): Think
   return { includeThoughts, thinkingLevel: levels[effort] };
 }
 
-const ask = askOnce<number | undefined>();
+const cached = createPromiseCache<number | undefined>();
 
-/** The longest answer of a model, or nothing when the service does not tell. */
-export async function findLongestAnswer(
+/** The maximum answer of a model in tokens; undefined when the service does not report it. */
+export async function findMaxTokens(
   { models }: GoogleGenAI,
   model: string,
   place: string,
   abortSignal: AbortSignal,
 ) {
   try {
-    return await ask(`${place} ${model}`, async () => {
+    return await cached(`${place} ${model}`, async () => {
       const { outputTokenLimit } = await models.get({ model, config: { abortSignal } });
       return outputTokenLimit;
     });

@@ -8,13 +8,19 @@ import {
   type Part,
 } from '@google/genai/web';
 import { settingOf } from '#shared/models/settings';
-import { CUT_OFF, endless, faultOf, parseJson, UnfinishedAnswer } from '../../errors/fault';
+import {
+  ANSWER_TRUNCATED,
+  IncompleteAnswerError,
+  incompleteStream,
+  parseJson,
+  toServiceError,
+} from '../../errors/service-error';
 import type { CompletionOpts } from '../../generation';
-import { ROOM_FOR_THOUGHTS } from '../answer-limit';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { patientFetch } from '../patient-fetch';
-import { splitConversation } from '../turns';
-import { findLongestAnswer, holdsConversations, reasoningOf, thinkingConfig } from './abilities';
+import { fetchWithoutTimeout } from '../fetch-without-timeout';
+import { REASONING_TOKENS } from '../max-tokens';
+import { splitConversation } from '../split-conversation';
+import { canChat, findMaxTokens, reasoningOf, thinkingConfig } from './abilities';
 
 export class GeminiProvider implements ModelClient {
   async generate(run: Run): Promise<void> {
@@ -23,7 +29,7 @@ export class GeminiProvider implements ModelClient {
     let calls = 0;
     try {
       for (;;) {
-        const parts = await hearTurn(service, request, run);
+        const parts = await readTurn(service, request, run);
         const answers: Part[] = [];
         for (const { functionCall: call } of parts) {
           if (!call?.name || !run.tools) continue;
@@ -33,11 +39,11 @@ export class GeminiProvider implements ModelClient {
           answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
         }
         if (answers.length === 0) return;
-        // What the model has thought goes back as it came: it is signed.
+        // Reasoning parts are signed and must go back unchanged.
         request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
       }
     } catch (error) {
-      throw faultOf(error);
+      throw toServiceError(error);
     }
   }
 
@@ -47,7 +53,7 @@ export class GeminiProvider implements ModelClient {
       for await (const model of await connect(access).models.list({
         config: { pageSize: 100, abortSignal },
       })) {
-        if (!holdsConversations(model)) continue;
+        if (!canChat(model)) continue;
         const id = model.name?.replace(/^models\//, '') ?? '';
         models.push({
           id,
@@ -57,19 +63,19 @@ export class GeminiProvider implements ModelClient {
         });
       }
     } catch (error) {
-      throw faultOf(error);
+      throw toServiceError(error);
     }
     return models;
   }
 }
 
-/** The library's build for browsers: the other one brings along everything that logs in to Google's cloud. */
+/** Connects with the library's browser build. The one for Node also loads everything for Google Cloud logins. */
 function connect({ connection, secrets }: Access): GoogleGenAI {
   const baseUrl = settingOf(connection, 'baseUrl');
   return new GoogleGenAI({
     apiKey: secrets.apiKey,
     vertexai: false,
-    httpOptions: { fetch: patientFetch(secrets), ...(baseUrl && { baseUrl }) },
+    httpOptions: { fetch: fetchWithoutTimeout(secrets), ...(baseUrl && { baseUrl }) },
   });
 }
 
@@ -78,9 +84,9 @@ type Request = GenerateContentParameters & { contents: Content[] };
 async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, tools }: Run): Promise<Request> {
   const { connection, modelId } = runtime;
   const { system, turns } = splitConversation(messages);
-  const longest = await findLongestAnswer(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
+  const longest = await findMaxTokens(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
   const thoughts = thinkingConfig(modelId, opts.reasoningEffort);
-  const wanted = opts.maxTokens && opts.maxTokens + (thoughts?.includeThoughts ? ROOM_FOR_THOUGHTS : 0);
+  const wanted = opts.maxTokens && opts.maxTokens + (thoughts?.includeThoughts ? REASONING_TOKENS : 0);
   const config: GenerateContentConfig = {
     abortSignal: opts.signal,
     maxOutputTokens: wanted && longest ? Math.min(wanted, longest) : (wanted ?? longest),
@@ -111,7 +117,7 @@ async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, too
   return { model: modelId, contents, config };
 }
 
-/** The service wants every result to be an object. */
+/** Converts a tool's result to an object, which the service requires. */
 function asRecord(result: string): Record<string, unknown> {
   const parsed = parseJson(result);
   const isRecord = typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed);
@@ -124,8 +130,8 @@ function mapToolChoice(choice: NonNullable<CompletionOpts['toolChoice']>) {
   return { mode: { none: NONE, auto: AUTO, required: ANY }[choice.type] };
 }
 
-/** Every answer comes as a stream: a long one takes longer than most connections stay open in silence. */
-async function hearTurn(
+/** Reads one turn. Every request is a stream, since connections that stay silent during a long answer are closed. */
+async function readTurn(
   { models }: GoogleGenAI,
   request: Request,
   { isStreaming, report }: Run,
@@ -136,7 +142,8 @@ async function hearTurn(
   for await (const { candidates, promptFeedback, usageMetadata: usage } of await models.generateContentStream(
     request,
   )) {
-    if (promptFeedback?.blockReason) throw new UnfinishedAnswer('Google Gemini has refused the request.');
+    if (promptFeedback?.blockReason)
+      throw new IncompleteAnswerError('Google Gemini has refused the request.');
     const [{ content, finishReason } = {}] = candidates ?? [];
     parts.push(...(content?.parts ?? []));
     if (isStreaming) content?.parts?.forEach(tell);
@@ -159,9 +166,9 @@ async function hearTurn(
   }
   report.endTurn();
   const hasCalls = parts.some(({ functionCall }) => functionCall);
-  if (!finished) throw endless(parts.length > 0);
-  if (finished === FinishReason.MAX_TOKENS) throw new UnfinishedAnswer(CUT_OFF);
+  if (!finished) throw incompleteStream(parts.length > 0);
+  if (finished === FinishReason.MAX_TOKENS) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
   if (finished !== FinishReason.STOP && !hasCalls)
-    throw new UnfinishedAnswer(`Google Gemini has withheld the answer (${finished}).`);
+    throw new IncompleteAnswerError(`Google Gemini has withheld the answer (${finished}).`);
   return parts;
 }

@@ -2,30 +2,31 @@ import type { LLM } from '@lmstudio/sdk';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { ModelCapabilities } from '#shared/records/models';
 import type { TokenEstimateRequest } from '../../generation';
-import type { RuntimeConfig } from '../../runtime';
+import type { RuntimeConfig } from '../../runtime-resolver';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { converse } from './conversation';
-import { isUnloaded, lmStudioFault } from './faults';
-import { withServer } from './line';
-import { isPlainRequest, sendPlainRequest } from './plain-request';
+import { withServer } from './connection';
+import { runConversation } from './conversation';
+import { isUnloaded, toLmStudioError } from './errors';
+import { generateOverHttp, needsHttp } from './http-request';
 import { readReasoningCapabilities } from './reasoning';
 
 export class LmStudioProvider implements ModelClient {
   async generate(run: Run): Promise<void> {
-    if (isPlainRequest(run)) return sendPlainRequest(run);
+    if (needsHttp(run)) return generateOverHttp(run);
     const { runtime, opts, report } = run;
     const attempt = () =>
       withServer(runtime, opts.signal, async ({ llm }, signal) => {
-        await converse(await llm.model(runtime.modelId, { signal, verbose: false }), run, signal);
+        await runConversation(await llm.model(runtime.modelId, { signal, verbose: false }), run, signal);
       });
     try {
       await attempt().catch((error) => {
-        // LM Studio unloads models as it likes. Nothing has been said yet, and no tool has done anything.
+        // LM Studio may unload a model at any time. As long as nothing was written and no tool has run, the request can
+        // be repeated.
         if (report.hasBegun || !isUnloaded(error)) throw error;
         return attempt();
       });
     } catch (error) {
-      throw lmStudioFault(error);
+      throw toLmStudioError(error);
     }
   }
 
@@ -34,7 +35,7 @@ export class LmStudioProvider implements ModelClient {
     { messages, ...parts }: TokenEstimateRequest,
     signal: AbortSignal,
   ): Promise<TokenEstimate | undefined> {
-    // A template needs a question to be applied.
+    // The prompt template fails without a user message.
     if (!messages.some(({ role, content }) => role === 'user' && content.trim())) return undefined;
     return withServer(runtime, signal, async ({ llm }) => {
       const loaded = await llm.listLoaded();
@@ -84,7 +85,7 @@ export class LmStudioProvider implements ModelClient {
         };
       });
     }).catch((error) => {
-      throw lmStudioFault(error);
+      throw toLmStudioError(error);
     });
   }
 }
@@ -93,7 +94,7 @@ async function countPart(model: LLM, text?: string | null): Promise<number | nul
   return text?.trim() ? model.countTokens(text.trim()) : null;
 }
 
-/** The context with which each model is loaded now; one that has just gone is left out. */
+/** The context length of each loaded model. Models that are unloaded meanwhile are left out. */
 async function readLoadedContexts(models: LLM[]): Promise<Map<string, number>> {
   const read = models.map(async (model) => [model.modelKey, await model.getContextLength()] as const);
   const known = await Promise.allSettled(read);

@@ -5,16 +5,16 @@ import {
   type PredictionResult,
   rawFunctionTool,
 } from '@lmstudio/sdk';
-import { CUT_OFF, parseJson, ServiceFault, UnfinishedAnswer } from '../../errors/fault';
+import { ANSWER_TRUNCATED, IncompleteAnswerError, parseJson, ServiceError } from '../../errors/service-error';
 import type { ToolSchema } from '../../generation';
-import { limitOf } from '../answer-limit';
 import type { Run } from '../client';
-import { answerShapeOf } from '../structured-output';
+import { maxTokensOf } from '../max-tokens';
+import { outputFormatOf } from '../structured-output';
 
-/** Lets the library carry the conversation on until the model has no more questions for the tools. */
-export async function converse(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
+/** Runs the conversation through the library, which repeats turns until the model calls no more tools. */
+export async function runConversation(model: LLM, run: Run, signal: AbortSignal): Promise<void> {
   const { messages, tools, isStreaming } = run;
-  await tellSize(model, run);
+  await reportPromptSize(model, run);
   let last: PredictionResult | undefined;
   let unreadable: string | undefined;
   await model.act(
@@ -27,7 +27,7 @@ export async function converse(model: LLM, run: Run, signal: AbortSignal): Promi
         unreadable = undefined;
       },
       onPredictionFragment: (fragment) => {
-        if (isStreaming) hear(fragment, run);
+        if (isStreaming) reportFragment(fragment, run);
       },
       onToolCallRequestArgumentFragmentGenerated: (_round, _call, text) => run.report.parameters(text),
       onPredictionCompleted: (result) => {
@@ -44,11 +44,13 @@ export async function converse(model: LLM, run: Run, signal: AbortSignal): Promi
   const fault = last && unfinished[last.stats.stopReason];
   if (fault) throw fault();
   if (unreadable && !last?.nonReasoningContent.trim())
-    throw new UnfinishedAnswer(`The model has called a tool in a way that nobody can read: ${unreadable}`);
+    throw new IncompleteAnswerError(
+      `The model has called a tool in a way that nobody can read: ${unreadable}`,
+    );
 }
 
-/** How much there is to read, before the model begins. Without it the run goes on as well. */
-async function tellSize(model: LLM, { messages, report }: Run) {
+/** Reports the prompt's size before the model begins. The run goes on when it cannot be counted. */
+async function reportPromptSize(model: LLM, { messages, report }: Run) {
   const [room, prompt] = await Promise.allSettled([
     model.getContextLength(),
     model.applyPromptTemplate(messages).then((text) => model.countTokens(text)),
@@ -58,7 +60,7 @@ async function tellSize(model: LLM, { messages, report }: Run) {
   report.usage({ contextLength: read(room), promptTokens: read(prompt) });
 }
 
-function hear({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {
+function reportFragment({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {
   if (reasoningType === 'reasoningStartTag') report.thinking(true);
   else if (reasoningType === 'reasoningEndTag') report.thinking(false);
   else if (reasoningType === 'reasoning') report.reasoning(content);
@@ -83,18 +85,18 @@ function endTurn({ stats, modelInfo, reasoningContent, nonReasoningContent }: Pr
 }
 
 const unfinished: { [Reason in LLMPredictionStopReason]?: () => Error } = {
-  userStopped: () => new UnfinishedAnswer('The answer was stopped in LM Studio.'),
-  modelUnloaded: () => new ServiceFault('The model has been unloaded while it was writing.'),
-  failed: () => new ServiceFault('LM Studio has failed to complete the answer.'),
-  maxPredictedTokensReached: () => new UnfinishedAnswer(CUT_OFF),
-  contextLengthReached: () => new UnfinishedAnswer(CUT_OFF),
+  userStopped: () => new IncompleteAnswerError('The answer was stopped in LM Studio.'),
+  modelUnloaded: () => new ServiceError('The model has been unloaded while it was writing.'),
+  failed: () => new ServiceError('LM Studio has failed to complete the answer.'),
+  maxPredictedTokensReached: () => new IncompleteAnswerError(ANSWER_TRUNCATED),
+  contextLengthReached: () => new IncompleteAnswerError(ANSWER_TRUNCATED),
 };
 
 function predictionConfig(run: Run) {
   const { opts } = run;
   const { temperature, top_p, top_k, reasoningEffort } = opts;
-  const maxTokens = limitOf(run);
-  const shape = answerShapeOf(opts);
+  const maxTokens = maxTokensOf(run);
+  const shape = outputFormatOf(opts);
   return {
     ...(maxTokens !== undefined && { maxTokens }),
     ...(temperature !== undefined && { temperature }),
@@ -106,7 +108,7 @@ function predictionConfig(run: Run) {
   };
 }
 
-/** The library writes results out as JSON itself. */
+/** Describes a tool to the library. Results are parsed, because the library converts them to JSON itself. */
 function describeTool({ function: tool }: ToolSchema, { tools }: Run) {
   const { name, description = name, parameters = { type: 'object', properties: {} } } = tool;
   return rawFunctionTool({

@@ -3,7 +3,7 @@ import { toError } from '#shared/errors';
 import { type ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import { logger } from '../../../storage/logging';
 import type { Access } from '../client';
-import { askLmStudio } from './plain-request';
+import { requestLmStudio } from './http-request';
 
 const log = logger.child('LLM_PROVIDERS_MODEL');
 
@@ -17,13 +17,13 @@ const Listing = z.object({
   ),
 });
 
-/** The efforts that each model knows. Only the plain list of the server tells them; without it there are none. */
+/** The reasoning efforts of each model. Only the HTTP API lists them; the result is empty when it fails. */
 export async function readReasoningCapabilities(
   access: Access,
   signal: AbortSignal,
 ): Promise<Map<string, ReasoningCapability>> {
   try {
-    const answer = await askLmStudio(access, '/api/v1/models', {
+    const answer = await requestLmStudio(access, '/api/v1/models', {
       headers: { Accept: 'application/json' },
       signal,
     });

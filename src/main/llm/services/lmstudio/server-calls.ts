@@ -1,11 +1,11 @@
 import type { ToolChunk } from '#shared/records/generation';
-import { parseJson } from '../../errors/fault';
-import type { RunReport } from '../../report';
+import { parseJson } from '../../errors/service-error';
+import type { RunReport } from '../../run-report';
 
-// A server can have tools of its own. It calls them itself and only tells of it.
+// Tools of the LM Studio server itself. It runs them and only reports their calls.
 
-/** What the server says of a call; other versions leave parts of it out. */
-interface Told {
+/** The server's report of a tool call. Older versions leave parts out. */
+interface CallReport {
   tool?: unknown;
   arguments?: unknown;
   output?: unknown;
@@ -18,8 +18,8 @@ const asText = (value: unknown) => (typeof value === 'string' && value ? value :
 const readResult = (output: unknown) =>
   (typeof output === 'string' ? (parseJson(output) ?? output) : output) ?? null;
 
-/** A call in an answer that came in one piece, if the item is one. */
-export function describeItem(item: Told & { type: string }, place: number): ToolChunk[] {
+/** The tool call in an item of a complete answer, if it is one. */
+export function describeItem(item: CallReport & { type: string }, place: number): ToolChunk[] {
   const common = { type: 'tool', id: idOf(place), name: asText(item.tool) ?? 'tool', done: true } as const;
   const call = { params: item.arguments ?? null, result: readResult(item.output) };
   if (item.type === 'tool_call') return [{ ...common, state: 'completed', call }];
@@ -28,7 +28,7 @@ export function describeItem(item: Told & { type: string }, place: number): Tool
   return [{ ...common, state: 'error', status, call }];
 }
 
-/** The calls of a streamed answer, one after the other. */
+/** Reports the tool calls in a stream. */
 export class ServerCalls {
   private readonly report: RunReport;
   private count = 0;
@@ -38,26 +38,27 @@ export class ServerCalls {
     this.report = report;
   }
 
-  hear(event: string, data: object | string) {
-    const told: Told = typeof data === 'string' ? {} : data;
+  handle(event: string, data: object | string) {
+    const details: CallReport = typeof data === 'string' ? {} : data;
     if (event === 'tool_call.start')
-      this.current = { type: 'tool', id: idOf(++this.count), name: asText(told.tool) ?? 'tool' };
+      this.current = { type: 'tool', id: idOf(++this.count), name: asText(details.tool) ?? 'tool' };
     const { current, report } = this;
     if (!current) return;
-    const call = { params: told.arguments ?? null, result: null };
+    const call = { params: details.arguments ?? null, result: null };
     switch (event) {
       case 'tool_call.start':
         return report.tool({ ...current, state: 'running', call, done: false });
       case 'tool_call.arguments':
-        call.params = told.arguments ?? data;
+        call.params = details.arguments ?? data;
         return report.tool({ ...current, state: 'running', call, done: false });
       case 'tool_call.success': {
-        const result = readResult(typeof data === 'string' ? data : told.output);
+        const result = readResult(typeof data === 'string' ? data : details.output);
         report.tool({ ...current, state: 'completed', call: { ...call, result }, done: true });
         break;
       }
       case 'tool_call.failure': {
-        const status = asText(told.error) ?? asText(told.content) ?? asText(data) ?? 'Tool call failed.';
+        const status =
+          asText(details.error) ?? asText(details.content) ?? asText(data) ?? 'Tool call failed.';
         report.tool({ ...current, state: 'error', status, call, done: true });
         break;
       }

@@ -1,39 +1,39 @@
 import type { LlmMessage } from '#shared/records/generation';
 import { inTurns } from '../../../slices';
 import {
-  BROKEN_OFF,
-  CUT_OFF,
-  ExplainedFault,
+  ANSWER_TRUNCATED,
+  CONNECTION_LOST,
   errorTextOf,
+  IncompleteAnswerError,
   parseJson,
-  ServiceFault,
-  STRANGE,
-  UnfinishedAnswer,
-} from '../../errors/fault';
-import { limitOf } from '../answer-limit';
+  SelfExplanatoryError,
+  ServiceError,
+  UNKNOWN_FORMAT,
+} from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { linesOf } from '../lines';
-import { answerShapeOf } from '../structured-output';
+import { maxTokensOf } from '../max-tokens';
+import { readLines } from '../read-lines';
+import { outputFormatOf } from '../structured-output';
 import { contextFor, LoadedContexts } from './context';
 import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from './details';
-import { askOllama } from './server';
+import { requestOllama } from './server';
 
-const MOST_TURNS = 8;
+const MAX_TURNS = 8;
 
 interface Call {
   function: { name: string; arguments?: Record<string, unknown> };
 }
 
-/** What the model has said in one turn. */
-interface Said {
+/** The model's output in one turn. */
+interface TurnResult {
   content: string;
   thinking: string;
   tool_calls: Call[];
 }
 
-/** The conversation as Ollama keeps it. */
+/** A message in the format of Ollama. */
 type Turn =
-  LlmMessage | ({ role: 'assistant' } & Said) | { role: 'tool'; tool_name: string; content: string };
+  LlmMessage | ({ role: 'assistant' } & TurnResult) | { role: 'tool'; tool_name: string; content: string };
 
 export class OllamaProvider implements ModelClient {
   private readonly contexts = new LoadedContexts();
@@ -42,10 +42,10 @@ export class OllamaProvider implements ModelClient {
     const conversation: Turn[] = [...run.messages];
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
-    for (let turn = 0; turn < MOST_TURNS; turn++) {
+    for (let turn = 0; turn < MAX_TURNS; turn++) {
       const asked = request(conversation);
-      const said = await hear(run, await askOllama(run.runtime, '/api/chat', asked));
-      this.contexts.keep(run.runtime, asked.body.options.num_ctx);
+      const said = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', asked));
+      this.contexts.record(run.runtime, asked.body.options.num_ctx);
       run.report.endTurn();
       if (!run.tools || said.tool_calls.length === 0) return;
       conversation.push({ role: 'assistant', ...said });
@@ -55,31 +55,31 @@ export class OllamaProvider implements ModelClient {
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
       }
     }
-    throw new ExplainedFault(
-      `Ollama exceeded the maximum number of tool-calling turns: one reply has ${MOST_TURNS} rounds. What it has changed stands, and one undo takes it back.`,
+    throw new SelfExplanatoryError(
+      `Ollama exceeded the maximum number of tool-calling turns: one reply has ${MAX_TURNS} rounds. What it has changed stands, and one undo takes it back.`,
     );
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {
-    const answer = await askOllama(access, '/api/tags', { signal });
+    const answer = await requestOllama(access, '/api/tags', { signal });
     const { models } = (parseJson(await answer.text()) ?? {}) as { models?: { name: string }[] };
-    if (!Array.isArray(models)) throw new ServiceFault('What answers there is no Ollama server.');
+    if (!Array.isArray(models)) throw new ServiceError('What answers there is no Ollama server.');
     const described = await inTurns(models, async ({ name }) => {
       const details = await fetchOllamaModelDetails(access, name, signal);
       const can = details?.capabilities;
-      const holdsConversations = !Array.isArray(can) || can.includes('completion');
-      return holdsConversations ? [describeOllamaModel(name, details)] : [];
+      const canChat = !Array.isArray(can) || can.includes('completion');
+      return canChat ? [describeOllamaModel(name, details)] : [];
     });
     return described.flat();
   }
 }
 
-/** All that stays the same from turn to turn. */
+/** Prepares the part of the request that is the same in every turn. */
 async function buildRequest(run: Run, contexts: LoadedContexts) {
   const { runtime, opts, tools, isStreaming } = run;
   const { modelId: model, modelSummary } = runtime;
   const { maxTokens, temperature, top_p, top_k, reasoningEffort: effort, signal } = opts;
-  const shape = answerShapeOf(opts);
+  const shape = outputFormatOf(opts);
   const modelLength =
     modelSummary?.maxContextLength ?? contextLengthIn(await fetchOllamaModelDetails(runtime, model, signal));
   const common = {
@@ -91,25 +91,25 @@ async function buildRequest(run: Run, contexts: LoadedContexts) {
   };
   return (messages: Turn[]) => {
     const needed = contextFor({ messages, tools: common.tools }, maxTokens, modelLength);
-    const num_ctx = contexts.roomFor(runtime, needed);
-    const options = { temperature, top_p, top_k, num_predict: limitOf(run), num_ctx };
+    const num_ctx = contexts.contextToRequest(runtime, needed);
+    const options = { temperature, top_p, top_k, num_predict: maxTokensOf(run), num_ctx };
     return { signal, body: { ...common, messages, options } };
   };
 }
 
-/** One line of a streamed answer, or a whole one. */
+/** One line of a streamed answer, or a complete one. */
 interface Reply {
   error?: unknown;
-  message?: Partial<Said>;
+  message?: Partial<TurnResult>;
   done?: boolean;
   done_reason?: string;
   prompt_eval_count?: number;
   eval_count?: number;
 }
 
-async function hear({ isStreaming, report }: Run, answer: Response): Promise<Said> {
-  const said: Said = { content: '', thinking: '', tool_calls: [] };
-  for await (const line of isStreaming ? linesOf(answer) : [await answer.text()]) {
+async function readAnswer({ isStreaming, report }: Run, answer: Response): Promise<TurnResult> {
+  const said: TurnResult = { content: '', thinking: '', tool_calls: [] };
+  for await (const line of isStreaming ? readLines(answer) : [await answer.text()]) {
     if (!line.trim()) continue;
     const reply = readReply(line);
     const { content = '', thinking = '', tool_calls } = reply.message ?? {};
@@ -122,15 +122,15 @@ async function hear({ isStreaming, report }: Run, answer: Response): Promise<Sai
     const { prompt_eval_count: promptTokens, eval_count: predictedTokens, done_reason: stopReason } = reply;
     const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
     report.usage({ promptTokens, predictedTokens, totalTokens, stopReason });
-    if (stopReason === 'length') throw new UnfinishedAnswer(CUT_OFF);
+    if (stopReason === 'length') throw new IncompleteAnswerError(ANSWER_TRUNCATED);
     return said;
   }
-  throw new ServiceFault(BROKEN_OFF);
+  throw new ServiceError(CONNECTION_LOST);
 }
 
 function readReply(line: string): Reply {
   const reply = parseJson(line) as Reply | undefined;
-  if (!reply?.message && !reply?.error) throw new ServiceFault(STRANGE);
-  if (reply.error) throw new ServiceFault(errorTextOf(reply) ?? 'Ollama reports an error.');
+  if (!reply?.message && !reply?.error) throw new ServiceError(UNKNOWN_FORMAT);
+  if (reply.error) throw new ServiceError(errorTextOf(reply) ?? 'Ollama reports an error.');
   return reply;
 }

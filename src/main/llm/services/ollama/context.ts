@@ -1,44 +1,44 @@
-import type { RuntimeConfig } from '../../runtime';
+import type { RuntimeConfig } from '../../runtime-resolver';
 
-/** What most machines give a model when nobody asks for more. What does not fit is cut off without a word. */
-const USUAL_CONTEXT = 4096;
-const ROOM_FOR_ANSWER = 2048;
+/** Ollama's default context. It silently cuts off a longer prompt. */
+const DEFAULT_CONTEXT = 4096;
+const ANSWER_TOKENS = 2048;
 
-/** Enough for prose in any script: a token has seldom more than three bytes. */
-const countGenerously = (text: string) => Math.ceil(Buffer.byteLength(text) / 3);
+/** An upper estimate of tokens in any script, since a token seldom has more than three bytes. */
+const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 3);
 
-/** The context to ask for, or nothing when the usual one is enough. */
+/** The context to request; undefined when the default is enough. */
 export function contextFor(
   request: object,
-  maxTokens = ROOM_FOR_ANSWER,
+  maxTokens = ANSWER_TOKENS,
   modelLength = Number.POSITIVE_INFINITY,
 ) {
-  const needed = countGenerously(JSON.stringify(request)) + Math.max(maxTokens, ROOM_FOR_ANSWER);
-  if (needed <= USUAL_CONTEXT) return undefined;
+  const needed = estimateTokens(JSON.stringify(request)) + Math.max(maxTokens, ANSWER_TOKENS);
+  if (needed <= DEFAULT_CONTEXT) return undefined;
   return Math.min(2 ** Math.ceil(Math.log2(needed)), modelLength);
 }
 
 type Model = Pick<RuntimeConfig, 'connection' | 'modelId'>;
 const keyOf = ({ connection, modelId }: Model) => `${connection.id}:${modelId}`;
 
-/** In milliseconds: Ollama keeps a model in memory for so long after its last answer. */
-const STAYS_LOADED = 5 * 60_000;
+/** The time for which Ollama keeps a model loaded after its last answer. */
+const KEEP_ALIVE_MS = 5 * 60_000;
 
 /**
- * Every other context makes Ollama load the model again, also a smaller one. There are few sizes for that reason, and
- * what needs little room is asked in the room that is there.
+ * The context with which each model is loaded. Ollama loads a model again for any other size, even a smaller one, so a
+ * short prompt uses the context that is loaded.
  */
 export class LoadedContexts {
   private readonly loaded = new Map<string, { context: number; until: number }>();
 
-  /** `needed`: nothing when the usual context is enough. */
-  roomFor(model: Model, needed = 0): number | undefined {
+  /** `needed` is undefined when the default context is enough. */
+  contextToRequest(model: Model, needed = 0): number | undefined {
     const { context = 0, until = 0 } = this.loaded.get(keyOf(model)) ?? {};
     return (until > Date.now() ? Math.max(context, needed) : needed) || undefined;
   }
 
-  /** The model has answered in this room. */
-  keep(model: Model, context = 0): void {
-    this.loaded.set(keyOf(model), { context, until: Date.now() + STAYS_LOADED });
+  /** Records the context of an answer. */
+  record(model: Model, context = 0): void {
+    this.loaded.set(keyOf(model), { context, until: Date.now() + KEEP_ALIVE_MS });
   }
 }

@@ -3,27 +3,26 @@ import { DEFAULT_REASONING_CAPABILITY } from '#shared/models/reasoning';
 import type { ModelCapabilities, ReasoningCapability } from '#shared/records/models';
 import { logger } from '../../../storage/logging';
 import type { Access, ListedModel } from '../client';
-import { askOllama } from './server';
+import { requestOllama } from './server';
 
 const log = logger.child('OLLAMA_CONTEXT');
 
-/** In milliseconds. */
-const PATIENCE = 5000;
+const DETAILS_TIMEOUT_MS = 5000;
 
-/** What Ollama knows of one model. */
+/** Ollama's description of a model. */
 interface Details {
   model_info?: Record<string, unknown>;
   capabilities?: unknown;
 }
 
-/** Null when the server does not tell. */
+/** Null when the server does not answer. */
 export async function fetchOllamaModelDetails(
   access: Access,
   modelId: string,
-  signal = AbortSignal.timeout(PATIENCE),
+  signal = AbortSignal.timeout(DETAILS_TIMEOUT_MS),
 ): Promise<Details | null> {
   try {
-    const answer = await askOllama(access, '/api/show', { body: { model: modelId }, signal });
+    const answer = await requestOllama(access, '/api/show', { body: { model: modelId }, signal });
     return (await answer.json()) as Details | null;
   } catch (error) {
     log.warn('Unable to read Ollama model details.', { modelId, error: toError(error).message });
@@ -31,7 +30,7 @@ export async function fetchOllamaModelDetails(
   }
 }
 
-/** Each family of models has its own name for it. */
+/** The context length. Its key differs between families of models. */
 export function contextLengthIn(details: Details | null): number | undefined {
   const lengths = Object.entries(details?.model_info ?? {}).filter(([key]) =>
     /^(?:context_length|num_ctx)$|\.context_length$/.test(key),
@@ -46,7 +45,7 @@ export function describeOllamaModel(id: string, details: Details | null): Listed
   const words = Array.isArray(details?.capabilities) ? details.capabilities : null;
   const reasoning = /(?:^|\/)gpt-oss(?=[:-]|$)/i.test(id) ? DEFAULT_REASONING_CAPABILITY : ON_OR_OFF;
   const capabilities: ModelCapabilities = {
-    // A model without tools refuses every question that comes with some.
+    // A model without tool support refuses every request that has tools.
     ...(words && { tools: words.includes('tools') }),
     ...(words?.includes('vision') && { vision: true }),
     ...(words?.includes('thinking') && { reasoning }),

@@ -1,18 +1,18 @@
 import { settingOf } from '#shared/models/settings';
 import { normalizeEndpoint } from '../../connecting/addresses';
-import { errorTextOf, ServiceFault } from '../../errors/fault';
+import { errorTextOf, ServiceError } from '../../errors/service-error';
 import type { Access } from '../client';
-import { patientFetch } from '../patient-fetch';
+import { fetchWithoutTimeout } from '../fetch-without-timeout';
 
-/** Asks an Ollama server. Whatever it answers but success is a failure in its own words. */
-export async function askOllama(
+/** Sends a request to an Ollama server. Throws with the server's own message when it fails. */
+export async function requestOllama(
   { connection, secrets }: Access,
   path: string,
   { body, signal }: { body?: object; signal?: AbortSignal } = {},
 ): Promise<Response> {
   const endpoint = settingOf(connection, 'endpoint');
   if (!endpoint) throw new Error('Ollama endpoint is missing. Update the connection and try again.');
-  const answer = await patientFetch(secrets)(new URL(path, normalizeEndpoint(endpoint, 'http')), {
+  const answer = await fetchWithoutTimeout(secrets)(new URL(path, normalizeEndpoint(endpoint, 'http')), {
     signal,
     ...(body && {
       method: 'POST',
@@ -21,5 +21,5 @@ export async function askOllama(
     }),
   });
   if (answer.ok) return answer;
-  throw new ServiceFault(errorTextOf(await answer.text()) ?? `Ollama returned HTTP ${answer.status}`);
+  throw new ServiceError(errorTextOf(await answer.text()) ?? `Ollama returned HTTP ${answer.status}`);
 }

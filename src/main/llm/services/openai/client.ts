@@ -1,32 +1,32 @@
 import OpenAI from 'openai';
 import type { Response, ResponseInputItem } from 'openai/resources/responses/responses';
 import { settingOf } from '#shared/models/settings';
-import { ExplainedFault, faultOf, parseJson } from '../../errors/fault';
+import { parseJson, SelfExplanatoryError, toServiceError } from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { FOREVER, patientFetch } from '../patient-fetch';
+import { fetchWithoutTimeout, NO_TIMEOUT } from '../fetch-without-timeout';
 import { describeOpenAiModel } from './models';
 import { buildRequest, isReasoningSummaryUnsupported, withoutSummary } from './request';
 import { withoutForcedNulls } from './strict-tools';
-import { hearTurn } from './turn';
+import { readTurn } from './turn';
 
 export class OpenAiProvider implements ModelClient {
   async generate(run: Run): Promise<void> {
     const service = connect(run.runtime);
     let request = buildRequest(run);
     try {
-      let response = await hearTurn(service, request, run).catch((error) => {
+      let response = await readTurn(service, request, run).catch((error) => {
         if (!isReasoningSummaryUnsupported(error)) throw error;
         request = withoutSummary(request);
-        return hearTurn(service, request, run);
+        return readTurn(service, request, run);
       });
       for (;;) {
         const input = await runCalls(response, run);
         if (input.length === 0) return;
         request = { ...request, input, previous_response_id: response.id };
-        response = await hearTurn(service, request, run);
+        response = await readTurn(service, request, run);
       }
     } catch (error) {
-      throw isWithoutResponses(error) ? noResponses() : faultOf(error);
+      throw isWithoutResponses(error) ? noResponses() : toServiceError(error);
     }
   }
 
@@ -36,14 +36,17 @@ export class OpenAiProvider implements ModelClient {
     try {
       for await (const { id } of service.models.list({ signal })) models.push(...describeOpenAiModel(id));
     } catch (error) {
-      throw faultOf(error);
+      throw toServiceError(error);
     }
     await requireResponses(service, signal);
     return models;
   }
 }
 
-/** Many servers list their models as OpenAI does, and answer nothing in its way. A request without a word tells. */
+/**
+ * Throws when the server has no Responses API: many compatible servers only list models. An empty request shows it
+ * without running a model.
+ */
 async function requireResponses({ responses }: OpenAI, signal: AbortSignal): Promise<void> {
   const refusal = await responses.create({}, { signal, maxRetries: 0 }).then(
     () => null,
@@ -53,18 +56,21 @@ async function requireResponses({ responses }: OpenAI, signal: AbortSignal): Pro
   if (isWithoutResponses(refusal)) throw noResponses();
 }
 
-/** A service that has them names what it does not find. */
+/**
+ * Whether an error means that the Responses API is missing. A 404 that names a model or response comes from the API
+ * itself.
+ */
 function isWithoutResponses(error: unknown): boolean {
   const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown };
   return (status === 404 || status === 405) && !/model|previous response/i.test(String(message));
 }
 
 const noResponses = () =>
-  new ExplainedFault(
+  new SelfExplanatoryError(
     'The server lists its models, but cannot answer: it has no Responses API ("/responses"). Use a server that has one, or connect this one as Ollama or LM Studio if it is one of them.',
   );
 
-/** What is not given here the library would take from the environment. */
+/** Options without a value here would be taken from environment variables by the library. */
 function connect({ connection, secrets }: Access): OpenAI {
   if (!secrets.apiKey) throw new Error('OpenAI API key is missing. Update the connection and try again.');
   return new OpenAI({
@@ -72,13 +78,13 @@ function connect({ connection, secrets }: Access): OpenAI {
     baseURL: settingOf(connection, 'baseUrl'),
     organization: null,
     project: null,
-    fetch: patientFetch(secrets),
-    timeout: FOREVER,
+    fetch: fetchWithoutTimeout(secrets),
+    timeout: NO_TIMEOUT,
     logLevel: 'off',
   });
 }
 
-/** What the model wants to know before it goes on; nothing when it has finished. */
+/** Runs the tool calls in a response. The result is empty when the model has finished. */
 async function runCalls({ output }: Response, { tools }: Run): Promise<ResponseInputItem[]> {
   const answers: ResponseInputItem[] = [];
   if (!tools) return answers;

@@ -1,10 +1,10 @@
 import type { ListedModel } from '../client';
 
-/** The list names images, speech and old models alike, and tells nothing of any of them. */
+/** Models that cannot chat. The service lists all models without saying what they are for. */
 const NO_CHAT =
   /embed|whisper|tts|dall-e|gpt-image|audio|realtime|transcribe|moderation|^sora|(?:davinci|babbage)-002|turbo-instruct|-search-|computer-use/;
 
-/** What the names tell, the first that fits. */
+/** Features by model name. The first match counts. */
 const families: { name: RegExp; reasoning: boolean; vision: boolean; context: number }[] = [
   { name: /^gpt-5.*chat/, reasoning: false, vision: true, context: 128_000 },
   { name: /^gpt-[5-9]/, reasoning: true, vision: true, context: 400_000 },
@@ -16,7 +16,7 @@ const families: { name: RegExp; reasoning: boolean; vision: boolean; context: nu
   { name: /^gpt-3\.5/, reasoning: false, vision: false, context: 16_385 },
 ];
 
-/** Nothing for a model that holds no conversations. Names of other makers come from servers that speak like OpenAI's. */
+/** Describes a model; empty when it cannot chat. Unknown names come from compatible servers. */
 export function describeOpenAiModel(id: string): ListedModel[] {
   if (NO_CHAT.test(id)) return [];
   const family = families.find(({ name }) => name.test(id));

@@ -2,11 +2,11 @@ import type { ResponseCreateParamsBase } from 'openai/resources/responses/respon
 import type { LlmMessage } from '#shared/records/generation';
 import { given } from '../../../records/patches';
 import type { CompletionOpts } from '../../generation';
-import { limitOf } from '../answer-limit';
 import type { Run } from '../client';
+import { maxTokensOf } from '../max-tokens';
 import { describeTool } from './strict-tools';
 
-/** The instructions go with every turn: the service does not keep them. */
+/** Builds the request. The instructions are sent with every turn, since the service does not keep them. */
 export function buildRequest(run: Run): ResponseCreateParamsBase {
   const { messages, runtime, opts, tools } = run;
   const { temperature, top_p, verbosity, customOpts = {} } = opts;
@@ -17,8 +17,8 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
     model: runtime.modelId,
     instructions: system.join('\n').trim() || undefined,
     input: messages.filter(({ role }) => role !== 'system').map(asItem),
-    max_output_tokens: limitOf(run),
-    // A model that reasons takes no temperature.
+    max_output_tokens: maxTokensOf(run),
+    // Reasoning models refuse a temperature.
     ...(reasons
       ? { reasoning: { summary: 'auto', effort: effortOf(opts), ...given(reasoning) } }
       : { temperature, top_p }),
@@ -42,7 +42,7 @@ function mapToolChoice(choice: CompletionOpts['toolChoice']) {
   return choice?.type;
 }
 
-/** Some writers' accounts may use models that reason, and may not read what they think. */
+/** Whether the account may use reasoning models but not read their summaries. */
 export function isReasoningSummaryUnsupported(error: unknown): boolean {
   const { code, param, message } = (error ?? {}) as { code?: unknown; param?: unknown; message?: unknown };
   const said = String(message).toLowerCase();

@@ -17,7 +17,7 @@ const scene = {
   required: ['id'],
 };
 
-test('what may be left out may be null, at every depth', () => {
+test('optional parameters may be null, at every depth', () => {
   const beat = {
     type: 'object',
     properties: { note: { anyOf: [text, nothing] } },
@@ -49,11 +49,11 @@ test.each([
   { type: 'object', properties: { fields: { type: 'object', properties: {}, additionalProperties: text } } },
   { type: 'object', properties: { content: {} } },
   { type: 'object', properties: { either: { oneOf: [text] } } },
-])('an open object goes out as it is: %j', (parameters) => {
+])('a schema with an open object is sent unchanged: %j', (parameters) => {
   expect(tool(parameters)).toMatchObject({ strict: false, parameters });
 });
 
-test('a null that the model only had to give does not reach the tool', () => {
+test('a null for an optional parameter does not reach the tool', () => {
   const given = { id: '1', title: null, pov: null, beats: [{ note: null }, { note: 'Run.' }], unknown: null };
   expect(withoutForcedNulls(given, scene)).toEqual({
     id: '1',
@@ -63,7 +63,7 @@ test('a null that the model only had to give does not reach the tool', () => {
   });
 });
 
-test('what a model nests without end in an open object is handed on as it is', () => {
+test('deep nesting in an open object is passed on unchanged', () => {
   let content: object[] = [];
   for (let level = 0; level < 20_000; level += 1) content = [{ content }];
   const given = { id: '1', title: null, contentJson: { content } };

@@ -1,6 +1,6 @@
 import type { ToolSchema } from '../../generation';
 
-/** A JSON schema, as far as it matters here. */
+/** The part of a JSON schema that is used here. */
 interface Schema {
   type?: string | string[];
   properties?: Record<string, Schema>;
@@ -11,12 +11,12 @@ interface Schema {
   [keyword: string]: unknown;
 }
 
-/** What the strict mode does not know. */
-const UNKNOWN = ['oneOf', 'allOf', 'not', 'if', 'patternProperties', 'prefixItems', '$ref'];
+/** Keywords that strict mode does not support. */
+const UNSUPPORTED = ['oneOf', 'allOf', 'not', 'if', 'patternProperties', 'prefixItems', '$ref'];
 
 /**
- * A tool as the service wants it. In its strict mode the model keeps to the parameters, but has to give every one of
- * them: what may be left out may be null there. Parameters with an open object allow no strict mode.
+ * Describes a tool to the service. In strict mode the model follows the schema exactly, but must give every parameter,
+ * so optional ones may be null. Open objects do not allow strict mode.
  */
 export function describeTool({ function: tool }: ToolSchema) {
   const parameters: Schema = { type: 'object', properties: {}, ...tool.parameters };
@@ -31,7 +31,7 @@ export function describeTool({ function: tool }: ToolSchema) {
 }
 
 function isClosed(schema: Schema): boolean {
-  if (UNKNOWN.some((keyword) => keyword in schema)) return false;
+  if (UNSUPPORTED.some((keyword) => keyword in schema)) return false;
   if (schema.anyOf) return schema.anyOf.every(isClosed);
   if (schema.type === 'array') return schema.items !== undefined && isClosed(schema.items);
   if (schema.type !== 'object') return Boolean(schema.type ?? schema.enum ?? schema.const);
@@ -61,8 +61,8 @@ function allowsNull({ type, anyOf = [], enum: values }: Schema): boolean {
 }
 
 /**
- * Parameters as the tool knows them: a null that the model only had to give is left out. Where the schema says no more,
- * the model was free, and may have nested without end.
+ * Removes the nulls that strict mode forced the model to give. Parts without a schema stay as they are, since they may
+ * be nested without limit.
  */
 export function withoutForcedNulls(value: unknown, schema?: Schema): unknown {
   if (!schema) return value;

@@ -4,20 +4,26 @@ import type {
   ResponseCreateParamsBase,
   ResponseStreamEvent,
 } from 'openai/resources/responses/responses';
-import { CUT_OFF, endless, ServiceFault, STRANGE, UnfinishedAnswer } from '../../errors/fault';
-import type { RunReport } from '../../report';
+import {
+  ANSWER_TRUNCATED,
+  IncompleteAnswerError,
+  incompleteStream,
+  ServiceError,
+  UNKNOWN_FORMAT,
+} from '../../errors/service-error';
+import type { RunReport } from '../../run-report';
 import type { Run } from '../client';
 
-/** Hears one turn of the model, and answers it whole once the service has said that it is finished. */
-export async function hearTurn(
+/** Reads one turn, and returns the response once the service has marked it as complete. */
+export async function readTurn(
   { responses }: OpenAI,
   request: ResponseCreateParamsBase,
   { isStreaming, opts: { signal }, report }: Run,
 ): Promise<Response> {
   const response = isStreaming
-    ? await hearStream(await responses.create({ ...request, stream: true }, { signal }), report)
+    ? await readStream(await responses.create({ ...request, stream: true }, { signal }), report)
     : await responses.create({ ...request, stream: false }, { signal });
-  if (!isStreaming) tell(response, report);
+  if (!isStreaming) reportWhole(response, report);
   report.endTurn();
   const { input_tokens, output_tokens, total_tokens } = response.usage ?? {};
   report.usage({ promptTokens: input_tokens, predictedTokens: output_tokens, totalTokens: total_tokens });
@@ -25,7 +31,7 @@ export async function hearTurn(
   return response;
 }
 
-async function hearStream(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
+async function readStream(events: AsyncIterable<ResponseStreamEvent>, report: RunReport): Promise<Response> {
   let hasBegun = false;
   for await (const event of events) {
     hasBegun ||= event.type === 'response.created';
@@ -47,18 +53,18 @@ async function hearStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
         }
         break;
       case 'error':
-        throw new ServiceFault(event.message);
+        throw new ServiceError(event.message);
       case 'response.completed':
       case 'response.incomplete':
       case 'response.failed':
         return event.response;
     }
   }
-  throw endless(hasBegun);
+  throw incompleteStream(hasBegun);
 }
 
-/** An answer that came in one piece. */
-function tell({ output = [] }: Response, report: RunReport) {
+/** Reports an answer that was not streamed. */
+function reportWhole({ output = [] }: Response, report: RunReport) {
   for (const item of output) {
     if (item.type === 'reasoning') for (const { text } of item.summary) report.reasoning(text);
     if (item.type === 'message')
@@ -67,11 +73,12 @@ function tell({ output = [] }: Response, report: RunReport) {
 }
 
 function assertFinished({ status, error, incomplete_details: incomplete, output = [] }: Response) {
-  if (error) throw new ServiceFault(error.message);
-  if (incomplete?.reason === 'content_filter') throw new UnfinishedAnswer('OpenAI has withheld the answer.');
-  if (incomplete) throw new UnfinishedAnswer(CUT_OFF);
-  if (status !== 'completed') throw new ServiceFault(STRANGE);
+  if (error) throw new ServiceError(error.message);
+  if (incomplete?.reason === 'content_filter')
+    throw new IncompleteAnswerError('OpenAI has withheld the answer.');
+  if (incomplete) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
+  if (status !== 'completed') throw new ServiceError(UNKNOWN_FORMAT);
   const parts = output.flatMap((item) => (item.type === 'message' ? item.content : []));
   const refused = parts.find((part) => part.type === 'refusal');
-  if (refused) throw new UnfinishedAnswer(`The model has refused: ${refused.refusal}`);
+  if (refused) throw new IncompleteAnswerError(`The model has refused: ${refused.refusal}`);
 }

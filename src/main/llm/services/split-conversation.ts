@@ -6,8 +6,8 @@ export interface Turn {
 }
 
 /**
- * For services that keep instructions apart and let the writer speak first. Where nobody asks anything, the
- * instructions are the question. Empty turns are left out: these services refuse them.
+ * Separates the system messages, for services that take them apart and require a user message first. Without one, the
+ * system messages become the question. Empty messages are left out, since these services refuse them.
  */
 export function splitConversation(messages: LlmMessage[]): { system?: string; turns: Turn[] } {
   const said = messages.filter(({ content }) => content.trim());

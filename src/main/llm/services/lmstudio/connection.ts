@@ -5,20 +5,20 @@ import { normalizeEndpoint } from '../../connecting/addresses';
 import type { Access } from '../client';
 
 const log = logger.child('LM_STUDIO');
-const note = (...words: unknown[]) =>
+const logTrace = (...words: unknown[]) =>
   log.trace('The client of LM Studio says:', { words: words.map(String) });
 
-/** The library refuses a password in the address, though its socket knows what to do with one. */
+/** A client that accepts a password in the address. The library refuses it, though its socket supports it. */
 class Client extends LMStudioClient {
   validateBaseUrlOrThrow() {}
 }
 
-/** In milliseconds: for a server that is to hear that nobody wants its answer any more. */
-const TIME_FOR_GOODBYE = 2000;
+/** The time for a cancellation to reach the server before the socket is closed. */
+const CANCEL_TIMEOUT_MS = 2000;
 
 /**
- * Speaks to an LM Studio server and hangs up afterwards. `talk` gets a signal of its own: the library answers to one
- * that comes after the end by calling again.
+ * Opens a connection to an LM Studio server for the time of `talk`. Use the signal that `talk` gets: the library starts
+ * a new call when the outer signal aborts after the end.
  */
 export async function withServer<Result>(
   { connection, secrets }: Access,
@@ -31,19 +31,19 @@ export async function withServer<Result>(
   const client = new Client({
     baseUrl: address.href.replace(/\/$/, ''),
     verboseErrorMessages: false,
-    logger: { info: note, warn: note, error: note, debug: note },
+    logger: { info: logTrace, warn: logTrace, error: logTrace, debug: logTrace },
   });
-  const line = new AbortController();
+  const ownSignal = new AbortController();
   const leave = () => {
-    line.abort(signal.reason);
-    setTimeout(() => hangUp(client), TIME_FOR_GOODBYE).unref();
+    ownSignal.abort(signal.reason);
+    setTimeout(() => closeSockets(client), CANCEL_TIMEOUT_MS).unref();
   };
   signal.addEventListener('abort', leave, { once: true });
   try {
-    return await talk(client, line.signal);
+    return await talk(client, ownSignal.signal);
   } finally {
     signal.removeEventListener('abort', leave);
-    hangUp(client);
+    closeSockets(client);
   }
 }
 
@@ -51,7 +51,7 @@ interface Port {
   transport?: { ws?: { terminate(): void } | null };
 }
 
-/** The library itself waits for every answer before it closes a socket, and some never come. */
-function hangUp(client: LMStudioClient) {
+/** Closes the sockets. The library would first wait for all answers, and some never come. */
+function closeSockets(client: LMStudioClient) {
   for (const port of Object.values(client) as (Port | null)[]) port?.transport?.ws?.terminate();
 }

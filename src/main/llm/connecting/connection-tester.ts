@@ -1,14 +1,14 @@
 import type { ProviderConnection } from '#shared/records/models';
 import type { LlmProvidersModel } from '../connections';
-import { testConnection } from './testing';
+import { testConnection } from './test-connection';
 
-/** Tests connections, each once at a time: a second request shares the outcome of the test that is under way. */
+/** Tests connections. A second request for the same connection shares the running test. */
 export class LlmProviderConnectionTester {
   private readonly connections: LlmProvidersModel;
   private readonly onTested: (connectionId: string) => void;
   private readonly inFlight = new Map<string, Promise<ProviderConnection>>();
 
-  /** `onTested` is called before the outcome is told, whatever it is. */
+  /** `onTested` is called after every test, before its promise settles. */
   constructor(connections: LlmProvidersModel, onTested: (connectionId: string) => void) {
     this.connections = connections;
     this.onTested = onTested;

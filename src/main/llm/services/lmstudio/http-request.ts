@@ -1,29 +1,29 @@
 import { settingOf } from '#shared/models/settings';
 import { normalizeEndpoint } from '../../connecting/addresses';
-import { errorTextOf, ServiceFault } from '../../errors/fault';
-import { limitOf } from '../answer-limit';
+import { errorTextOf, ServiceError } from '../../errors/service-error';
 import type { Access, Run } from '../client';
-import { patientFetch } from '../patient-fetch';
-import { hearStream, hearWhole } from './plain-answer';
+import { fetchWithoutTimeout } from '../fetch-without-timeout';
+import { maxTokensOf } from '../max-tokens';
+import { readStream, readWholeAnswer } from './http-answer';
 
-/** Only over plain requests the server takes an effort of reasoning; and only for questions without a history or tools. */
-export function isPlainRequest({ opts, tools, messages }: Run): boolean {
+/** Whether a run must use HTTP: only there the server accepts a reasoning effort, but neither a history nor tools. */
+export function needsHttp({ opts, tools, messages }: Run): boolean {
   const isQuestion = messages.every(({ role }) => role !== 'assistant');
   return Boolean(opts.reasoningEffort) && isQuestion && !tools && !opts.structuredOutput?.structure;
 }
 
-export function askLmStudio(
+export function requestLmStudio(
   { connection, secrets }: Access,
   path: string,
   request: RequestInit = {},
 ): Promise<Response> {
   const base = normalizeEndpoint(settingOf(connection, 'endpoint'), 'http');
-  return patientFetch(secrets)(new URL(path, base), request);
+  return fetchWithoutTimeout(secrets)(new URL(path, base), request);
 }
 
-export async function sendPlainRequest(run: Run): Promise<void> {
+export async function generateOverHttp(run: Run): Promise<void> {
   const { isStreaming, opts, report, runtime } = run;
-  const answer = await askLmStudio(runtime, '/api/v1/chat', {
+  const answer = await requestLmStudio(runtime, '/api/v1/chat', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(buildRequest(run)),
@@ -31,9 +31,9 @@ export async function sendPlainRequest(run: Run): Promise<void> {
   });
   if (!answer.ok) {
     const words = errorTextOf(await answer.text());
-    throw new ServiceFault(words ?? `LM Studio returned HTTP ${answer.status} ${answer.statusText}`.trim());
+    throw new ServiceError(words ?? `LM Studio returned HTTP ${answer.status} ${answer.statusText}`.trim());
   }
-  const { stats = {} } = await (isStreaming ? hearStream : hearWhole)(answer, report);
+  const { stats = {} } = await (isStreaming ? readStream : readWholeAnswer)(answer, report);
   report.endTurn();
   const { input_tokens: promptTokens, total_output_tokens: predictedTokens, tokens_per_second } = stats;
   const totalTokens = promptTokens && predictedTokens && promptTokens + predictedTokens;
@@ -53,7 +53,7 @@ function buildRequest(run: Run) {
     temperature: opts.temperature,
     top_p: opts.top_p,
     top_k: opts.top_k,
-    max_output_tokens: limitOf(run),
+    max_output_tokens: maxTokensOf(run),
     reasoning: opts.reasoningEffort,
   };
 }

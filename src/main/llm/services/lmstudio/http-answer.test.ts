@@ -1,9 +1,9 @@
 import { ReadableStream } from 'node:stream/web';
 import { expect, test } from 'vitest';
-import { RunReport } from '../../report';
-import { hearStream, hearWhole } from './plain-answer';
+import { RunReport } from '../../run-report';
+import { readStream, readWholeAnswer } from './http-answer';
 
-/** What a run's caller hears, in a row. */
+/** Records the events that the caller of a run gets. */
 function listen() {
   const heard: unknown[] = [];
   const callbacks = {
@@ -23,7 +23,7 @@ function listen() {
   return { heard, report };
 }
 
-/** The events as the network brings them: in pieces that end anywhere. */
+/** A stream of events in pieces of seven bytes. */
 function streamed(events: [string, unknown][]) {
   const text = events.map(([event, data]) => `event: ${event}\r\ndata: ${JSON.stringify(data)}`);
   const bytes = new TextEncoder().encode(text.join('\r\n\r\n'));
@@ -31,10 +31,10 @@ function streamed(events: [string, unknown][]) {
   return new Response(ReadableStream.from(pieces) as unknown as BodyInit);
 }
 
-test('a server that uses tools of its own tells of each call, and of its answer once', async () => {
+test('the tool calls of the server itself are reported, and its answer only once', async () => {
   const { heard, report } = listen();
   const stats = { input_tokens: 3 };
-  const result = await hearStream(
+  const result = await readStream(
     streamed([
       ['reasoning.start', {}],
       ['reasoning.delta', { content: 'Гм' }],
@@ -67,7 +67,7 @@ test('a server that uses tools of its own tells of each call, and of its answer 
   expect(result).toMatchObject({ stats });
 });
 
-test('an answer in one piece tells the same', async () => {
+test('an answer in one piece gives the same events', async () => {
   const { heard, report } = listen();
   const output = [
     { type: 'reasoning', content: 'Hm' },
@@ -75,7 +75,7 @@ test('an answer in one piece tells the same', async () => {
     { type: 'tool_call', tool: 'look', arguments: {}, output: 'fog' },
     { type: 'message', content: 'Fog.' },
   ];
-  await hearWhole(Response.json({ output }), report);
+  await readWholeAnswer(Response.json({ output }), report);
   expect(heard).toEqual([
     true,
     '(Hm)',

@@ -1,5 +1,5 @@
-/** Fails as soon as the signal says so, also when nobody else heeds it. */
-export function untilAborted(signal: AbortSignal): Promise<never> {
+/** A promise that rejects when the signal aborts, for racing against work that ignores the signal. */
+export function rejectOnAbort(signal: AbortSignal): Promise<never> {
   return new Promise((_, reject) => {
     const abort = () => reject(signal.reason);
     if (signal.aborted) abort();

@@ -4,9 +4,9 @@ import { createTestDatabase } from '../../../../test/support/database';
 import { startModels } from '../../../../test/support/models';
 import { eventually } from '../../../../test/support/waiting';
 import { LlmProvidersModel } from '../connections';
+import { LlmProviderConnectionTester } from './connection-tester';
 import { LlmProviderHealthScheduler } from './health';
-import { LlmProviderConnectionTester } from './tester';
-import { testConnection } from './testing';
+import { testConnection } from './test-connection';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 beforeAll(async () => {
@@ -38,13 +38,13 @@ test.each<[ProviderKey, Partial<ProviderModel>]>([
   ['openai', { name: 'A-model' }],
   ['anthropic', { name: 'A-MODEL', maxContextLength: 9000 }],
   ['gemini', { name: 'A-MODEL', maxContextLength: 9000 }],
-])('%s tells of its models', async (providerKey, first) => {
+])('%s lists its models', async (providerKey, first) => {
   const { id } = await connections.create(models.connection(providerKey));
   const tested = await testConnection(connections, id);
   expect(tested).toMatchObject({ lastStatus: 'connected', lastTestedAt: tested.modelsCache?.fetchedAt });
   const { chat = [] } = tested.modelsCache ?? {};
   expect(chat[0]).toMatchObject({ id: 'A-model', ...first });
-  // Two of the services also list what holds no conversations.
+  // OpenAI and Gemini also list models that cannot chat. They must be filtered out.
   const isMixed = providerKey === 'openai' || providerKey === 'gemini';
   const ids = ['A-model', 'b-model', ...(isMixed ? [] : ['text-embedding'])];
   expect(chat.map((model) => model.id)).toEqual(ids);
@@ -80,7 +80,7 @@ test('a test of settings that changed meanwhile starts over with the new ones', 
   await connections.update(id, { settings });
   expect(await refused).toMatchObject({ lastStatus: 'connected', settings });
 
-  // Nobody waits for a server that is no longer meant.
+  // The test of a silent server ends at once when its settings change.
   models.setting.fault = 'silent';
   const silent = testConnection(connections, id);
   await eventually(() => expect(models.answering.size).toBe(1));
@@ -91,7 +91,7 @@ test('a test of settings that changed meanwhile starts over with the new ones', 
   await expect(gone).rejects.toThrow(`LLM provider connection ${id} not found.`);
 });
 
-test('who asks during a test shares its outcome, which is told to all first', async () => {
+test('two tests of one connection at the same time are one, and `onTested` is called before it ends', async () => {
   const { id } = await connections.create({
     providerKey: 'ollama',
     settings: { endpoint: 'http://127.0.0.1:9' },

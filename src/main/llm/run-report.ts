@@ -1,29 +1,32 @@
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelTraits } from '#shared/records/models';
-import { CUT_OFF, UnfinishedAnswer } from './errors/fault';
+import { ANSWER_TRUNCATED, IncompleteAnswerError } from './errors/service-error';
 import type { GenerationCallbacks } from './generation';
 import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
 
-/** In characters, thoughts and calls of tools included. No novel is as long, and a model that says more will not stop by itself. */
-export const LONGEST_ANSWER = 1_000_000;
+/**
+ * The limit in characters, with reasoning and tool calls. It is longer than any novel: a model that writes more will
+ * not stop by itself.
+ */
+export const MAX_ANSWER_LENGTH = 1_000_000;
 
-/** What a service's client tells of a run, as the run's caller hears it. */
+/** Passes the events of a service's client on to the caller of a run. */
 export class RunReport {
   private readonly callbacks: GenerationCallbacks;
   private readonly traits: ModelTraits;
   private readonly onDetectedTraits: (traits: ModelTraits) => void;
   private readonly signal: AbortSignal;
   private splitter: ReasoningSplitter | undefined;
-  /** Something was written or done: the run cannot be begun again as if nothing had been. */
+  /** True once text was written or a tool has run. From then on the run cannot be repeated. */
   hasBegun = false;
   private length = 0;
   private isThinking = false;
-  private isOver = false;
+  private hasEnded = false;
   private used: TokenUsage = {};
-  private refuse!: (error: unknown) => void;
-  /** Fails when the caller cannot take what it hears. Clients that are called back by a library would not notice. */
-  readonly refused = new Promise<never>((_, reject) => {
-    this.refuse = reject;
+  private rejectRun!: (error: unknown) => void;
+  /** Rejects when a callback throws. Clients whose library makes the calls would not notice. */
+  readonly callbackFailed = new Promise<never>((_, reject) => {
+    this.rejectRun = reject;
   });
 
   constructor(
@@ -36,10 +39,10 @@ export class RunReport {
     this.traits = traits;
     this.onDetectedTraits = onDetectedTraits;
     this.signal = signal;
-    this.refused.catch(() => {});
+    this.callbackFailed.catch(() => {});
   }
 
-  /** Text in which reasoning may still be hidden. */
+  /** Adds text of the answer, which may contain reasoning. */
   text(text: string) {
     this.splitter ??= createReasoningSplitter({ traits: this.traits });
     if (text) this.deliver(this.splitter.process(text));
@@ -52,7 +55,7 @@ export class RunReport {
     this.write(text, this.callbacks.onReasoning);
   }
 
-  /** A piece of what a tool is called with. Nobody hears it before the call is whole. */
+  /** Counts a piece of a tool call's parameters. The call is reported when it is complete. */
   parameters(text: string) {
     this.write(text);
   }
@@ -68,7 +71,7 @@ export class RunReport {
     this.tell(() => this.callbacks.onTool?.(event));
   }
 
-  /** Adds to what is known already. Fields that are no numbers count as unknown. */
+  /** Merges new usage numbers with the earlier ones. Missing fields do not replace known ones. */
   usage(news: TokenUsage) {
     const known = Object.entries(news).filter(([, value]) => value !== undefined && value !== null);
     if (known.length === 0) return;
@@ -77,7 +80,7 @@ export class RunReport {
     this.tell(() => this.callbacks.onUsage?.(usage));
   }
 
-  /** The model has ended its turn; another may follow, which begins outside all marks. */
+  /** Ends a turn of the model. The next turn starts with a new splitter. */
   endTurn() {
     if (this.splitter) this.deliver(this.splitter.flush());
     this.splitter = undefined;
@@ -89,15 +92,17 @@ export class RunReport {
     this.callbacks.onComplete();
   }
 
-  /** What was held back is still told. Nothing is heard after it, however long a client still goes on. */
+  /**
+   * Ends the run with an error. Text that was held back is delivered first, and later events of the client are ignored.
+   */
   fail(error: Error) {
     try {
       this.endTurn();
       if (this.isThinking) this.callbacks.onThinking?.(false);
     } catch {
-      // A callback that failed at the rest is still told how it ended.
+      // A callback that throws here must still get the error.
     }
-    this.isOver = true;
+    this.hasEnded = true;
     this.callbacks.onError(error);
   }
 
@@ -111,20 +116,20 @@ export class RunReport {
   }
 
   private write(text: string, hear?: (piece: { text: string }) => void) {
-    const fitting = text.slice(0, LONGEST_ANSWER - this.length);
+    const fitting = text.slice(0, MAX_ANSWER_LENGTH - this.length);
     this.length += fitting.length;
     this.tell(() => {
       hear?.({ text: fitting });
-      if (fitting.length < text.length) throw new UnfinishedAnswer(CUT_OFF);
+      if (fitting.length < text.length) throw new IncompleteAnswerError(ANSWER_TRUNCATED);
     });
   }
 
   private tell(call: () => void) {
-    if (this.isOver || this.signal.aborted) return;
+    if (this.hasEnded || this.signal.aborted) return;
     try {
       call();
     } catch (error) {
-      this.refuse(error);
+      this.rejectRun(error);
       throw error;
     }
   }

@@ -18,7 +18,10 @@ import { runE2EToolCommand } from './tool-commands';
 
 const log = logger.child('LLM_SERVICE');
 
-/** Writes back, word by word, what it was given to read. What the writer's message asks for it does first. */
+/**
+ * A model for scripted runs. It first runs the tool command in the user's message, and then repeats all messages word
+ * by word.
+ */
 export class MockLlmService implements LlmService {
   private readonly connections: Pick<LlmProvidersModel, 'list'>;
 

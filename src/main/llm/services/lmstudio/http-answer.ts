@@ -1,18 +1,24 @@
-import { endless, errorTextOf, parseJson, ServiceFault, STRANGE } from '../../errors/fault';
-import type { RunReport } from '../../report';
-import { linesOf } from '../lines';
+import {
+  errorTextOf,
+  incompleteStream,
+  parseJson,
+  ServiceError,
+  UNKNOWN_FORMAT,
+} from '../../errors/service-error';
+import type { RunReport } from '../../run-report';
+import { readLines } from '../read-lines';
 import { describeItem, ServerCalls } from './server-calls';
 
-/** What the server says of an answer, at its end or as all of it. */
+/** The server's summary of an answer: the last event of a stream, or the whole response. */
 export interface Result {
   output?: { type: string }[];
   stats?: { input_tokens?: number; total_output_tokens?: number; tokens_per_second?: number };
 }
 
-/** An answer that comes in one piece. */
-export async function hearWhole(answer: Response, report: RunReport): Promise<Result> {
+/** Reads an answer in one piece. */
+export async function readWholeAnswer(answer: Response, report: RunReport): Promise<Result> {
   const result = parseJson(await answer.text()) as Result | undefined;
-  if (!Array.isArray(result?.output)) throw new ServiceFault(STRANGE);
+  if (!Array.isArray(result?.output)) throw new ServiceError(UNKNOWN_FORMAT);
   for (const [index, item] of result.output.entries()) {
     if (item.type === 'reasoning') report.reasoning(textOf(item));
     else if (item.type === 'message') report.text(textOf(item));
@@ -21,8 +27,8 @@ export async function hearWhole(answer: Response, report: RunReport): Promise<Re
   return result;
 }
 
-/** An answer that comes event by event; what the last of them says. */
-export async function hearStream(answer: Response, report: RunReport): Promise<Result> {
+/** Reads a stream of events, and returns the last one's result. */
+export async function readStream(answer: Response, report: RunReport): Promise<Result> {
   const calls = new ServerCalls(report);
   let hasBegun = false;
   let hasText = false;
@@ -41,7 +47,7 @@ export async function hearStream(answer: Response, report: RunReport): Promise<R
         hasText = true;
         break;
       case 'error':
-        throw new ServiceFault(errorTextOf(data) ?? 'LM Studio streaming request failed.');
+        throw new ServiceError(errorTextOf(data) ?? 'LM Studio streaming request failed.');
       case 'chat.end': {
         const { result = data } = data as { result?: Result };
         const { output = [] } = result as Result;
@@ -49,13 +55,13 @@ export async function hearStream(answer: Response, report: RunReport): Promise<R
         return result as Result;
       }
       default:
-        calls.hear(event, data);
+        calls.handle(event, data);
     }
   }
-  throw endless(hasBegun);
+  throw incompleteStream(hasBegun);
 }
 
-/** Versions of the server differ in where they put a text. */
+/** The text of an item. Its place differs between versions of the server. */
 function textOf(said: unknown): string {
   if (typeof said === 'string') return said;
   if (typeof said !== 'object' || said === null) return '';
@@ -78,7 +84,7 @@ async function* eventsOf(answer: Response): AsyncGenerator<ServerEvent> {
     data = [];
     return ended;
   };
-  for await (const line of linesOf(answer)) {
+  for await (const line of readLines(answer)) {
     const [, field, value = ''] = /^(event|data):\s*(.*)$/.exec(line) ?? [];
     if (field === 'event') event = value.trim();
     if (field === 'data') data.push(value);

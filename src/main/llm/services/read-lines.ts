@@ -1,5 +1,5 @@
-/** The lines of an answer as they arrive, each whole, the last one also without its end. */
-export async function* linesOf(answer: Response): AsyncGenerator<string> {
+/** Yields the lines of a response as they arrive. */
+export async function* readLines(answer: Response): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let rest = '';
   for await (const bytes of answer.body ?? []) {

@@ -1,22 +1,22 @@
 import type { ModelTraits } from '#shared/records/models';
 
-/** Where a model's text goes until one of the marks is reached. */
-export interface Stretch {
+/** A state of the parser: the target of the text until one of the markers is reached. */
+export interface ParserState {
   to: 'output' | 'reasoning' | 'nowhere';
-  marks: Mark[];
+  markers: Marker[];
 }
 
-export interface Mark {
-  /** How long the mark is that stands at this place, or that more text must tell. */
+export interface Marker {
+  /** The length of the marker at this place, null when there is none, or 'undecided' until more text has arrived. */
   lengthAt: (text: string, place: number) => number | 'undecided' | null;
-  next: () => Stretch;
-  /** What the mark tells of a model about which nothing was known. */
+  next: () => ParserState;
+  /** Traits that the marker reveals of an unknown model. */
   traits?: ModelTraits;
 }
 
-export const PLAIN: Stretch = { to: 'output', marks: [] };
+export const PLAIN: ParserState = { to: 'output', markers: [] };
 
-function words(mark: string): Mark['lengthAt'] {
+function words(mark: string): Marker['lengthAt'] {
   return (text, place) => {
     if (text.startsWith(mark, place)) return mark.length;
     const isTail = text.length - place < mark.length;
@@ -24,8 +24,8 @@ function words(mark: string): Mark['lengthAt'] {
   };
 }
 
-/** A tag with whatever stands in it before its `>`. */
-function tag(name: string, inside: string, flags: string): Mark['lengthAt'] {
+/** Matches an opening tag with its attributes. */
+function tag(name: string, inside: string, flags: string): Marker['lengthAt'] {
   const whole = new RegExp(`<${name}${inside}>`, `y${flags}`);
   const begun = new RegExp(`<${name}${inside}$`, `y${flags}`);
   const opening = words(`<${name}`);
@@ -44,7 +44,7 @@ function tag(name: string, inside: string, flags: string): Mark['lengthAt'] {
 
 export const ASSISTANT = '<|start|>assistant';
 
-function channel(name: string, next: () => Stretch): Mark[] {
+function channel(name: string, next: () => ParserState): Marker[] {
   const mark = `<|channel|>${name}<|message|>`;
   const traits = { reasoningWrapper: 'harmony' } as const;
   return [ASSISTANT + mark, mark].map((text) => ({ lengthAt: words(text), next, traits }));
@@ -52,11 +52,11 @@ function channel(name: string, next: () => Stretch): Mark[] {
 
 const toAnalysis = channel('analysis', () => analysis);
 const toFinal = channel('final', () => PLAIN);
-/** What is said beside the two channels is for nobody. */
-export const CHANNELS: Stretch = { to: 'nowhere', marks: [...toAnalysis, ...toFinal] };
-const analysis: Stretch = {
+/** Text outside the two channels is dropped. */
+export const CHANNELS: ParserState = { to: 'nowhere', markers: [...toAnalysis, ...toFinal] };
+const analysis: ParserState = {
   to: 'reasoning',
-  marks: [{ lengthAt: words('<|end|>'), next: () => CHANNELS }, ...toFinal],
+  markers: [{ lengthAt: words('<|end|>'), next: () => CHANNELS }, ...toFinal],
 };
 
 // Tags: <think> … </think> …
@@ -73,35 +73,35 @@ const PAIRS = [
   { start: '<analysis>', end: '</analysis>' },
 ];
 
-/** Some models begin their answer without ending their thoughts. */
+/** Some models begin their answer without closing the reasoning. */
 const answerTags = ['final', 'answer', 'response', 'output'].map((name) => tag(name, '[^<>]*', 'i'));
 
-export function thoughtsBetween({ start, end }: Pair): Stretch {
+export function reasoningBetween({ start, end }: Pair): ParserState {
   const name = /^<([^\s<>]+)>$/.exec(start)?.[1];
   const out = () => outside;
-  const outside: Stretch = {
+  const outside: ParserState = {
     to: 'output',
-    marks: [
+    markers: [
       { lengthAt: name ? tag(name, '(?:\\s[^<>]*)?', '') : words(start), next: () => inside },
-      // An end without a beginning: the server has kept the beginning for itself.
+      // Some servers remove the opening tag but leave the closing one.
       ...(name ? [{ lengthAt: words(end), next: out }] : []),
     ],
   };
-  const inside: Stretch = {
+  const inside: ParserState = {
     to: 'reasoning',
-    marks: [words(end), ...answerTags].map((lengthAt) => ({ lengthAt, next: out })),
+    markers: [words(end), ...answerTags].map((lengthAt) => ({ lengthAt, next: out })),
   };
   return outside;
 }
 
-/** Of a model that is not known: the first mark tells how it does it. */
-export const UNKNOWN: Stretch = {
+/** The start for an unknown model. Its first marker reveals the format. */
+export const UNKNOWN: ParserState = {
   to: 'output',
-  marks: [
-    ...CHANNELS.marks,
+  markers: [
+    ...CHANNELS.markers,
     ...PAIRS.flatMap((reasoningTag) => {
       const traits = { reasoningWrapper: 'think-tag', reasoningTag } as const;
-      return thoughtsBetween(reasoningTag).marks.map((mark) => ({ ...mark, traits }));
+      return reasoningBetween(reasoningTag).markers.map((mark) => ({ ...mark, traits }));
     }),
   ],
 };

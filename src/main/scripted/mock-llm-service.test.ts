@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ProviderConnection } from '#shared/records/models';
 import type { GenerationCallbacks, ToolProvider } from '../llm/generation';
-import { MockLlmService } from './model';
+import { MockLlmService } from './mock-llm-service';
 
 const connection = { enabled: true } as ProviderConnection;
 const NO_DELAY = '[e2e-chat:First-Chunk-Delay=0][e2e-chat:CHUNK-DELAY=0]';
 const user = (content: string): LlmMessage => ({ role: 'user', content });
 
-/** Every callback in the order of the calls. */
+/** Records every callback in order. */
 function listen() {
   const heard: unknown[] = [];
   const note = (name: string) => (what?: unknown) =>
@@ -31,12 +31,12 @@ async function answerTo(messages: LlmMessage[], tools?: Partial<ToolProvider>, c
   return heard;
 }
 
-test('the answer is what it was given to read, word by word, without the stage directions', async () => {
+test('the answer repeats the messages word by word, without directives', async () => {
   const messages: LlmMessage[] = [{ role: 'system', content: 'Be  kind.' }, user(`${NO_DELAY} Hello`)];
   expect(await answerTo(messages)).toEqual(['Be ', 'kind. ', 'Hello', ['thinking', false], 'complete']);
 });
 
-test('the latest message of the writer names a command, and the tools of the run carry it out', async () => {
+test('the command in the latest user message runs the tools', async () => {
   const calls: unknown[] = [];
   const execute: ToolProvider['execute'] = async (_, call) => {
     calls.push(call);
@@ -74,7 +74,7 @@ test.each<[string, string, ProviderConnection[], Partial<ToolProvider> | undefin
   expect(heard).not.toContain('complete');
 });
 
-test('it stops in the middle of a sentence when it is told to', async () => {
+test('a cancelled answer stops in the middle of a sentence', async () => {
   const { heard, callbacks } = listen();
   const stop = new AbortController();
   const onData: GenerationCallbacks['onData'] = (piece) => {

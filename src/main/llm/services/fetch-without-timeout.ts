@@ -3,27 +3,28 @@ import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { ReadableStream } from 'node:stream/web';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { BROKEN_OFF, NO_SERVICE, ServiceFault, TOO_LONG } from '../errors/fault';
+import { ANSWER_TOO_LONG, CONNECTION_LOST, NOT_A_MODEL_SERVER, ServiceError } from '../errors/service-error';
 
-/** In milliseconds; the longest time that a timer knows. */
-export const FOREVER = 2 ** 31 - 1;
+/** The longest delay of a timer, in milliseconds. */
+export const NO_TIMEOUT = 2 ** 31 - 1;
 
-/** In bytes. No answer of a model is so long, even where its last line says all of it again. */
-const LONGEST_LINE = 10_000_000;
+/** The limit for a line of a response. Even a last line that repeats the whole answer is shorter. */
+const MAX_LINE_BYTES = 10_000_000;
 const LINE_END = 10;
 
 /**
- * A `fetch` that waits as long as the writer does. The usual one gives up after five minutes of silence, and a large
- * model on a small machine reads a long chapter for longer than that.
+ * A `fetch` without a time limit. The built-in one gives up after five minutes of silence, and a large local model may
+ * read a long chapter for longer than that.
  */
-export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fetch {
+export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): typeof fetch {
   return async (input, init = {}) => {
     const url = new URL(input instanceof Request ? input.url : input);
     const headers = new Headers(init.headers);
     if (credentials) headers.set('authorization', `Basic ${Buffer.from(credentials).toString('base64')}`);
     const { method = 'GET', signal } = init;
     signal?.throwIfAborted();
-    // A test asks for many models at once, and one signal ends it.
+    // A connection test sends a request for each model, all with the same signal. Node would warn about its many
+    // listeners.
     if (signal) setMaxListeners(0, signal);
     const answer = await new Promise<IncomingMessage>((resolve, reject) => {
       const request = url.protocol === 'https:' ? requestHttps : requestHttp;
@@ -39,10 +40,10 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
     });
     if (answer.headers['content-type']?.startsWith('text/html') && answer.statusCode === 200) {
       answer.destroy();
-      return Response.json({ error: NO_SERVICE }, { status: 404 });
+      return Response.json({ error: NOT_A_MODEL_SERVER }, { status: 404 });
     }
     const { statusCode: status = 0, statusMessage: statusText, headers: said } = answer;
-    // The services' libraries would wait for up to a minute before they ask again, and the writer with them.
+    // With these headers the services' libraries would wait for up to a minute before they try again.
     for (const name of ['retry-after', 'retry-after-ms']) delete said[name];
     const entries = Object.entries(said).map(([name, value]): [string, string] => [name, String(value)]);
     const isEmpty = status === 204 || status === 304;
@@ -54,8 +55,8 @@ export function patientFetch({ credentials }: ConnectionSecrets = {}): typeof fe
 }
 
 /**
- * The services' libraries look through all that they have of a line again with each piece of it. They get whole lines: a
- * long one would hold the program up, and one without end would fill the memory.
+ * Passes on whole lines only. The services' libraries search the whole unfinished line again with each piece, which
+ * would block the program for a long one, and an endless line would fill the memory.
  */
 async function* wholeLines(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   const begun: Uint8Array[] = [];
@@ -64,7 +65,7 @@ async function* wholeLines(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Ui
     const end = piece.lastIndexOf(LINE_END) + 1;
     if (end) yield Buffer.concat([...begun.splice(0), piece.subarray(0, end)]);
     length = (end ? 0 : length) + piece.length - end;
-    if (length > LONGEST_LINE) throw new ServiceFault(TOO_LONG);
+    if (length > MAX_LINE_BYTES) throw new ServiceError(ANSWER_TOO_LONG);
     begun.push(piece.subarray(end));
   }
   if (length) yield Buffer.concat(begun);
@@ -75,6 +76,6 @@ async function* bytesOf(answer: IncomingMessage, signal?: AbortSignal | null): A
     yield* answer;
   } catch {
     signal?.throwIfAborted();
-    throw new ServiceFault(BROKEN_OFF);
+    throw new ServiceError(CONNECTION_LOST);
   }
 }

@@ -10,21 +10,21 @@ import type { ModelAvailabilityModel, ModelOverridesModel } from './stored-model
 
 const log = logger.child('LLM_SERVICE');
 
-/** Where a run takes place. */
+/** The connection and model of a run. */
 export interface RuntimeConfig extends Access {
   modelId: string;
-  /** The model as its connection lists it. */
+  /** The model in the connection's list. */
   modelSummary: ProviderModel | null;
   traits: ModelTraits;
 }
 
-/** Decides on which connection and model a run takes place, and what is known of that model. */
-export class Runtimes {
+/** Chooses the connection and model of a run, and collects the model's traits. */
+export class RuntimeResolver {
   private readonly connections: LlmProvidersModel;
   private readonly overrides: ModelOverridesModel;
   private readonly availability: ModelAvailabilityModel;
-  /** What runs have shown about models, by connection and model. */
-  private readonly shown = new Map<string, ModelTraits>();
+  /** Traits that runs have detected, by connection and model. */
+  private readonly detectedTraits = new Map<string, ModelTraits>();
 
   constructor(
     connections: LlmProvidersModel,
@@ -37,11 +37,11 @@ export class Runtimes {
   }
 
   async resolve(selection?: ModelConfig | null): Promise<RuntimeConfig> {
-    await this.connections.tryKeys();
+    await this.connections.checkKeys();
     const connections = enabledConnections(this.connections.list());
     const connection = selection?.connectionId
       ? connections.find(({ id }) => id === selection.connectionId)
-      : this.firstThatCanRun(connections);
+      : this.firstUsable(connections);
     if (!connection)
       throw new Error(
         'The selected AI provider connection is no longer available. Update the beat settings and try again.',
@@ -61,13 +61,13 @@ export class Runtimes {
     };
   }
 
-  /** Keeps what a run has shown, also for the next start. */
+  /** Remembers detected traits, and stores them for the next start. */
   registerDetectedTraits({ connection, modelId }: RuntimeConfig, detected: ModelTraits) {
     const key = `${connection.id}:${modelId}`;
-    const known = this.shown.get(key);
+    const known = this.detectedTraits.get(key);
     const traits = mergeModelTraits(known, detected);
     if (JSON.stringify(traits) === JSON.stringify(known)) return;
-    this.shown.set(key, traits);
+    this.detectedTraits.set(key, traits);
     try {
       this.connections.updateModelTraits(connection.id, modelId, traits);
     } catch (error) {
@@ -75,17 +75,17 @@ export class Runtimes {
     }
   }
 
-  private firstThatCanRun(connections: [ProviderConnection, ...ProviderConnection[]]): ProviderConnection {
+  private firstUsable(connections: [ProviderConnection, ...ProviderConnection[]]): ProviderConnection {
     const canRun = (connection: ProviderConnection) =>
       !missingSettingOf(connection) && this.defaultModelOf(connection);
     return connections.find(canRun) ?? connections[0];
   }
 
   private defaultModelOf(connection: ProviderConnection): string | null {
-    const switchedOn = this.availability.list(connection.id).filter(({ enabled }) => enabled);
+    const enabledModels = this.availability.list(connection.id).filter(({ enabled }) => enabled);
     return defaultModelOf(
       connection,
-      switchedOn.map(({ modelId }) => modelId),
+      enabledModels.map(({ modelId }) => modelId),
     );
   }
 
@@ -93,7 +93,7 @@ export class Runtimes {
     return resolveModelTraits({
       candidates: [modelId, model?.name],
       capabilities: model?.capabilities,
-      runtimeTraits: this.shown.get(`${id}:${modelId}`) ?? model?.traits,
+      runtimeTraits: this.detectedTraits.get(`${id}:${modelId}`) ?? model?.traits,
       userOverrides: this.overrides.getForModel(id, modelId)?.overrides,
     });
   }

@@ -5,34 +5,33 @@ import type { ProviderConnection, ProviderModel } from '#shared/records/models';
 import { given } from '../../records/patches';
 import { logger } from '../../storage/logging';
 import type { LlmProvidersModel } from '../connections';
-import { ServiceFault } from '../errors/fault';
 import { toUserFacingError } from '../errors/messages';
+import { ServiceError } from '../errors/service-error';
 import type { Access, ListedModel } from '../services/client';
 import { clientFor } from '../services/clients';
-import { untilAborted } from '../services/until-aborted';
+import { rejectOnAbort } from '../services/reject-on-abort';
 
 const log = logger.child('LLM_PROVIDERS_MODEL');
 
-/** In milliseconds. */
-const TIME_FOR_TEST = 30_000;
+const TEST_TIMEOUT_MS = 30_000;
 
 /**
- * Asks a service for its models and keeps them with the connection. When the writer changes the settings meanwhile,
- * the test starts over with the new ones at once.
+ * Tests a connection by listing its models, and stores them. When the writer changes the settings meanwhile, the test
+ * starts again with the new ones.
  */
 export async function testConnection(
   connections: LlmProvidersModel,
   id: string,
-  timeLimit = TIME_FOR_TEST,
+  timeoutMs = TEST_TIMEOUT_MS,
 ): Promise<ProviderConnection> {
   let outdated: AbortController;
-  const stopWatching = connections.redirected.subscribe((redirected) => {
-    if (redirected === id) outdated.abort();
+  const stopWatching = connections.serviceChanged.subscribe((changedId) => {
+    if (changedId === id) outdated.abort();
   });
   try {
     for (;;) {
       outdated = new AbortController();
-      const signal = AbortSignal.any([AbortSignal.timeout(timeLimit), outdated.signal]);
+      const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), outdated.signal]);
       const tested = await testOnce(connections, id, signal);
       if (tested) return tested;
     }
@@ -41,7 +40,7 @@ export async function testConnection(
   }
 }
 
-/** Null when the settings are no longer those that were tested. */
+/** One test. Null when the settings have changed since it began. */
 async function testOnce(connections: LlmProvidersModel, id: string, signal: AbortSignal) {
   const access = await connections.accessTo(id);
   const { connection, secrets } = access;
@@ -53,12 +52,16 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
   try {
     const chat = await findModels(access, signal);
     const modelsCache = { fetchedAt: lastTestedAt, chat };
-    const stored = connections.keepTest(access, { lastStatus: 'connected', lastTestedAt, modelsCache });
+    const stored = connections.storeTestResult(access, {
+      lastStatus: 'connected',
+      lastTestedAt,
+      modelsCache,
+    });
     if (stored)
       log.info('LLM provider connection test succeeded.', { ...origin, modelsAvailable: chat.length });
     return stored;
   } catch (error) {
-    if (!connections.keepTest(access, { lastStatus: 'error', lastTestedAt })) return null;
+    if (!connections.storeTestResult(access, { lastStatus: 'error', lastTestedAt })) return null;
     const told = toUserFacingError({ error, providerKey, secrets, ...(endpoint && { endpoint }) });
     log.warn('LLM provider connection test failed.', { ...origin, error: told.message });
     throw told;
@@ -69,17 +72,20 @@ async function findModels(access: Access, signal: AbortSignal): Promise<Provider
   const { connection } = access;
   const { displayName } = providerDefinitions[connection.providerKey];
   const missing = describeMissingSetting(connection);
-  if (missing) throw new ServiceFault(missing);
+  if (missing) throw new ServiceError(missing);
   const client = await clientFor(connection.providerKey);
-  const listed = await Promise.race([client.listModels(access, signal), untilAborted(signal)]);
+  const listed = await Promise.race([client.listModels(access, signal), rejectOnAbort(signal)]);
   if (listed.length > 0) return describe(listed, connection);
   const place = targetOf(connection);
-  throw new ServiceFault(
+  throw new ServiceError(
     `Unable to fetch models from ${displayName}${place ? ` (${place})` : ''}. Check the connection details and make sure the service is running.`,
   );
 }
 
-/** The models as they are kept. What a local server does not tell today it may have told before. */
+/**
+ * The models in the form in which they are stored. A local server may not report everything each time, so earlier
+ * details are kept.
+ */
 function describe(listed: ListedModel[], { providerKey, modelsCache }: ProviderConnection): ProviderModel[] {
   const isLocal = providerKey === 'lmstudio' || providerKey === 'ollama';
   const before = isLocal ? (modelsCache?.chat ?? []) : [];

@@ -1,0 +1,70 @@
+import { onOneLine } from './texts';
+
+const MAX_LENGTH = 400;
+
+/** An error that the writer may read. Its text mostly comes from the service itself. */
+export class ServiceError extends Error {
+  override name = 'ServiceError';
+
+  constructor(words: string, options?: ErrorOptions) {
+    const line = onOneLine(words);
+    super(line.length > MAX_LENGTH ? `${line.slice(0, MAX_LENGTH)}…` : line, options);
+  }
+}
+
+/** Messages for faults that the clients detect themselves. */
+export const NOT_A_MODEL_SERVER = 'A web page answers there, and no model. Check the address.';
+export const CONNECTION_LOST = 'The connection broke off before the answer was complete.';
+export const UNKNOWN_FORMAT = 'The answer has a form that no such service uses. Check the address.';
+export const ANSWER_TOO_LONG = 'The answer is longer than that of any model. Check the address.';
+/** The error for a stream that ended early. Without any event it was no answer of a model at all. */
+export const incompleteStream = (hasBegun: boolean) =>
+  new ServiceError(hasBegun ? CONNECTION_LOST : UNKNOWN_FORMAT);
+export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
+
+/** An error whose message is complete: the general advice "check the provider" is not added. */
+export class SelfExplanatoryError extends ServiceError {}
+
+/** The service works, but it cut off or withheld the answer. */
+export class IncompleteAnswerError extends SelfExplanatoryError {}
+
+/** Errors of the services' libraries when the response is no valid stream. */
+const INVALID_STREAM = /incomplete json segment|without sending any chunks/i;
+
+/** Converts an error of a service's library to the service's own message. Other errors stay as they are. */
+export function toServiceError(error: unknown): unknown {
+  const { status, error: body, message } = (error ?? {}) as Record<string, unknown>;
+  if (INVALID_STREAM.test(String(message))) return new ServiceError(UNKNOWN_FORMAT);
+  if (status === undefined && !body) return error;
+  return new ServiceError(errorTextOf(body ?? message) ?? `HTTP ${status}`);
+}
+
+/** The message in an error response, whatever its format. */
+export function errorTextOf(answer: unknown): string | undefined {
+  if (typeof answer === 'string') {
+    const text = answer.trim();
+    // Some libraries put the HTTP status before the body.
+    if (/^(?:\d{3}\s+)?</.test(text)) return undefined;
+    const parsed = parseJson(text) ?? parseJson(text.replace(/^[^{]*/, ''));
+    return parsed === undefined ? text || undefined : errorTextOf(parsed);
+  }
+  if (typeof answer !== 'object' || answer === null) return undefined;
+  const { message, error } = answer as { message?: unknown; error?: unknown };
+  return typeof message === 'string' && message ? message : errorTextOf(error);
+}
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Replaces keys in a text, and the partly masked keys that some services quote. */
+export function redactKeys(text: string, keys: (string | undefined)[]): string {
+  // Local servers often have a word like "none" as key. It is replaced only where it is a whole word.
+  const sought = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
+  const whole = keys.reduce<string>((rest, key) => (key ? rest.replaceAll(sought(key), '•••') : rest), text);
+  return whole.replace(/[\w-]*\*{2,}[\w*-]*/g, '•••');
+}

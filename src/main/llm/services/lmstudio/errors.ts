@@ -1,0 +1,34 @@
+import { toError } from '#shared/errors';
+import { cleanLmStudioRawError } from '../../errors/lm-studio';
+import {
+  CONNECTION_LOST,
+  NOT_A_MODEL_SERVER,
+  ServiceError,
+  UNKNOWN_FORMAT,
+} from '../../errors/service-error';
+import { collectErrorProperty } from '../../errors/texts';
+
+const MODEL_MISSING =
+  /cannot find a model|no loaded model|already been unloaded|has been unloaded|instance reference/i;
+
+/** Whether the model was unloaded after the request had begun. */
+export const isUnloaded = (error: unknown) => /unloaded|instance reference/i.test(toError(error).message);
+
+/**
+ * Converts an error of LM Studio's client to the server's own message, without the lists and advice that the client
+ * adds.
+ */
+export function toLmStudioError(error: unknown): unknown {
+  const { message } = toError(error);
+  if (error instanceof ServiceError || /timeout/i.test(message)) return error;
+  // Network errors get the same form as in all other clients.
+  if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
+  if (/unexpected server response/i.test(message)) return new ServiceError(NOT_A_MODEL_SERVER);
+  if (/authenticat/i.test(message)) return new ServiceError(UNKNOWN_FORMAT);
+  if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);
+  const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
+  const [said = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
+  const words = cleanLmStudioRawError(said);
+  if (!words) return error;
+  return new ServiceError(MODEL_MISSING.test(words) ? `Model not found: ${words}` : words, { cause: error });
+}
