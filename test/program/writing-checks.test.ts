@@ -104,6 +104,8 @@ describe('while the writer goes on', () => {
     expect(await written(ids[0]!)).toBe('The river rose.');
     await press('F7');
     await eventually(async () => expect(await shownText()).toBe('beleived'));
+    await wait(300);
+    expect(await program.page.$('[role="toolbar"][aria-keyshortcuts]')).toBeNull();
     await press('Tab');
     await press('Enter');
     await eventually(async () => expect(await written(ids[1]!)).toBe('🌧️ It rained. Nobody believed it.'));

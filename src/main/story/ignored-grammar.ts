@@ -65,7 +65,7 @@ export class IgnoredGrammarOccurrencesModel {
   ): Answer<{ id: string }> {
     const stale: { id: string }[] = [];
     for (const { id, ...ignored } of this.listForScene(sceneId, surface)) {
-      const finding = findIgnored(findings, ignored);
+      const [finding] = findIgnored(findings, ignored);
       if (finding) this.learnSurroundings(id, finding);
       else stale.push({ id });
     }

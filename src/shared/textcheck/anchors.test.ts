@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildFindingAnchor } from './anchors';
+import { buildFindingAnchor, withoutIgnored } from './anchors';
 
 test('an anchor holds thirty whole characters on either side, with every gap as one space', () => {
   const text = `${'a'.repeat(40)}\n\n  b WORD c \t${'d'.repeat(40)}`;
@@ -15,4 +15,11 @@ test('an anchor holds thirty whole characters on either side, with every gap as 
     suffix: `${'d'.repeat(29)}${smile}`,
   });
   expect(buildFindingAnchor('word', -1, -5)).toEqual({ prefix: '', suffix: 'word' });
+});
+
+test('in a refrain all that stands alike is ignored, and nothing that stands elsewhere', () => {
+  const place = { ruleId: 'IT_IS', prefix: 'O river,', suffix: 'to the sea.' };
+  const refrain = [1, 2, 3].map((verse) => ({ ...place, text: 'flow', verse }));
+  const elsewhere = { ...place, text: 'flow', suffix: 'on.', verse: 4 };
+  expect(withoutIgnored([...refrain, elsewhere], [{ ...place, matchedText: 'flow' }])).toEqual([elsewhere]);
 });

@@ -27,23 +27,28 @@ export function hasFindingAnchor(value: unknown): value is FindingAnchor {
 type Anchored = Pick<GrammarFinding, 'ruleId' | 'text' | 'prefix' | 'suffix'>;
 type Ignored = Pick<IgnoredGrammarOccurrence, 'ruleId' | 'matchedText' | 'prefix' | 'suffix'>;
 
-/** What the writer chose to ignore, as it stands now: the text on one side of it may have changed since. */
+/**
+ * What the writer chose to ignore, as it stands now: the text on one side of it may have changed since. In a refrain several
+ * findings stand alike, and all of them are meant.
+ */
 export function findIgnored<Finding extends Anchored>(
   findings: readonly Finding[],
   { ruleId, matchedText, prefix, suffix }: Ignored,
-): Finding | undefined {
+): Finding[] {
   const alike = findings.filter((finding) => finding.ruleId === ruleId && finding.text === matchedText);
-  return (
-    alike.find((finding) => finding.prefix === prefix && finding.suffix === suffix) ??
-    // Nothing at all before or after it tells no place from another.
-    alike.find((finding) => (prefix && finding.prefix === prefix) || (suffix && finding.suffix === suffix))
+  const same = alike.filter((finding) => finding.prefix === prefix && finding.suffix === suffix);
+  if (same.length) return same;
+  // Nothing at all before or after it tells no place from another.
+  const near = alike.find(
+    (finding) => (prefix && finding.prefix === prefix) || (suffix && finding.suffix === suffix),
   );
+  return near ? [near] : [];
 }
 
 export function withoutIgnored<Finding extends Anchored>(
   findings: readonly Finding[],
   occurrences: readonly Ignored[],
 ): Finding[] {
-  const ignored = new Set(occurrences.map((occurrence) => findIgnored(findings, occurrence)));
+  const ignored = new Set(occurrences.flatMap((occurrence) => findIgnored(findings, occurrence)));
   return findings.filter((finding) => !ignored.has(finding));
 }

@@ -54,7 +54,7 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   const [isSelecting, setSelecting] = useState(false);
   useEditorTransactionListener(editor, ({ transaction }) => {
     const isNews = transaction.selectionSet || transaction.docChanged;
-    if (isNews) setHasText(hasSelectedText(editor) && !isQuietSelection(transaction));
+    if (isNews) setHasText(hasSelectedText(editor));
   });
   useEffect(() => {
     const { dom } = editor.view;
@@ -73,6 +73,7 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
 const hasSelectedText = ({ state: { doc, selection }, isEditable }: Editor): boolean =>
   isEditable &&
   !selection.empty &&
+  !isQuietSelection(selection) &&
   (selection instanceof TextSelection || selection instanceof AllSelection) &&
   !!doc.textBetween(selection.from, selection.to);
 

@@ -1,7 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
-import type { EditorState, Transaction } from '@tiptap/pm/state';
+import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useReducer, useRef } from 'react';
 import { historyStep } from './library-insides';
@@ -21,15 +21,15 @@ export function markPassiveUiSync(transaction: Transaction): Transaction {
 export const isPassiveUiSync = (transaction: Transaction): boolean =>
   transaction.getMeta(passiveUiSync) === true;
 
-const quietSelection = 'quietSelection';
+const quietSelections = new WeakSet<Selection>();
 
 /** Marks a selection that somebody made for the writer, so that no toolbar comes up over it. */
 export function markQuietSelection(transaction: Transaction): Transaction {
-  return transaction.setMeta(quietSelection, true);
+  quietSelections.add(transaction.selection);
+  return transaction;
 }
 
-export const isQuietSelection = (transaction: Transaction): boolean =>
-  transaction.getMeta(quietSelection) === true;
+export const isQuietSelection = (selection: Selection): boolean => quietSelections.has(selection);
 
 /** Sorts the ranges and joins those that overlap or touch. */
 export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
