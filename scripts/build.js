@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { build } from 'vite';
-import { builtMark } from './ground.js';
-import { bridge, page, program } from './parts.js';
+import { bridge, page, program } from './build-config.js';
+import { buildStamp } from './build-state.js';
 
 await Promise.all([page, bridge, program].map((part) => build(part)));
-await writeFile(builtMark, '');
+await writeFile(buildStamp, '');

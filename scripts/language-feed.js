@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { runnerImport } from 'vite';
 
-/** Publishes small language data on this machine, to try an install with. */
+/** Serves small language packages on this machine, to try their installation. */
 
 const feed = join(import.meta.dirname, '..', 'test', 'support', 'language-feed.ts');
 const { module } = await runnerImport(feed, { configFile: false });

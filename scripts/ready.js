@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { hasPackages, isBuilt, programFolder } from './ground.js';
+import { hasPackages, isBuilt, programFolder } from './build-state.js';
 
-/** Brings up to date what the program stands on: its packages, its build and a browser. */
+/** Installs the packages, builds the program and finds a browser, as far as necessary. */
 
 function run(command, ...args) {
   console.log(`> ${[command, ...args].join(' ')}`);
@@ -12,17 +12,17 @@ function run(command, ...args) {
     cwd: programFolder,
     stdio: 'inherit',
     shell: process.platform === 'win32',
-    env: { ...process.env, ...ownHeaders() },
+    env: { ...process.env, ...localHeaders() },
   });
 }
 
-/** A package that is compiled here takes the headers that came with this Node instead of fetching them. */
-function ownHeaders() {
+/** Environment variables for compiling packages with the headers of this Node, instead of downloading them. */
+function localHeaders() {
   const place = dirname(dirname(process.execPath));
   return existsSync(join(place, 'include', 'node', 'node.h')) ? { npm_config_nodedir: place } : {};
 }
 
-// What was built since the packages came needs no look at each of them: the writer waits.
+// A current build proves that the packages were installed. Checking each of them would delay the start.
 const isReady = isBuilt();
 if (!isReady && !hasPackages()) {
   console.log(

@@ -1,3 +1,3 @@
-// One process for both: a second one would take a tenth of the whole start to come up.
+// Both run in one process: starting a second one would take a tenth of the whole start.
 await import('./ready.js');
 await import('../dist/main/main.js');

@@ -61,14 +61,14 @@ function isAsClosed(dataFolder: string): boolean {
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
   if (!existsSync(path) || statSync(path).size === 0) return;
-  const [{ isDamaged }, { renumber }] = await Promise.all([
+  const [{ isDamaged }, { renumberDatabase }] = await Promise.all([
     import('../storage/damage'),
     import('../storage/write-ahead-log'),
   ]);
   if (!isAsClosed(dataFolder) && (await isDamaged(path)))
     await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
   try {
-    renumber(path);
+    renumberDatabase(path);
   } catch {
     // Somebody else may hold the file just now. Whatever is really wrong with it comes up when it is opened.
   }

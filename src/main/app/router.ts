@@ -4,7 +4,7 @@ import type { Answers, Page } from '#host';
 import type { AnswerTo, Ask, PayloadOf, Stream, Tell } from '#shared/channels/define';
 import { refuseTooDeep } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import { isDamage } from '../storage/damage';
+import { isDamageError } from '../storage/damage';
 import { logger } from '../storage/logging';
 import { whyNotKept } from './why-not';
 
@@ -51,7 +51,7 @@ export class Router implements Answers {
       return await handler(payload, caller);
     } catch (error) {
       log.warn(`Request failed: ${channel}`, error);
-      this.hasMetDamage ||= isDamage(error);
+      this.hasMetDamage ||= isDamageError(error);
       throw forWriter(error);
     }
   }
@@ -67,7 +67,7 @@ export class Router implements Answers {
 }
 
 function forWriter(error: unknown): unknown {
-  if (isDamage(error))
+  if (isDamageError(error))
     return new Error(
       'The file that holds your novels is damaged. Start the program anew: it says what can be done.',
     );

@@ -84,7 +84,7 @@ export class Program {
   }
 
   async start() {
-    const [{ closeDatabase, giveRoomBack, initializeDatabase }, { seeds }, { composeServices }] =
+    const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
       await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
     if (this.isQuitting) return;
     const opening = initializeDatabase({
@@ -102,7 +102,7 @@ export class Program {
     const { db, sqlite } = await opening;
     if (!sqlite.memory)
       this.afterWindows = () => {
-        giveRoomBack(this.dataFolder);
+        shrinkDatabase(this.dataFolder);
         if (!this.router.hasMetDamage) noteClosed(this.dataFolder);
       };
     writeFileSync(filledMark(this.dataFolder), '');

@@ -195,12 +195,12 @@ test('whenever the installation is killed, the program starts, and is whole', as
 test('a release that was built is not built again when the program starts', async () => {
   const names = ['dist/.built', 'dist/main/main.js', 'package-lock.json', 'node_modules/.package-lock.json'];
   for (let file = 0; file < 200; file += 1) names.push(`resources/prompt-library/${file}`, `src/${file}`);
-  const ground = { name: 'scripts/ground.js', content: readFileSync('scripts/ground.js') };
-  const others = [...names, 'scripts/parts.js'].map((name) => ({ name, content: Buffer.from(name) }));
+  const ground = { name: 'scripts/build-state.js', content: readFileSync('scripts/build-state.js') };
+  const others = [...names, 'scripts/build-config.js'].map((name) => ({ name, content: Buffer.from(name) }));
   writeFileSync(join(folder, 'next.zip'), await zip([ground, ...others]));
   const place = join(folder, 'program');
   await installRelease(join(folder, 'next.zip'), place);
-  const { isBuilt } = await import(/* @vite-ignore */ join(place, 'scripts/ground.js'));
+  const { isBuilt } = await import(/* @vite-ignore */ join(place, 'scripts/build-state.js'));
   expect(isBuilt()).toBe(true);
 });
 

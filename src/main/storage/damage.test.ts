@@ -40,12 +40,12 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a whole file is none', async () => {
+test('an intact file is not damaged', async () => {
   expect(await isDamaged(whole)).toBe(false);
 });
 
 test.each([0.2, 0.5, 0.9])(
-  'of a file with a damaged page at %d of its length all others are rescued',
+  'the scenes outside a damaged page at %d of the file are rescued',
   async (place) => {
     const [damaged, rescued] = [join(folder, `${place}.db`), join(folder, 'rescued.db')];
     copyFileSync(whole, damaged);

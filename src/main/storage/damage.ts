@@ -4,34 +4,34 @@ import Sqlite from 'better-sqlite3';
 import { letOthersIn } from '../slices';
 import { setForeignLogAside } from './write-ahead-log';
 
-/** What the database says of rows that break a rule. They can be read all the same. */
-const BROKEN_RULES = /value in |CHECK constraint/;
+/** Messages about rows that break a constraint. Such rows can still be read. */
+const CONSTRAINT_MESSAGE = /value in |CHECK constraint/;
 
-/** Reads the whole file, table by table, so that a start goes on meanwhile. */
+/** Checks the file table by table, with pauses for other work. */
 export async function isDamaged(path: string): Promise<boolean> {
   setForeignLogAside(path);
-  // The tables lie all over the file, and disks are quickest from its beginning to its end.
+  // The tables are scattered over the file. Reading it once from start to end first is quicker on slow disks.
   await finished(createReadStream(path, { highWaterMark: 1_000_000 }).resume()).catch(() => {});
   const sqlite = new Sqlite(path, { readonly: true });
   try {
     for (const { name } of tablesOf(sqlite)) {
-      const complaints = sqlite
+      const messages = sqlite
         .prepare(`PRAGMA quick_check(${quoted(name)})`)
         .pluck()
         .all() as string[];
-      if (complaints.some((complaint) => complaint !== 'ok' && !BROKEN_RULES.test(complaint))) return true;
+      if (messages.some((message) => message !== 'ok' && !CONSTRAINT_MESSAGE.test(message))) return true;
       await letOthersIn();
     }
     return false;
   } catch (error) {
-    if (isDamage(error)) return true;
+    if (isDamageError(error)) return true;
     throw error;
   } finally {
     sqlite.close();
   }
 }
 
-export const isDamage = (error: unknown) =>
+export const isDamageError = (error: unknown) =>
   /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '');
 
 interface Part {
@@ -50,14 +50,14 @@ function partsOf(sqlite: Sqlite.Database, condition: string): Part[] {
 
 const isVirtual = `sql LIKE 'CREATE VIRTUAL%'`;
 
-/** Those that hold rows. A search index keeps its own in tables that are made with it. */
+/** The tables that hold rows. Those of search indexes are left out, since they are created with their index. */
 function tablesOf(sqlite: Sqlite.Database): Part[] {
   const indexes = partsOf(sqlite, isVirtual).map(({ name }) => `${name}_`);
   const tables = partsOf(sqlite, `type = 'table' AND NOT ${isVirtual}`);
   return tables.filter(({ name }) => !indexes.some((index) => name.startsWith(index)));
 }
 
-/** Writes all that can still be read of a damaged database into a new one. */
+/** Copies everything that is readable in a damaged database to a new one. */
 export function rescue(path: string, target: string): void {
   const unfinished = `${target}-unfinished`;
   rmSync(unfinished, { force: true });
@@ -87,8 +87,8 @@ export function rescue(path: string, target: string): void {
   renameSync(unfinished, target);
 }
 
-/** So many numbers without a row mean that there are no more. */
-const LONGEST_GAP = 100_000;
+/** The number of missing row ids in a row after which the search for further rows ends. */
+const MAX_GAP = 100_000;
 
 function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string): void {
   const columns = source.pragma(`table_info(${quoted(table)})`) as {
@@ -113,22 +113,22 @@ function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string)
     })
   )
     return;
-  // Behind a damaged page the others are found by their numbers.
+  // A damaged page stops the reading in order. Rows after it are looked up one by one by their ids.
   const one = source.prepare(`${rows} WHERE rowid = ?`).raw();
-  for (let number = last + 1; number - last < LONGEST_GAP; number += 1)
+  for (let number = last + 1; number - last < MAX_GAP; number += 1)
     attempt(() => {
       const row = one.get(number) as unknown[] | undefined;
       if (row) take(row);
     });
 }
 
-/** False when a damaged page was in the way. */
+/** Runs a step; false when it failed at a damaged page. */
 function attempt(step: () => void): boolean {
   try {
     step();
     return true;
   } catch (error) {
-    if (isDamage(error)) return false;
+    if (isDamageError(error)) return false;
     throw error;
   }
 }

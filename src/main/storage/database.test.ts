@@ -14,7 +14,7 @@ import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { closeDatabase, giveRoomBack, initializeDatabase, openDatabase } from './database';
+import { closeDatabase, initializeDatabase, openDatabase, shrinkDatabase } from './database';
 import type { Seeds } from './seeding';
 
 const migrationsFolder = resolve('resources/migrations');
@@ -52,7 +52,7 @@ it('keeps its rows from one start to the next', async () => {
   second.close();
 });
 
-it("keeps what a killed program left to the owner's eyes", async () => {
+it('lets only the owner read the files that a killed program has left', async () => {
   const killed = await start();
   const files = [file, `${file}-wal`, `${file}-shm`];
   for (const path of files) chmodSync(path, 0o644);
@@ -63,7 +63,7 @@ it("keeps what a killed program left to the owner's eyes", async () => {
 });
 
 it.each(['no database', 'no database '.repeat(1000)])(
-  'leaves a file that is none untouched',
+  'leaves a file that is no database untouched',
   async (text) => {
     writeFileSync(file, text);
     await expect(start()).rejects.toThrow(/not a database/);
@@ -73,7 +73,7 @@ it.each(['no database', 'no database '.repeat(1000)])(
   },
 );
 
-it('takes back a broken migration whole and makes up for it at the next start', async () => {
+it('rolls a broken migration back completely and repeats it at the next start', async () => {
   const migrations = join(folder, 'migrations');
   cpSync(migrationsFolder, migrations, { recursive: true });
   const written = readFileSync(join(migrations, '0001.sql'), 'utf8');
@@ -102,7 +102,7 @@ it('applies only the migrations that are new, and leaves a newer database to a n
   expect(calls()).toEqual([0, 0, 0]);
 });
 
-it('has the language of each older novel decide how it is checked, unless the writer has chosen', async () => {
+it('derives the spelling settings of older novels from their language, unless the writer has changed them', async () => {
   const migrations = join(folder, 'migrations');
   cpSync(join(migrationsFolder, '0001.sql'), join(migrations, '0001.sql'));
   const older = await start(migrations);
@@ -215,8 +215,8 @@ it('repairs older rows and gives scenes their first revision', async () => {
   again.close();
 });
 
-it.each(['as it is today', 'as it was before it could shrink'])(
-  'gives the room of what was deleted back to the disk: a file %s',
+it.each(['as it is today', 'as it was before `auto_vacuum`'])(
+  'shrinks the file after a deletion: a file %s',
   async (kind) => {
     if (kind.includes('before')) {
       const old = new Sqlite(file);
@@ -233,7 +233,7 @@ it.each(['as it is today', 'as it was before it could shrink'])(
     `);
     sqlite.close();
     expect(statSync(file).size).toBeGreaterThan(5_000_000);
-    giveRoomBack(folder);
+    shrinkDatabase(folder);
     expect(statSync(file).size).toBeLessThan(1_500_000);
     const later = await start();
     expect(later.prepare('SELECT id FROM series').pluck().all()).toEqual(['kept']);
@@ -242,7 +242,7 @@ it.each(['as it is today', 'as it was before it could shrink'])(
   },
 );
 
-it('answers in the form that is asked for when a statement comes again, also after a change of its table', () => {
+it('returns a cached statement’s rows in the requested form, even after its table has changed', () => {
   const { db } = openDatabase(':memory:');
   db.run(sql`create table boats (name text)`);
   db.run(sql`insert into boats values ('Alda')`);
@@ -253,7 +253,7 @@ it('answers in the form that is asked for when a statement comes again, also aft
   expect([db.get(boats), db.values(boats)]).toEqual([{ name: 'Alda', oars: 2 }, [['Alda', 2]]]);
 });
 
-it('reads rows whole, however the same question was read before', () => {
+it('resets the row format of a cached statement', () => {
   const { db, sqlite } = openDatabase(':memory:');
   const ask = () => db.$client.prepare('SELECT 1 AS one');
   expect(ask().pluck().get()).toBe(1);
@@ -263,7 +263,7 @@ it('reads rows whole, however the same question was read before', () => {
   sqlite.close();
 });
 
-it('says so when a row that it has given back cannot be kept', () => {
+it('throws when the commit of a returned row fails', () => {
   const { db, sqlite } = openDatabase(file);
   sqlite.exec(
     'create table parent (id integer primary key); create table child (of references parent deferrable initially deferred)',
@@ -274,7 +274,7 @@ it('says so when a row that it has given back cannot be kept', () => {
   sqlite.close();
 });
 
-it('puts back what was removed while it was open, with all that was written since', async () => {
+it('writes the file again when it was deleted while open', async () => {
   const sqlite = await start();
   rmSync(folder, { recursive: true });
   sqlite.exec("create table late (word text); insert into late values ('kept')");

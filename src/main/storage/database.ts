@@ -3,49 +3,52 @@ import { dirname, join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import { foldText } from '#shared/text-occurrences';
-import { withKeptStatements } from './kept-statements';
 import { logger } from './logging';
 import { appliedVersion, applyMigrations } from './migrations';
 import { repairStoredRows } from './repairs';
 import { backfillSceneRevisions } from './revision-backfill';
 import { databaseSchema } from './schema/index';
 import { type Seeds, seedDatabase } from './seeding';
-import { beginLog, keepLog, setForeignLogAside } from './write-ahead-log';
+import { withStatementCache } from './statement-cache';
+import { beginLog, manageLog, setForeignLogAside } from './write-ahead-log';
 
 const log = logger.child('DB');
 
 export type Database = BetterSQLite3Database<typeof databaseSchema> & { $client: Sqlite.Database };
 export type Transaction = Parameters<Parameters<Database['transaction']>[0]>[0];
-/** What an operation writes to when it may stand in its caller's transaction. */
+/** The target of an operation that may run inside its caller's transaction. */
 export type Connection = Database | Transaction;
 
-/** Two handles of the one connection that the whole process shares. */
+/** Two handles of the same connection, which the whole process shares. */
 export interface DatabaseHandles {
   db: Database;
   sqlite: Sqlite.Database;
 }
 
 export interface DatabaseSetup {
-  /** Where the program keeps its data; without one, `.data` in the working directory. */
+  /** The program's data folder; by default `.data` in the working directory. */
   dataFolder?: string;
   migrationsFolder: string;
   seeds: Seeds;
 }
 
-/** The mark of a database that has got what a new one starts with. A first start that broke off is made up for. */
-const FILLED = 0x54616d62;
+/**
+ * The `application_id` of a database that has its initial data. Without it, the next start repeats a seeding that was
+ * interrupted.
+ */
+const SEEDED = 0x54616d62;
 
-/** Opens the program's database, brings its tables up to date and fills what a new or older one lacks. */
+/** Opens the program's database, applies new migrations and adds missing initial data. */
 export async function initializeDatabase(setup: DatabaseSetup): Promise<DatabaseHandles> {
   const path = resolveDatabasePath(setup.dataFolder);
   const handles = openDatabase(path);
   try {
     const isNew = appliedVersion(handles.sqlite) === 0;
-    const isFirstRun = isNew || handles.sqlite.pragma('application_id', { simple: true }) !== FILLED;
+    const isFirstRun = isNew || handles.sqlite.pragma('application_id', { simple: true }) !== SEEDED;
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
-    bringUpToDate(handles.sqlite, setup.migrationsFolder, isFirstRun);
+    migrate(handles.sqlite, setup.migrationsFolder, isFirstRun);
     const isFilled = await seedDatabase(handles.db, setup.seeds, { isNew, isFirstRun });
-    if (isFilled) handles.sqlite.pragma(`application_id = ${FILLED}`);
+    if (isFilled) handles.sqlite.pragma(`application_id = ${SEEDED}`);
     backfillSceneRevisions(handles.db);
     return handles;
   } catch (error) {
@@ -64,17 +67,17 @@ export function openDatabase(path: string): DatabaseHandles {
   log.info(`Opening SQLite at: ${path}`);
   if (path !== ':memory:') {
     if (setForeignLogAside(path)) log.warn('The log beside the database belonged to another file.');
-    keepToOwner(path);
+    makePrivate(path);
   }
   const sqlite = new Sqlite(path);
   try {
-    // A new file only heeds this first.
+    // `auto_vacuum` must come first: it has no effect once the file has tables.
     sqlite.pragma('auto_vacuum = INCREMENTAL');
     sqlite.pragma('journal_mode = WAL');
-    // What a page is told is saved outlives a power cut too.
+    // A save that was confirmed to a page must survive a power cut.
     sqlite.pragma('synchronous = FULL');
     if (!sqlite.memory)
-      keepLog(sqlite, (error) => log.warn('The log of the database grows on (non-fatal):', error));
+      manageLog(sqlite, (error) => log.warn('The log of the database grows on (non-fatal):', error));
   } catch (error) {
     log.warn('SQLite pragmas failed (non-fatal):', error);
   }
@@ -83,14 +86,14 @@ export function openDatabase(path: string): DatabaseHandles {
     sqlite.close();
     throw new Error('The database cannot enforce foreign keys.');
   }
-  // By itself the database knows capitals only from A to Z, and takes every apostrophe for a letter of its own.
+  // SQLite's own functions ignore case only for A to Z, and know only one kind of apostrophe.
   sqlite.function('folded', { deterministic: true }, (text) =>
     typeof text === 'string' ? foldText(text, false) : text,
   );
-  return { sqlite, db: drizzle(withKeptStatements(sqlite), { schema: databaseSchema }) };
+  return { sqlite, db: drizzle(withStatementCache(sqlite), { schema: databaseSchema }) };
 }
 
-/** A file that was removed under the running program comes back, with all that was written since. */
+/** Closes the database. If its file was deleted meanwhile, it is written again with all changes. */
 export function closeDatabase(sqlite: Sqlite.Database): void {
   try {
     if (sqlite.memory || existsSync(sqlite.name)) return;
@@ -102,22 +105,22 @@ export function closeDatabase(sqlite: Sqlite.Database): void {
   }
 }
 
-/** In milliseconds. Who starts the program again at once waits for it. */
-const LONGEST_CLEANING = 2000;
+/** The time limit for shrinking. A writer who starts the program again at once has to wait for it. */
+const SHRINK_TIMEOUT_MS = 2000;
 
 /**
- * Gives the room of what was deleted back to the disk, when the windows have closed. After a long novel some of it is left
- * for the next time. A file from before this could be done is written anew once.
+ * Returns the space of deleted rows to the disk after the last window has closed. After a long novel, the rest follows
+ * next time. An old file without `auto_vacuum` is rewritten once.
  */
-export function giveRoomBack(dataFolder: string): void {
+export function shrinkDatabase(dataFolder: string): void {
   const sqlite = new Sqlite(join(dataFolder, 'app.db'), { fileMustExist: true });
   try {
     beginLog(sqlite);
     const isOlder = sqlite.pragma('auto_vacuum', { simple: true }) === 0;
     sqlite.pragma('auto_vacuum = INCREMENTAL');
     if (isOlder) sqlite.exec('VACUUM');
-    const isRoomLeft = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
-    for (const end = Date.now() + LONGEST_CLEANING; isRoomLeft() && Date.now() < end; )
+    const hasFreePages = () => sqlite.pragma('freelist_count', { simple: true }) !== 0;
+    for (const end = Date.now() + SHRINK_TIMEOUT_MS; hasFreePages() && Date.now() < end; )
       sqlite.exec('PRAGMA incremental_vacuum(2000)');
   } catch (error) {
     log.warn('What was deleted still takes its room (non-fatal):', error);
@@ -126,14 +129,17 @@ export function giveRoomBack(dataFolder: string): void {
   }
 }
 
-/** No other account of the machine reads a novel. New files beside it take over who may; a killed program left old ones. */
-function keepToOwner(path: string): void {
+/**
+ * Makes the files private to the writer's account. SQLite creates new ones with the same rights, but a killed program
+ * may have left older ones.
+ */
+function makePrivate(path: string): void {
   closeSync(openSync(path, 'a', 0o600));
   const files = [path, `${path}-wal`, `${path}-shm`];
   for (const file of files.filter(existsSync)) chmodSync(file, 0o600);
 }
 
-function bringUpToDate(sqlite: Sqlite.Database, migrationsFolder: string, isFirstRun: boolean): void {
+function migrate(sqlite: Sqlite.Database, migrationsFolder: string, isFirstRun: boolean): void {
   log.info(`Looking for migrations in: ${migrationsFolder}`);
   const start = Date.now();
   const { batches, statements } = applyMigrations(sqlite, migrationsFolder);

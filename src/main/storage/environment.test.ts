@@ -92,7 +92,7 @@ describe('the environment file', () => {
     expect(process.env.NODE_ENV).toBe('development');
   });
 
-  test('production reads none', async () => {
+  test('production reads no environment file', async () => {
     expect(await loadIn({ 'project/.env': 'FROM_FILE=near' }, {})).toEqual({ mode: 'production' });
   });
 });

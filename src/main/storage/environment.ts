@@ -6,7 +6,7 @@ export type RunMode = 'production' | 'development' | 'test';
 
 export interface Environment {
   mode: RunMode;
-  /** The environment file that was read. */
+  /** The environment file that was loaded. */
   path?: string;
 }
 
@@ -17,10 +17,10 @@ const ENV_FILE_NAMES: Record<RunMode, string> = {
 };
 const DEFAULT_APP_DATA_DIR_NAME = 'tamberlyn_app';
 
-/** Where released builds are published. Empty while there is no such place: the program then looks for no updates. */
+/** The address of the update feed. While it is empty, the program does not look for updates. */
 const DEFAULT_UPDATES_BASE_URL = '';
 
-/** What released builds are signed with. Empty as long as none is released. */
+/** The public key of signed releases; empty until the first release. */
 const DEFAULT_RELEASE_KEY = '';
 
 let environment: Environment | undefined;
@@ -32,7 +32,7 @@ export function resolveRunMode(): RunMode {
   return NODE_ENV === 'development' ? 'development' : 'production';
 }
 
-/** Reads the environment file, once in the life of the process. Variables that are already set keep their values. */
+/** Loads the environment file once per process. Variables that are already set keep their values. */
 export function loadEnvironment(): Environment {
   environment ??= readEnvironmentFile(resolveRunMode());
   return environment;

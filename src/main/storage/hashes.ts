@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** Tells whether a text is still the one that something was made from. */
+/** A hash by which a changed text is recognized. */
 export function hashText(text: string | Buffer): string {
   return createHash('sha256').update(text).digest('hex');
 }

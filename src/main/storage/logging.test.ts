@@ -34,7 +34,7 @@ function records(path = join(folder, 'Tamberlyn', 'tamberlyn-browser.log')) {
     .map((line) => JSON.parse(line));
 }
 
-test('records made before and after the set-up reach the file in order, in the form of their metadata', async () => {
+test('records from before and after the set-up are in the file in order, with their metadata', async () => {
   const log = logger.child('DB');
   log.info('early');
   await initLogging({ logsDirectory: folder, processKind: 'browser' });
@@ -73,7 +73,7 @@ test('records made before and after the set-up reach the file in order, in the f
   expect(loop.properties).toEqual({ self: '[Circular]' });
 });
 
-test('a fatal record is in the file as soon as it is logged, with everything before it', async () => {
+test('a fatal record is written at once, with all records before it', async () => {
   vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
   vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
   vi.stubEnv('LOG_LEVEL', 'Warning');
@@ -91,22 +91,25 @@ test('a fatal record is in the file as soon as it is logged, with everything bef
   ]);
 });
 
-test.runIf(existsSync('/dev/full'))('a full disk costs records of the log and stops nobody', async () => {
-  vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
-  vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
-  const file = join(folder, 'own.log');
-  symlinkSync('/dev/full', file);
-  await initLogging();
-  logger.info('lost');
-  flushLog();
-  expect(console.warn).toHaveBeenCalledWith('[logger] Failed to write to the log file.', expect.any(Error));
-  rmSync(file);
-  logger.info('kept');
-  flushLog();
-  expect(records(file)).toMatchObject([{ message: 'kept' }]);
-});
+test.runIf(existsSync('/dev/full'))(
+  'a full disk loses log records but does not stop the program',
+  async () => {
+    vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
+    vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
+    const file = join(folder, 'own.log');
+    symlinkSync('/dev/full', file);
+    await initLogging();
+    logger.info('lost');
+    flushLog();
+    expect(console.warn).toHaveBeenCalledWith('[logger] Failed to write to the log file.', expect.any(Error));
+    rmSync(file);
+    logger.info('kept');
+    flushLog();
+    expect(records(file)).toMatchObject([{ message: 'kept' }]);
+  },
+);
 
-test('a log that has grown for years is set aside at the start', async () => {
+test('a large log is renamed at the start', async () => {
   vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
   vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
   const file = join(folder, 'own.log');
@@ -123,7 +126,7 @@ test('a log that has grown for years is set aside at the start', async () => {
   expect((old.mode & 0o777).toString(8)).toBe('600');
 });
 
-test('without a place for the file the console goes on alone', async () => {
+test('without a log file the console still works', async () => {
   writeFileSync(join(folder, 'taken'), '');
   await initLogging({ logsDirectory: join(folder, 'taken') });
   expect(console.warn).toHaveBeenCalledWith(

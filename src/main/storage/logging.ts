@@ -25,11 +25,11 @@ const LEVELS: Record<string, LogLevel> = {
   critical: 'fatal',
 };
 
-/** What the host knows of the place for a program's logs. */
+/** The host's settings for the log file. */
 export interface LogPlace {
-  /** The host's directory for application logs. */
+  /** The system's folder for application logs. */
   logsDirectory?: string;
-  /** The host's name for this kind of process. */
+  /** The kind of process, which becomes part of the file name. */
   processKind?: string;
 }
 
@@ -86,8 +86,8 @@ export class AppLogger implements LogMethods {
   }
 }
 
-/** What is logged before the log is set up waits here, in the order of the calls. */
-class LogStart {
+/** Holds records back until the log is set up, and then writes them in order. */
+class LogQueue {
   readonly done: Promise<void>;
   private announce!: () => void;
   private held: (() => void)[] | undefined = [];
@@ -111,12 +111,12 @@ class LogStart {
   }
 }
 
-/** The logger that a module can take while it loads. Once the log is set up a record is written before the call returns. */
+/** A logger that modules can create while they load. Once the log is set up, it writes at once. */
 export class DeferredLogger implements LogMethods {
-  private readonly start: LogStart;
+  private readonly start: LogQueue;
   private readonly target: AppLogger;
 
-  constructor(start: LogStart, target: AppLogger) {
+  constructor(start: LogQueue, target: AppLogger) {
     this.start = start;
     this.target = target;
   }
@@ -149,14 +149,14 @@ export class DeferredLogger implements LogMethods {
   }
 }
 
-const start = new LogStart();
+const start = new LogQueue();
 
 /** The program's root logger; a module takes its own with `logger.child('NAME')`. */
 export const logger = new DeferredLogger(start, new AppLogger([ROOT]));
 
 let openLog: LogFile | undefined;
 
-/** Sets up the console and the log file. A second call, as tests make it, moves the log to its new place. */
+/** Sets up the console and the log file. A second call, as in tests, moves the log to a new file. */
 export async function initLogging(place: LogPlace = {}): Promise<AppLogger> {
   const lowestLevel = resolveLowestLevel();
   openLog = openLogFile(place);
@@ -177,7 +177,7 @@ export async function initLogging(place: LogPlace = {}): Promise<AppLogger> {
   return root;
 }
 
-/** Writes out what the log file still holds in memory. Fatal records are written out by themselves. */
+/** Writes the buffered records to the log file. Fatal records are always written at once. */
 export function flushLog() {
   openLog?.flush();
 }
@@ -186,7 +186,8 @@ function resolveLowestLevel(): LogLevel {
   return LEVELS[process.env.LOG_LEVEL?.trim().toLowerCase() ?? ''] ?? 'info';
 }
 
-// Who started the program may stop listening to it. To log that would fail again, and again, until the disk is full.
+// The process that reads our output may have ended. Without these listeners, logging the write error would fail again,
+// in an endless loop.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 
 function consoleSink(): Sink {
@@ -215,7 +216,7 @@ function openLogFile(place: LogPlace): LogFile | undefined {
     const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${place.processKind || 'node'}.log`;
     const path = join(directory, name);
     if (existsSync(path)) chmodSync(path, 0o600);
-    setAside(path);
+    rotate(path);
     return logFile(path);
   } catch (error) {
     console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
@@ -223,28 +224,31 @@ function openLogFile(place: LogPlace): LogFile | undefined {
   }
 }
 
-const LARGEST_LOG = 20_000_000;
+const MAX_LOG_BYTES = 20_000_000;
 
-/** Nobody reads the log of years ago. The one before this is kept, in the place of an older one. */
-function setAside(path: string): void {
+/** Renames a large log, and replaces the previous old one. */
+function rotate(path: string): void {
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  if (size > LARGEST_LOG) renameSync(path, `${path}.old`);
+  if (size > MAX_LOG_BYTES) renameSync(path, `${path}.old`);
 }
 
-const FLUSH_INTERVAL = 5000;
-/** So many characters are not kept waiting. */
+const FLUSH_INTERVAL_MS = 5000;
+/** The number of buffered characters that are written without buffer for the interval. */
 const FLUSH_LENGTH = 8192;
 
-/** Records are written together, since each write waits for the disk. A full disk costs them, and nothing else. */
+/**
+ * A log file that writes several records at once, since each write waits for the disk. When the disk is full, records
+ * are lost and the program goes on.
+ */
 function logFile(path: string): LogFile {
   const format = getJsonLinesFormatter({ categorySeparator: '.' });
-  let waiting = '';
+  let buffer = '';
   let timer: NodeJS.Timeout | undefined;
   const flush = () => {
     clearTimeout(timer);
     timer = undefined;
-    const lines = waiting;
-    waiting = '';
+    const lines = buffer;
+    buffer = '';
     try {
       if (lines) appendFileSync(path, lines, { flush: true, mode: 0o600 });
     } catch (error) {
@@ -252,9 +256,9 @@ function logFile(path: string): LogFile {
     }
   };
   const write = (record: LogRecord) => {
-    waiting += format(record);
-    if (record.level === 'fatal' || waiting.length >= FLUSH_LENGTH) flush();
-    else timer ??= setTimeout(flush, FLUSH_INTERVAL).unref();
+    buffer += format(record);
+    if (record.level === 'fatal' || buffer.length >= FLUSH_LENGTH) flush();
+    else timer ??= setTimeout(flush, FLUSH_INTERVAL_MS).unref();
   };
   return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
 }
@@ -263,7 +267,7 @@ function serializeError(error: Error): Record<string, unknown> {
   return errorFields(error, []);
 }
 
-/** Plain data of a value; an object that holds itself ends there. */
+/** Converts a value to plain data. A reference to an enclosing object becomes "[Circular]". */
 function serializeLogValue(value: unknown): unknown {
   return plainData(value, []);
 }

@@ -5,7 +5,7 @@ import { logger } from './logging';
 
 const log = logger.child('DB');
 
-/** A numbered SQL file (`0001.sql`). The database keeps the number of the last one applied as its user version. */
+/** A numbered SQL file (`0001.sql`). The database stores the number of the last applied one as `user_version`. */
 interface Migration {
   version: number;
   statements: string[];
@@ -21,8 +21,8 @@ export function appliedVersion(sqlite: Sqlite): number {
 }
 
 /**
- * Each migration applies whole or not at all. A database that a newer program has changed is refused: this one does
- * not know what it would leave out.
+ * Applies new migrations, each in a transaction. A database from a newer program is refused, since this one could lose
+ * data that it does not know.
  */
 export function applyMigrations(sqlite: Sqlite, folder: string): MigrationResult {
   const applied = appliedVersion(sqlite);

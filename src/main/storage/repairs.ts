@@ -18,8 +18,8 @@ const TIMESTAMPED_TABLES = [
 ];
 
 /**
- * Puts right what older versions have stored; a repair that fails stops nothing. Chapters get their titles at the first
- * start with this program alone: what the writer empties later stays empty.
+ * Repairs rows of older versions; a repair that fails is skipped. Chapters get a missing title only at the first start,
+ * since the writer may later remove one on purpose.
  */
 export function repairStoredRows(sqlite: Sqlite, isFirstRun: boolean): void {
   attempt('Lore entries aiVisibility backfill', () => addLoreVisibility(sqlite));
@@ -59,7 +59,7 @@ function normalizeTimestampsAndTitles(sqlite: Sqlite, isFirstRun: boolean): void
       }
     }
     if (!isFirstRun) return;
-    // A novel of scenes only has one chapter, which is meant to have no title.
+    // The single chapter of a novel without chapters has no title on purpose.
     sqlite.exec(`
       UPDATE chapters SET title = 'Untitled Chapter'
       WHERE trim(coalesce(title, '')) = '' AND act_id NOT IN (

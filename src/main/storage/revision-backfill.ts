@@ -6,9 +6,9 @@ import { actsTable, chaptersTable, sceneRevisionsTable, scenesTable } from './sc
 
 const log = logger.child('DB');
 
-/** Gives every visible scene without a revision its first one. */
+/** Creates a first revision for every visible scene without one. */
 export function backfillSceneRevisions(db: Database): void {
-  // Found by index alone: a start reads no text for it.
+  // The query uses only indexes, so that a start does not read any texts.
   const versions = db.select({ sceneId: sceneRevisionsTable.sceneId }).from(sceneRevisionsTable);
   const withoutVersion = db
     .select({ id: scenesTable.id })

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
 import type { DocumentNode, EditorDocument } from '#shared/documents/index';
-import { revisionContent, withWaitingOf, withWaitingTaken } from './scene-text';
+import { revisionContent, withPendingTextAccepted, withPendingTextOf } from './scene-text';
 
-/** Each line a paragraph with its id; what waits for the writer stands between brackets, of the call that is named there. */
+/**
+ * Builds a scene with a paragraph for each line, `id: text`. Text in brackets, `[call|text]`, is pending text of that
+ * request.
+ */
 const scene = (...lines: string[]): EditorDocument => ({
   type: 'doc',
   content: lines.map((line) => {
@@ -30,20 +33,20 @@ test.each<[where: string, stored: string[], history: string[], taken: string[]]>
     ['a: Ann', 'x: Rain.', 'c:  rows.'],
   ],
   [
-    'within one, and beside what the writer has added',
+    'within a paragraph, beside text that the writer has added',
     ['a: Ann', 'x: [c|Rain.]', 'n: Fog.', 'c:  rows.'],
     ['a: Ann', 'n: Fog.', 'c:  rows.'],
     ['a: Ann', 'x: Rain.', 'n: Fog.', 'c:  rows.'],
   ],
-])('words that wait %s are in no version, and stay when an undo writes one', (_, stored, history, taken) => {
+])('pending text %s is in no revision, and stays when an undo restores one', (_, stored, history, taken) => {
   const present = scene(...stored);
   const { contentJson, contentHash } = revisionContent(present);
   expect(contentJson).toEqual(scene(...history));
   expect(contentHash).toBe(revisionContent(scene(...history)).contentHash);
-  expect(revisionContent(withWaitingOf(present, scene('a: Bea.', 'b: Tim.')))).toEqual(
+  expect(revisionContent(withPendingTextOf(present, scene('a: Bea.', 'b: Tim.')))).toEqual(
     revisionContent(scene('a: Bea.', 'b: Tim.')),
   );
-  const restored = withWaitingOf(present, scene('a: Bea.', 'b: Tim.'));
+  const restored = withPendingTextOf(present, scene('a: Bea.', 'b: Tim.'));
   expect(restored).toEqual(scene('a: Bea.', 'x: [c|Rain.]', 'b: Tim.'));
-  expect(withWaitingTaken(JSON.stringify(present))).toMatchObject(scene(...taken));
+  expect(withPendingTextAccepted(JSON.stringify(present))).toMatchObject(scene(...taken));
 });

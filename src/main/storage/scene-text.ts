@@ -9,30 +9,30 @@ import {
 } from '#shared/documents/index';
 import { hashText } from './hashes';
 
-/** The words of the manuscript. Beats are the writer's instructions and no part of it. */
+/** The text of the manuscript, without beats, which are instructions for models. */
 export function manuscriptText(content: EditorDocument | null | undefined): string {
   return content ? docToPlainText(content, { excludeNodeTypes: ['beat'] }) : '';
 }
 
-/** On new words of a model about which the writer has not decided yet. */
-const waitingMark = 'aiInteraction';
-const isWaitingMark = (mark: DocumentMark | null) => mark?.type === waitingMark;
+/** The mark on pending text: a model has written it, and the writer has neither accepted nor rejected it yet. */
+const PENDING_MARK = 'aiInteraction';
+const isPendingMark = (mark: DocumentMark | null) => mark?.type === PENDING_MARK;
 
-/** A stored scene in which such words wait. Null for all others, and where it is damaged. */
-const readWaiting = (json: string | Buffer | null) =>
-  json?.includes(waitingMark) ? parseEditorDocument(String(json)) : null;
+/** Parses a stored scene that has pending text; null for all others and damaged ones. */
+const readPending = (json: string | Buffer | null) =>
+  json?.includes(PENDING_MARK) ? parseEditorDocument(String(json)) : null;
 
-/** The request that has written a text or a block of it. */
+/** The id of the request that wrote a node. */
 const callOf = ({ marks, content }: DocumentNode): unknown =>
-  marks?.find(isWaitingMark)?.attrs?.callId ?? (content?.[0] && callOf(content[0]));
+  marks?.find(isPendingMark)?.attrs?.callId ?? (content?.[0] && callOf(content[0]));
 
-/** The history knows a scene without them. A paragraph in the middle of which they stand is whole there. */
-function withoutWaiting<Block extends DocumentNode>(block: Block): Block {
+/** Removes pending text, as the history needs it. A paragraph that the pending text has split is joined again. */
+function withoutPendingText<Block extends DocumentNode>(block: Block): Block {
   if (!block.content) return block;
   const content: DocumentNode[] = [];
   let gone: unknown;
   for (const child of block.content) {
-    const kept = child.marks?.some(isWaitingMark) ? null : withoutWaiting(child);
+    const kept = child.marks?.some(isPendingMark) ? null : withoutPendingText(child);
     const before = content.at(-1);
     if (!kept || (child.content?.length && !kept.content?.length)) gone = callOf(child);
     else {
@@ -55,8 +55,8 @@ function joined(first: DocumentNode, second: DocumentNode): DocumentNode {
   };
 }
 
-/** Another text of the scene, in which they stand behind the same blocks as in the present one. */
-export function withWaitingOf(
+/** Adds the pending text of the present scene to another version of it, after the same blocks. */
+export function withPendingTextOf(
   present: EditorDocument | null,
   text: EditorDocument | null,
 ): EditorDocument | null {
@@ -64,7 +64,7 @@ export function withWaitingOf(
   const gather = ({ content = [] }: DocumentNode) => {
     let before: unknown;
     for (const block of content) {
-      const words = block.content?.filter(({ marks }) => marks?.some(isWaitingMark));
+      const words = block.content?.filter(({ marks }) => marks?.some(isPendingMark));
       if (words?.length) waiting.set(before, [...(waiting.get(before) ?? []), { ...block, content: words }]);
       else before = block.attrs?.id;
       gather(block);
@@ -87,33 +87,36 @@ export function withWaitingOf(
   return { ...filled, content: [...(filled.content ?? []), ...[...waiting.values()].flat()] };
 }
 
-/** The same scene when they are text like any other. */
-export function withWaitingTaken(json: string | null): EditorDocument | null {
-  const waiting = readWaiting(json);
+/** The scene with its pending text accepted. */
+export function withPendingTextAccepted(json: string | null): EditorDocument | null {
+  const waiting = readPending(json);
   if (!waiting) return null;
   return JSON.parse(JSON.stringify(waiting), (name, value) => {
-    if (name !== 'marks' || !Array.isArray(value) || !value.some(isWaitingMark)) return value;
-    const marks = value.filter((mark) => !isWaitingMark(mark));
+    if (name !== 'marks' || !Array.isArray(value) || !value.some(isPendingMark)) return value;
+    const marks = value.filter((mark) => !isPendingMark(mark));
     return marks.length ? marks : undefined;
   });
 }
 
-/** From the JSON text that the database holds of a document. Equal documents have equal hashes, wherever they are taken. */
+/** The hash of a document, computed from its stored JSON without pending text. Equal documents have equal hashes. */
 export function storedContentHash(json: string | Buffer | null): string {
-  const waiting = readWaiting(json);
-  return hashText(waiting ? JSON.stringify(withoutWaiting(waiting)) : (json ?? 'null'));
+  const waiting = readPending(json);
+  return hashText(waiting ? JSON.stringify(withoutPendingText(waiting)) : (json ?? 'null'));
 }
 
-/** A damaged text looks empty in the editor. A version that is made of it holds all that is there. */
+/**
+ * Reads a stored text. A damaged one, which the editor would show as empty, becomes plain text, so that its revision
+ * loses nothing.
+ */
 export function readStoredText(json: string | null): EditorDocument | null {
   if (json === null) return null;
   return parseEditorDocument(json) ?? plainTextToDoc(json);
 }
 
-/** What a revision keeps of a scene's document. */
+/** The content columns of a revision. */
 export function revisionContent(content: EditorDocument | null | undefined) {
   const json = JSON.stringify(content ?? null);
-  const waiting = readWaiting(json);
-  const kept = waiting ? withoutWaiting(waiting) : (content ?? null);
+  const waiting = readPending(json);
+  const kept = waiting ? withoutPendingText(waiting) : (content ?? null);
   return { contentJson: kept, contentText: manuscriptText(kept), contentHash: storedContentHash(json) };
 }

@@ -6,14 +6,14 @@ const log = logger.child('DB');
 
 type Seed = (db: Database) => void | Promise<void>;
 
-/** What fills a new database. The sample data brings the prompt library with it. */
+/** Functions that add initial data. `sampleData` includes the prompt library. */
 export interface Seeds {
   sampleData: Seed;
   defaultLanguages: Seed;
   promptLibrary: Seed;
 }
 
-/** Nothing that fails here stops the start; false when the next one has to make up for it. */
+/** Adds the initial data. A seed that fails does not stop the start; false then lets the next start repeat it. */
 export async function seedDatabase(
   db: Database,
   seeds: Seeds,

@@ -1,6 +1,6 @@
 import type { Database } from './database';
 
-/** Does something around each transaction that stands in no other. What it writes is part of the transaction. */
+/** Wraps every outermost transaction in a function, whose own writes belong to that transaction. */
 export function aroundTransactions(db: Database, around: (write: () => unknown) => unknown): void {
   const begin = db.transaction.bind(db);
   db.transaction = (<Result>(write: Parameters<typeof begin<Result>>[0], config?: object) =>

@@ -29,7 +29,7 @@ const copy = (from: string, to: string, files = names) => {
 
 type Opened = ReturnType<typeof openDatabase>['sqlite'];
 
-/** Texts that fill some pages each. */
+/** Writes texts of several pages. */
 function write(sqlite: Opened, day: string) {
   sqlite.exec('CREATE TABLE IF NOT EXISTS texts (id INTEGER PRIMARY KEY, day TEXT, text TEXT)');
   sqlite.exec('CREATE INDEX IF NOT EXISTS texts_by_day ON texts (day, text)');
@@ -51,8 +51,8 @@ function read(place: string): string[] {
 }
 
 /**
- * Monday ended well. On Tuesday a copy was made while the program ran, and in the evening it was killed: what a killed
- * program leaves is what lies there while it runs.
+ * Creates copies of a data folder: `monday` after a normal end, `noon` while the program ran on Tuesday, and `killed`
+ * as a killed program leaves it that evening.
  */
 function work() {
   for (const place of ['data', 'monday', 'noon', 'killed']) mkdirSync(join(folder, place));
@@ -90,14 +90,14 @@ test.each<[string, () => void, string[]]>([
     ['Monday'],
   ],
   ['no file at all', () => remove('app.db'), []],
-])('after a kill the writer puts back %s', (_, putBack, texts) => {
+])('after a crash the writer restores %s', (_, putBack, texts) => {
   work();
   putBack();
   expect(read('killed')).toEqual(texts);
   expect(read('killed'), 'at the next start').toEqual(texts);
 });
 
-test('a log that went aside comes back with its own file', () => {
+test('a log that was moved aside comes back with its own database', () => {
   work();
   renameSync(join(folder, 'killed/app.db'), join(folder, 'killed/kept.db'));
   copy('monday', 'killed');
@@ -107,9 +107,9 @@ test('a log that went aside comes back with its own file', () => {
   expect(readdirSync(join(folder, 'killed'))).toEqual(['app.db']);
 });
 
-test('a program killed while the log goes into the file loses nothing', () => {
+test('a crash during a checkpoint loses nothing', () => {
   work();
-  // Each page of the file may be the old one or the new one by then.
+  // A checkpoint writes the file page by page, so it may be killed after any number of them.
   const file = join(folder, 'killed/app.db');
   const [old, pages] = [readFileSync(file), readFileSync(join(folder, 'data/app.db'))];
   for (const written of [1, 5, 20, 50]) {

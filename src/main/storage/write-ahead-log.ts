@@ -3,41 +3,41 @@ import { closeSync, openSync, readSync, renameSync, statSync } from 'node:fs';
 import Sqlite from 'better-sqlite3';
 
 /*
- * What is written stands in a log beside the database before it goes into it. A killed program leaves the log behind,
- * and SQLite would carry it over into any file that lies there next, also into a copy that the writer has put back, and
- * so destroy it. Therefore each log begins with the number of the file that it belongs to: the database has a new one
- * whenever a log begins, and nothing is written into it until that log ends.
- *
- * The number is the schema version in the file's header. Nobody minds which it is, as long as it changes.
+ * Numbers that tie a write-ahead log to its database file. SQLite would apply the log that a killed program leaves to
+ * any file that is there next, even a restored backup, and destroy it. The number is the schema version in the file's
+ * header.
  */
 
 const logOf = (path: string) => `${path}-wal`;
 const asideOf = (path: string) => `${path}-wal-aside`;
 
-/** In bytes. SQLite itself would end a log at this length, but begin the next one without a number. */
-const LONGEST_LOG = 4_000_000;
-const TIME_BETWEEN_LOOKS = 1000;
+/**
+ * The size at which a new log begins. SQLite's automatic checkpoint is off, because it would begin a log without a
+ * number.
+ */
+const MAX_LOG_BYTES = 4_000_000;
+const CHECK_INTERVAL_MS = 1000;
 
-/** For a database that was opened just now, until it is closed. What goes wrong later is told to `warn`. */
-export function keepLog(sqlite: Sqlite.Database, warn: (error: unknown) => void): void {
+/** Takes over the checkpoints of a newly opened database until it is closed. Later errors go to `warn`. */
+export function manageLog(sqlite: Sqlite.Database, warn: (error: unknown) => void): void {
   sqlite.pragma('wal_autocheckpoint = 0');
   const length = () => sizeOf(logOf(sqlite.name));
   if (length() > 0) beginLog(sqlite);
   else writeNumber(sqlite, sqlite.pragma('schema_version', { simple: true }) as number);
   const look = () => {
     if (!sqlite.open) return clearInterval(timer);
-    if (sqlite.inTransaction || length() <= LONGEST_LOG) return;
+    if (sqlite.inTransaction || length() <= MAX_LOG_BYTES) return;
     try {
       beginLog(sqlite);
     } catch (error) {
       warn(error);
     }
   };
-  const timer = setInterval(look, TIME_BETWEEN_LOOKS).unref();
+  const timer = setInterval(look, CHECK_INTERVAL_MS).unref();
 }
 
-/** From now on, the copies that were made of the file have another number than it. */
-export function renumber(path: string): void {
+/** Gives a database a new number, so that its log is never applied to older copies of the file. */
+export function renumberDatabase(path: string): void {
   setForeignLogAside(path);
   const sqlite = new Sqlite(path);
   try {
@@ -47,7 +47,7 @@ export function renumber(path: string): void {
   }
 }
 
-/** Ends the log and begins another. */
+/** Writes the log into the database and begins a new one. */
 export function beginLog(sqlite: Sqlite.Database): void {
   const number = randomInt(1, 2 ** 31);
   writeNumber(sqlite, number);
@@ -62,8 +62,8 @@ function writeNumber(sqlite: Sqlite.Database, number: number): void {
 }
 
 /**
- * Before the database is opened: a log that belongs to another file goes aside, and comes back with its own file. True
- * when one has gone.
+ * Moves a log aside that belongs to another database, and brings it back with that database. Call it before opening the
+ * database; true when a log was moved aside.
  */
 export function setForeignLogAside(path: string): boolean {
   const [log, aside] = [logOf(path), asideOf(path)];
@@ -73,11 +73,13 @@ export function setForeignLogAside(path: string): boolean {
   return isForeign;
 }
 
-/** Undefined when there is no log, or one that an older program began: nobody can tell. */
+/**
+ * Whether a log belongs to the database; undefined without a log, or with one of an older program, which has no number.
+ */
 function belongsTo(path: string, log: string): boolean | undefined {
   if (sizeOf(log) <= LOG_HEADER) return;
   const number = withFile(path, (file) => numberOn(file, 0));
-  // A database that begins anew has no use for any log.
+  // An empty database cannot use any log.
   if (number === undefined) return false;
   return withFile(log, numbersIn)?.has(number);
 }
@@ -87,8 +89,8 @@ const LOG_HEADER = 32;
 const FRAME_HEADER = 24;
 
 /**
- * The numbers that the file may have by now: the first one, and those of pages that were on their way into it. A log
- * with a number begins with the first page alone.
+ * The database numbers in a log: a checkpoint that was interrupted may have written any of them to the file. Undefined
+ * for a log without a number, which does not begin with page 1 alone.
  */
 function numbersIn(log: Bytes): Set<number> | undefined {
   const header = log(0, LOG_HEADER + FRAME_HEADER);
@@ -106,7 +108,7 @@ function numbersIn(log: Bytes): Set<number> | undefined {
 
 const numberOn = (file: Bytes, page: number) => file(page + SCHEMA_VERSION, 4)?.readUInt32BE();
 
-/** Undefined where the file has ended. */
+/** Reads bytes at a position; undefined beyond the end of the file. */
 type Bytes = (position: number, length: number) => Buffer | undefined;
 
 function withFile<Result>(path: string, read: (bytes: Bytes) => Result): Result | undefined {

@@ -8,7 +8,12 @@ import { recordChange } from '../records/recording';
 import type { UndoDraft, UndoHistoryModel } from '../records/undo-log';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
-import { readStoredText, revisionContent, storedContentHash, withWaitingTaken } from '../storage/scene-text';
+import {
+  readStoredText,
+  revisionContent,
+  storedContentHash,
+  withPendingTextAccepted,
+} from '../storage/scene-text';
 import {
   generateUniqueString,
   keptTextsTable,
@@ -219,7 +224,7 @@ export class SceneRevisionsModel {
 
   /** Before somebody else changes a scene: what waits there for its writer's decision is part of the text that they know. */
   keepWhole(sceneId: string, options: MutationOptions): void {
-    const content = withWaitingTaken(this.readStored(sceneId)?.json ?? null);
+    const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
     this.keepPresent(sceneId, options);
   }

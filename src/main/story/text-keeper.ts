@@ -4,7 +4,7 @@ import type { MutationOptions } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import { dateOfChange } from '../records/dates';
 import { bringIntoText } from '../records/joined-documents';
-import { withWaitingOf, withWaitingTaken } from '../storage/scene-text';
+import { withPendingTextAccepted, withPendingTextOf } from '../storage/scene-text';
 import type { EditorSteps } from './editor-steps';
 import type { SceneRevisionsModel } from './scene-revisions';
 
@@ -51,7 +51,7 @@ export class SceneTextKeeper {
     // What stands there when a step begins is in a version by then.
     if (options.source === 'undo' || options.source === 'redo')
       // What waits for the writer's decision is no part of any step.
-      return { ...ownText, content: withWaitingOf(this.revisions.getPresent(scene.id), content) };
+      return { ...ownText, content: withPendingTextOf(this.revisions.getPresent(scene.id), content) };
     if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
     const written = this.written.get(scene.id);
     const isUnseen = Boolean(basedOn && written && basedOn < written && written <= scene.updatedAt);
@@ -62,7 +62,7 @@ export class SceneTextKeeper {
     // What was written before a power cut may be in no version either.
     if (!basedOn) {
       this.revisions.keepWhole(scene.id, options);
-      return { ...ownText, content: withWaitingTaken(JSON.stringify(content)) ?? content };
+      return { ...ownText, content: withPendingTextAccepted(JSON.stringify(content)) ?? content };
     }
     if (written && Date.now() - Date.parse(written) > pause) this.revisions.keepTyped();
     if (isUnseen || setsOut || !written) this.revisions.keepPresent(scene.id, options);

@@ -41,7 +41,7 @@ export const chatBranchesTable = sqliteTable('chat_branches', {
   id: idColumn(),
   conversationId: conversation(),
   parentBranchId: text('parent_branch_id'),
-  /** The parent's message after which this branch goes on. */
+  /** The message of the parent branch after which this branch continues. */
   forkedFromMessageId: text('forked_from_message_id'),
   title: text('title'),
   ...timestamps(),

@@ -4,7 +4,7 @@ import type { GrammarFinding, TextCheckLevel, WordSuggestion } from '#shared/rec
 import { idColumn, jsonArrayColumn, jsonObjectColumn, timeColumn, timestamps } from './columns';
 import { novelsTable, scenesTable } from './story';
 
-/** The last check of a scene, good as long as both hashes are. */
+/** The last check of a scene. It is valid while both hashes match. */
 export const sceneTextChecksTable = sqliteTable('scene_text_checks', {
   sceneId: text('scene_id')
     .primaryKey()

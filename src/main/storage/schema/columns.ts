@@ -4,7 +4,7 @@ import { customType, integer, text } from 'drizzle-orm/sqlite-core';
 import { parseJson } from '#shared/documents/stored';
 import type { EntityState } from '#shared/records/common';
 
-/** A UUID that starts with the time: new rows are neighbours in the index, and a save writes few of its pages. */
+/** A UUID that begins with the time. New rows are then neighbours in the index, and a save changes few of its pages. */
 export function generateUniqueString(): string {
   const time = Date.now().toString(16).padStart(12, '0');
   return `${time.slice(0, 8)}-${time.slice(8)}-7${randomUUID().slice(15)}`;
@@ -26,7 +26,7 @@ export const timestamps = () => ({
   updatedAt: timeColumn('updated_at'),
 });
 
-// Stored JSON is read leniently: one damaged value must not spoil the list that its row stands in.
+// Damaged JSON is read as an empty value, so that one bad row does not break a whole list.
 
 /** Reads damaged or empty JSON as an empty object. */
 export const jsonObjectColumn = <Value extends object>(name: string) =>

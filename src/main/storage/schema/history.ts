@@ -24,7 +24,7 @@ export const sceneRevisionsTable = sqliteTable('scene_revisions', {
   ...timestamps(),
 });
 
-/** One row, with the id 1: when each scene's text was last known to stand in a version. */
+/** A single row with the id 1: the time at which every scene's text was last known to be in a revision. */
 export const keptTextsTable = sqliteTable('kept_texts', {
   id: integer('id').primaryKey(),
   keptAt: text('kept_at').notNull(),
@@ -42,7 +42,7 @@ export const novelRevisionsTable = sqliteTable('novel_revisions', {
   ...timestamps(),
 });
 
-/** The settings columns hold JSON text that the preferences service writes and reads itself. */
+/** The settings columns hold JSON text, which the preferences service parses. */
 export const novelPreferencesTable = sqliteTable('novel_preferences', {
   novelId: text('novel_id')
     .primaryKey()
@@ -72,7 +72,7 @@ export const novelViewPositionsTable = sqliteTable(
   (table) => [unique('novelUnique').on(table.novelId)],
 );
 
-/** No references: an entry outlives the row that it can bring back. */
+/** There are no foreign keys, because an entry must outlive the row that it can restore. */
 export const undoHistoryTable = sqliteTable('undo_history', {
   id: idColumn(),
   entityType: text('entity_type').$type<UndoEntityType>().notNull(),
@@ -90,8 +90,8 @@ export const undoHistoryTable = sqliteTable('undo_history', {
 });
 
 /**
- * What each step of the history has done to the rows of the story: the columns that it changed, or the whole row where one
- * came or went. A change that found no place when its step was made again stands nowhere, until it is made once more.
+ * The changes of each undo step to the rows of the story: changed columns, or the whole row when it was created or
+ * deleted. `stands` is false for a change that could not be repeated by a redo.
  */
 export const undoRowsTable = sqliteTable(
   'undo_rows',

@@ -20,7 +20,7 @@ export * from './relations';
 export * from './search';
 export * from './story';
 
-/** Every table and relation under its name, as the query builder wants them. */
+/** All tables and relations by name, for the query builder. */
 export const databaseSchema = {
   ...story,
   ...lore,

@@ -72,7 +72,7 @@ export const loreFieldSelectOptionsTable = sqliteTable('lore_field_select_option
   ...timestamps(),
 });
 
-/** What an entry says in one custom field. */
+/** The value of a custom field in an entry. */
 export const loreEntriesToLoreFields = sqliteTable(
   'lore_entries_to_lore_fields',
   {
@@ -129,7 +129,7 @@ export const loreFieldsToOptions = sqliteTable(
   (table) => [primaryKey({ columns: [table.loreFieldId, table.optionId] })],
 );
 
-/** Mentions found in a text: `sourceId` names the scene, note or entry that the offsets count in. */
+/** Mentions of lore entries. `sourceId` is the scene, note or entry whose text the offsets refer to. */
 export const loreMatchesTable = sqliteTable('lore_matches', {
   id: idColumn(),
   sceneId: text('scene_id').references(() => scenesTable.id, { onDelete: 'cascade' }),

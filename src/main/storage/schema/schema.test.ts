@@ -6,7 +6,7 @@ import { databaseSchema, loreEntriesTable, seriesTable } from './index';
 
 const tables = Object.values(databaseSchema).filter((value) => is(value, SQLiteTable));
 
-/** A column that came later is the last of its table, wherever the program declares it. */
+/** Sorts by name: a column that was added by a migration is always the last of its table. */
 const inOrder = <Column extends { name: string }>(columns: Column[]) =>
   columns.sort((one, other) => one.name.localeCompare(other.name));
 

@@ -10,7 +10,7 @@ import { timeColumn } from './columns';
 import { loreFieldsTable } from './lore';
 import { novelsTable, scenesTable } from './story';
 
-/** An index has one state row, with the id 1. */
+/** The state of a search index: a single row with the id 1. */
 const indexState = () => ({
   id: integer('id').primaryKey(),
   version: integer('version').notNull(),
@@ -51,7 +51,7 @@ export const unfinishedSearchesTable = sqliteTable(
 
 export const novelSearchIndexMetaTable = sqliteTable('novel_search_index_meta', indexState());
 
-/** Triggers keep the full-text table `entity_search_documents_fts` in step with this one. */
+/** Triggers copy every change to the full-text table `entity_search_documents_fts`. */
 export const entitySearchDocumentsTable = sqliteTable(
   'entity_search_documents',
   {

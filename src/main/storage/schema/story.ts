@@ -14,7 +14,7 @@ export const seriesTable = sqliteTable('series', {
 
 export const novelsTable = sqliteTable('novels', {
   id: idColumn(),
-  /** One that is leaving is being deleted, and nobody sees it any more. */
+  /** 'leaving' is a novel that is being deleted in the background and is no longer shown. */
   state: stateColumn<'leaving'>(),
   title: text('title').notNull(),
   author: text('author'),
@@ -67,7 +67,7 @@ export const scenesTable = sqliteTable('scenes', {
   ...timestamps(),
 });
 
-/** Labels belong to no novel: every novel can use them. */
+/** Labels are shared by all novels. */
 export const labelsTable = sqliteTable('labels', {
   id: idColumn(),
   label: text('label').notNull(),

@@ -1,7 +1,7 @@
-/** The ids of the prompts that ship with the program begin so. */
+/** The prefix of the ids of library prompts. */
 export const LIBRARY_PROMPT_ID_PREFIX = 'prompt_lib_';
 
-/** Adds the library prompts that the beats of a document name, wherever in the value they stand. */
+/** Collects the library prompts that beats anywhere in a value refer to. */
 export function collectBeatPromptRefs(value: unknown, found: Set<string>): void {
   const prompt = beatPrompt(value);
   if (prompt?.startsWith(LIBRARY_PROMPT_ID_PREFIX)) found.add(prompt);
@@ -9,7 +9,7 @@ export function collectBeatPromptRefs(value: unknown, found: Set<string>): void 
   for (const inner of Object.values(value)) collectBeatPromptRefs(inner, found);
 }
 
-/** A copy whose beats name the prompts that the map gives for theirs. */
+/** Copies a value and replaces the prompts of its beats according to the map. */
 export function rewriteBeatPromptRefs<Value>(value: Value, prompts: ReadonlyMap<string, string>): Value {
   const copy = structuredClone(value);
   rewriteInPlace(copy, prompts);

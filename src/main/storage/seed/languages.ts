@@ -8,7 +8,7 @@ export const DEFAULT_LANGUAGE_ROWS: Language[] = SPELLCHECK_LOCALES.filter(
   ({ enabledInUi }) => enabledInUi,
 ).map(({ id, name }, position) => ({ id, name, position }));
 
-/** Leaves a list alone that already holds a language. */
+/** Adds the default languages if there are none. */
 export function seedDefaultLanguages(db: Database): void {
   if (db.select({ rows: count() }).from(languagesTable).get()?.rows) return;
   db.insert(languagesTable).values(DEFAULT_LANGUAGE_ROWS).run();

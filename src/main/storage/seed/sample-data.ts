@@ -7,7 +7,7 @@ import { SAMPLE_ENTRY_IDS, SAMPLE_STORY, type SampleBeat, type SampleSceneText }
 /** The library prompt that writes prose from a beat. */
 export const DEFAULT_PROSE_PROMPT_ID = `${LIBRARY_PROMPT_ID_PREFIX}general_prose_generation`;
 
-/** A fixed id, so that every new database holds the same rows. `kind` is a hexadecimal letter per table. */
+/** A fixed id, so that every new database has the same rows. `kind` is one hexadecimal digit per table. */
 const sampleId = (kind: string, row: number) =>
   `5b1f0c66-0d7e-4c43-9a55-2f6f3f0b${kind}${String(row).padStart(3, '0')}`;
 
@@ -279,7 +279,7 @@ const scenesLabels: Links<typeof tables.scenesLabelsTable> = [2, 3].map((positio
   labelId: sampleId('8', 4),
 }));
 
-/** The small story that a development build starts with, table by table. */
+/** The sample novel of development builds, table by table. */
 export const SAMPLE_SEED_DATA = {
   series,
   novels,

@@ -1,4 +1,4 @@
-/** What a beat asks for, and what the writer has filled into the prompt's inputs. */
+/** A beat's instruction, and the values of the prompt's inputs. */
 export interface SampleBeat {
   number: number;
   instruction: string;
@@ -7,7 +7,7 @@ export interface SampleBeat {
 
 export interface SampleSceneText {
   summary: string;
-  /** Told by the second character, as "I". Null where the writer has taken the point of view off again. */
+  /** 'second character' is a first-person narrator. Null is a point of view that the writer has removed. */
   pov?: 'second character' | null;
   text: (string | SampleBeat)[];
 }
@@ -21,7 +21,7 @@ export const SAMPLE_ENTRY_IDS = {
   company: '5b1f0c66-0d7e-4c43-9a55-2f6f3f0b1a06',
 } as const;
 
-/** The scenes in reading order, chapter by chapter. */
+/** The scenes in reading order, grouped by chapter. */
 export const SAMPLE_STORY: SampleSceneText[][] = [
   [
     {

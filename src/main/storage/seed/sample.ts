@@ -30,13 +30,13 @@ import { DEFAULT_PROSE_PROMPT_ID, SAMPLE_SEED_DATA } from './sample-data';
 
 const log = logger.child('SEED');
 
-/** What the seed needs of the services above the storage. */
+/** Functions of other services that the seed needs. The storage may not import them. */
 export interface SampleSeedServices {
   seedPromptLibrary(db: Database): void | Promise<void>;
   createNovelRevision(input: NovelRevisionCreateInput): unknown;
 }
 
-/** Fills a development build's new database with a small story. Tables that hold rows are left alone. */
+/** Adds the sample novel to the new database of a development build. Tables with rows are skipped. */
 export async function seedSampleData(db: Database, services: SampleSeedServices): Promise<void> {
   await services.seedPromptLibrary(db);
   const scenes = rewriteBeatPromptRefs(SAMPLE_SEED_DATA.scenes, findPromptCopies(db));
@@ -52,7 +52,7 @@ export async function seedSampleData(db: Database, services: SampleSeedServices)
   }
 }
 
-/** The writer's own copies of the library prompts that the sample's beats use. */
+/** The writer's copies of the library prompts that the sample's beats use, by library id. */
 function findPromptCopies(db: Database): Map<string, string> {
   const wanted = new Set([DEFAULT_PROSE_PROMPT_ID]);
   collectBeatPromptRefs(SAMPLE_SEED_DATA.scenes, wanted);
@@ -69,7 +69,7 @@ function findPromptCopies(db: Database): Map<string, string> {
   return copies;
 }
 
-/** Answers the ids of the novels that are new. */
+/** Inserts the sample, and returns the ids of new novels. */
 function insertSample(tx: Transaction, scenes: typeof SAMPLE_SEED_DATA.scenes): string[] {
   const sample = SAMPLE_SEED_DATA;
   const now = new Date().toISOString();
@@ -97,7 +97,7 @@ function insertSample(tx: Transaction, scenes: typeof SAMPLE_SEED_DATA.scenes): 
   return hasNewNovels ? sample.novels.map(({ id }) => id) : [];
 }
 
-/** Answers whether the table took the rows. */
+/** Inserts rows into an empty table; false when it already has some. */
 function fillEmpty<Table extends SQLiteTable>(
   tx: Transaction,
   table: Table,

@@ -31,7 +31,7 @@ const beatPrompts = () =>
     .all()
     .flatMap(({ content }) => findNodes(content!, 'beat').map(({ attrs }) => attrs?.prompt));
 
-/** What the story takes up, table by table. */
+/** The number of rows of the sample novel in each table. */
 const wholeStory = {
   series: 1,
   novels: 1,
@@ -56,7 +56,7 @@ const wholeStory = {
 const rowsIn = (table: string) => sqlite.prepare(`select count(*) from ${table}`).pluck().get();
 const rowCounts = () => Object.fromEntries(Object.keys(wholeStory).map((table) => [table, rowsIn(table)]));
 
-test('a new database gets one whole story, once', async () => {
+test('a new database gets the sample novel once', async () => {
   await seed(() => {
     const library = { id: DEFAULT_PROSE_PROMPT_ID, libraryId: 'prose', name: 'General Prose' };
     db.insert(promptLibraryTable).values(library).run();
@@ -72,7 +72,7 @@ test('a new database gets one whole story, once', async () => {
   expect(rowCounts()).toEqual(wholeStory);
 });
 
-test('without the writer’s copy of the prose prompt the beats name the library’s', async () => {
+test('without a copy of the prose prompt the beats refer to the library’s', async () => {
   await seed();
   expect(beatPrompts()).toEqual(Array(4).fill(DEFAULT_PROSE_PROMPT_ID));
   expect(warnings).toHaveBeenCalledWith(expect.stringContaining('Missing seeded prompt'), [
@@ -80,7 +80,7 @@ test('without the writer’s copy of the prose prompt the beats name the library
   ]);
 });
 
-test('a story that cannot be written whole is not written at all', async () => {
+test('a sample that cannot be inserted completely is rolled back', async () => {
   // The sample's links name scenes that this database does not have.
   await seed();
   db.delete(databaseSchema.scenesLabelsTable).run();
@@ -92,7 +92,7 @@ test('a story that cannot be written whole is not written at all', async () => {
   expect(rowCounts()).toMatchObject({ notes: 0, scenes_labels: 0, labels: 1 });
 });
 
-test('the default languages go into an empty list only', () => {
+test('default languages are added only when there are none', () => {
   db.insert(languagesTable).values({ id: 'x', name: 'Elvish' }).run();
   seedDefaultLanguages(db);
   expect(rowsIn('languages')).toBe(1);
@@ -106,7 +106,7 @@ test('the default languages go into an empty list only', () => {
   ]);
 });
 
-test('only beats are pointed at other prompts, at any depth, and the original stays', () => {
+test('only the prompts of beats are replaced, at any depth, and in a copy', () => {
   const beat = { type: 'beat', attrs: { prompt: 'old' } };
   const tree = { rows: [{ content: [beat, { type: 'text', attrs: { prompt: 'old' } }] }] };
   const moved = { ...beat, attrs: { prompt: 'new' } };

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
-import { programFolder } from './ground.js';
+import { programFolder } from './build-state.js';
 
-/** The rooms of the house, and which others each of them may know. Tests may look everywhere. */
-const rooms = {
+/** The folders that each folder of the source may import from. Tests may import everything. */
+const allowedImports = {
   shared: [],
   ruleproof: [],
   host: ['shared'],
@@ -36,13 +36,17 @@ const rooms = {
   'main/chat': ['shared', 'main/storage', 'main/records', 'main/llm', 'main/story', 'main/prompts'],
   'main/scripted': ['shared', 'main/storage', 'main/llm', 'main/story', 'main/prompts'],
 };
-/** Composes them all. */
-rooms['main/app'] = Object.keys(rooms).filter((room) => !room.startsWith('ui') && room !== 'bridge');
+/** `main/app` connects all parts of the program. */
+allowedImports['main/app'] = Object.keys(allowedImports).filter(
+  (folder) => !folder.startsWith('ui') && folder !== 'bridge',
+);
 
-/** Puts the screens into their frame. No screen knows it. */
-rooms.ui = Object.keys(rooms).filter((room) => room === 'shared' || room.startsWith('ui/'));
+/** `ui` connects the screens, which may not import it. */
+allowedImports.ui = Object.keys(allowedImports).filter(
+  (folder) => folder === 'shared' || folder.startsWith('ui/'),
+);
 
-/** Every screen knows the toolkit, and of the others those whose parts it shows. */
+/** Every screen may import the toolkit, and the screens whose components it shows. */
 function screens(known) {
   const page = ([name, others]) => [
     `ui/${name}`,
@@ -52,10 +56,10 @@ function screens(known) {
 }
 
 const source = join(programFolder, 'src');
-const roomOf = (path) => Object.keys(rooms).find((room) => `${path}/`.startsWith(`${room}/`));
+const folderOf = (path) => Object.keys(allowedImports).find((folder) => `${path}/`.startsWith(`${folder}/`));
 
-/** `#shared/records/notes` and `../storage/hashes` as places below `src`. */
-function placeOf(specifier, file) {
+/** Converts an import such as `#shared/records/notes` or `../storage/hashes` to a path below `src`. */
+function resolveImport(specifier, file) {
   if (specifier.startsWith('#')) return specifier.slice(1);
   if (!specifier.startsWith('.')) return '';
   return relative(source, join(dirname(file), specifier))
@@ -67,11 +71,11 @@ const faults = readdirSync(source, { recursive: true })
   .filter((name) => /\.tsx?$/.test(name) && !name.includes('.test.'))
   .flatMap((name) => {
     const file = join(source, name);
-    const room = roomOf(name.split(sep).join('/'));
+    const folder = folderOf(name.split(sep).join('/'));
     const imports = readFileSync(file, 'utf8').matchAll(/(?:from|import\(|import)\s*'([^']+)'/g);
     return [...imports]
-      .map(([, specifier]) => ({ specifier, other: roomOf(placeOf(specifier, file)) }))
-      .filter(({ other }) => room && other && other !== room && !rooms[room].includes(other))
+      .map(([, specifier]) => ({ specifier, other: folderOf(resolveImport(specifier, file)) }))
+      .filter(({ other }) => folder && other && other !== folder && !allowedImports[folder].includes(other))
       .map(({ specifier }) => `src/${name} must not know '${specifier}'.`);
   });
 for (const fault of faults) console.error(fault);

@@ -3,15 +3,17 @@ import { join } from 'node:path';
 import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import { runnerImport } from 'vite';
-import { programFolder } from './ground.js';
+import { programFolder } from './build-state.js';
 
-/** How each part of the program is built. */
+/** Build configurations for the parts of the program. */
 
 const inProgram = (path) => join(programFolder, path);
 const common = { configFile: false, logLevel: 'warn', publicDir: false };
 
-/** The libraries of the first screen, in pieces of like size: the browser compiles them side by side. */
-const startingPieces = {
+/**
+ * Chunks for the libraries of the first screen. They have similar sizes, since the browser compiles them in parallel.
+ */
+const startChunks = {
   react: /node_modules.(react|react-dom|scheduler)[\\/]/,
   styles: /node_modules.(@emotion|@mui.(system|utils))[\\/]/,
   mui: /node_modules.@mui[\\/]/,
@@ -22,11 +24,11 @@ const startingPieces = {
 };
 
 /**
- * The browser would otherwise compile a function at its first call, when the writer waits. The first screen calls few of
- * its libraries' functions: there it would wait for all the others.
+ * A hint that makes the browser compile a chunk completely while it loads, instead of each function at its first call.
+ * The libraries of the first screen are left out: it uses few of their functions and would have to wait for all.
  */
-const compileAtOnce = ({ name, isEntry }) =>
-  isEntry || name in startingPieces ? '' : '//# allFunctionsCalledOnLoad';
+const eagerCompilation = ({ name, isEntry }) =>
+  isEntry || name in startChunks ? '' : '//# allFunctionsCalledOnLoad';
 
 export const page = {
   ...common,
@@ -36,7 +38,7 @@ export const page = {
   build: {
     outDir: inProgram('dist/page'),
     emptyOutDir: true,
-    // The pages' security header allows no inlined images or fonts.
+    // The pages' content security policy forbids inlined images and fonts.
     assetsInlineLimit: 0,
     sourcemap: true,
     chunkSizeWarningLimit: 10_000,
@@ -44,18 +46,18 @@ export const page = {
     rolldownOptions: {
       output: {
         codeSplitting: {
-          // A module goes to the first piece that takes it.
-          groups: Object.entries(startingPieces)
+          // The group with the highest priority gets a module, which must be the first one here that matches.
+          groups: Object.entries(startChunks)
             .reverse()
             .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
         },
-        postBanner: compileAtOnce,
+        postBanner: eagerCompilation,
       },
     },
   },
 };
 
-/** Every window waits for the bridge. */
+/** Keeps packages out of the bridge, because every window waits for it. */
 const withoutPackages = {
   name: 'without-packages',
   enforce: 'pre',
@@ -76,16 +78,16 @@ export const bridge = {
   },
 };
 
-/** Each becomes a file of its own beside the others. */
-const programs = {
+/** Entry points of the program, each built to a file of its own. */
+const entryPoints = {
   main: 'src/main/main.ts',
   program: 'src/main/app/program.ts',
   browser: 'src/host/find-browser.ts',
   'textcheck-worker': 'src/main/textcheck/worker.ts',
 };
 
-/** Packages stay in node_modules, but for those that take longest to load there. */
-const packedIn = [
+/** Packages that are bundled, because they load slowly from `node_modules`. */
+const bundledPackages = [
   '@anthropic-ai/sdk',
   '@google/genai',
   '@lmstudio/sdk',
@@ -97,8 +99,8 @@ const packedIn = [
 ];
 
 /**
- * LM Studio's client is one long module. Where it loads, the program goes on between its parts: it stands still for
- * 17 ms at the most, and for 34 ms without this.
+ * Splits LM Studio's client, one long module, with pauses. Loading it then blocks the program for at most 17 ms at a
+ * time instead of 34 ms.
  */
 const pauses = {
   name: 'pauses',
@@ -115,7 +117,7 @@ const pauses = {
   },
 };
 
-/** To read the 170 files of the prompt library would take a tenth of every start. */
+/** Puts the prompt library into one file. Reading its 170 files would take a tenth of every start. */
 const promptLibrary = {
   name: 'prompt-library',
   async load(id) {
@@ -130,7 +132,7 @@ export const program = {
   ...common,
   root: programFolder,
   plugins: [pauses, promptLibrary],
-  ssr: { noExternal: packedIn },
+  ssr: { noExternal: bundledPackages },
   build: {
     outDir: inProgram('dist/main'),
     emptyOutDir: true,
@@ -139,8 +141,10 @@ export const program = {
     minify: false,
     sourcemap: true,
     rollupOptions: {
-      input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(inProgram(file)))),
-      // Whoever loads a library would read its comments too.
+      input: Object.fromEntries(
+        Object.entries(entryPoints).filter(([, file]) => existsSync(inProgram(file))),
+      ),
+      // Comments are removed, since they slow down loading.
       output: { entryFileNames: '[name].js', comments: { legal: true, annotation: false, jsdoc: false } },
     },
   },

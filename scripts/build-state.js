@@ -2,16 +2,19 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** What stands in the program's folder and what is still missing there. */
+/** Checks whether the packages are installed and the build is current. */
 
 export const programFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Written at the end of every build. */
-export const builtMark = join(programFolder, 'dist', '.built');
+/** The time stamp of the last build. */
+export const buildStamp = join(programFolder, 'dist', '.built');
 
 const packageLists = ['package-lock.json', 'node_modules/.package-lock.json'];
 
-/** Every package of the lock file lies there in its version; those for other machines may be missing. */
+/**
+ * Whether every package of the lock file is installed in its version. Optional ones, which are for other systems, may
+ * be missing.
+ */
 export function hasPackages(folder = programFolder) {
   const [wanted, installed] = packageLists.map((file) => join(folder, file));
   if (!existsSync(installed)) return false;
@@ -27,12 +30,12 @@ function readPackages(file) {
   return JSON.parse(readFileSync(file, 'utf8')).packages;
 }
 
-/** Nothing that the build reads has changed since, and no package has come or gone. */
+/** Whether the build is newer than all its sources and packages. */
 export function isBuilt() {
   const installed = join(programFolder, packageLists[1]);
-  if (!existsSync(builtMark) || !existsSync(installed)) return false;
-  const built = statSync(builtMark).mtimeMs;
-  return ['src', 'resources/prompt-library', 'scripts/parts.js', ...packageLists].every(
+  if (!existsSync(buildStamp) || !existsSync(installed)) return false;
+  const built = statSync(buildStamp).mtimeMs;
+  return ['src', 'resources/prompt-library', 'scripts/build-config.js', ...packageLists].every(
     (path) => newestChange(join(programFolder, path)) <= built,
   );
 }
